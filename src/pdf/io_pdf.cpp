@@ -149,7 +149,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
             });
         }
         document->SetGoesOn({});
-        viewer->ShowDocument(std::move(document), page);
+        viewer->ShowDocument(std::move(document), page, [this] { LetGoOfPicture(); });
         Update();
         ClearModified(false);
     });

@@ -108,7 +108,8 @@ void TPXPdfViewer::LoadFromFile(const QString& fileName, const QString& password
     ShowDocument(std::move(document));
 }
 
-void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page) {
+void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page,
+                                const std::function<void()>& taken) {
     Close();
     if (fEnabled) {
         fParent.BeginDocument();
@@ -119,6 +120,8 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     fPageIndex = std::max(std::min(page, PageCount() - 1), 0);
     Rearrange();
     ScrollToCurrentPage();
+    if (taken)
+        taken();
     if (fEnabled) {
         fParent.ImageChange(0);
         fParent.SetModified(false);

@@ -16,6 +16,7 @@
 #pragma once
 
 #include <compare>
+#include <functional>
 
 #include <QPointer>
 #include <QTimer>
@@ -58,7 +59,9 @@ public:
     // Raise when it can't be read; the one that is shown stays then.
     void LoadFromStream(TStream& stream, const QString& password = {});
     void LoadFromFile(const QString& fileName, const QString& password = {});
-    void ShowDocument(std::unique_ptr<TPdfDocument> document, int page = 0);
+    // `taken` is called when the document is in place, before handlers hear of it.
+    void ShowDocument(std::unique_ptr<TPdfDocument> document, int page = 0,
+                      const std::function<void()>& taken = {});
     void Close() override;
     bool DocValid() const { return fDocument->Active(); }
     TPdfDocument& Document() { return *fDocument; }

@@ -265,17 +265,17 @@ void TPixolanView::TellImageChange(int changeSource) {
         chain->Reset(changeSource == 0);
     if (changeSource == 0 && !fPlaying)
         fTempDisableAutoFit = false;
+    // Layers come and go above the pixel of a new view, too.
+    constexpr int LayersChanged = 3;
+    const bool isPicture = changeSource < LayersChanged || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1;
+    if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
+        fImageHasContent = true;
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);
     fInteractionList.ImageChanged(changeSource);
     fNeedUpdateLiveBackground = true;
     if (fPlaying)
         StartFrameTimer();
-    // Layers come and go above the pixel of a new view, too.
-    constexpr int LayersChanged = 3;
-    const bool isPicture = changeSource < LayersChanged || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1;
-    if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
-        fImageHasContent = true;
     CallBitmapChangeEvents(pxctImageChange);
 }
 

@@ -310,13 +310,27 @@ TEST_F(PdfViewer, APageSavedAsAPictureNeverGivesItsDocumentsNameToTheNextFile) {
         int ended = 0;
         const auto count = [&](TPXWorkOutcome outcome) { ended += outcome == TPXWorkOutcome::Done; };
         EXPECT_TRUE(SavePicture(view, page, true, count));
-        EXPECT_EQ(view.IO().Params().Filename, file);
+        EXPECT_EQ(view.IO().Params().Filename, file) << "it stays the document that is open";
         EXPECT_TRUE(SavePicture(view, page, true, count) && OpenPicture(view, {next}, count));
         EXPECT_TRUE(WaitUntil([&] { return ended == 3; }));
         EXPECT_EQ(view.IO().Params().Filename, next);
         EXPECT_EQ(view.PXBitmap()->Width(), 30);
         view.IO().AsyncMode = false;
     }
+}
+
+TEST_F(PdfViewer, ADocumentMayBeSavedAsSoonAsItIsHeardOf) {
+    int saved = 0;
+    view.OnImageChange = [&](TPixolanView&) {
+        if (pdf.PageCount() == 0) // the old one goes first
+            return;
+        saved += view.LayersSaveMergedTo(folder.filePath("copy.png"), false);
+        view.IO().SaveToFile(folder.filePath("copy.pdf"), 0);
+    };
+    EXPECT_TRUE(OpenPicture(view, {file}));
+    EXPECT_GT(saved, 0);
+    EXPECT_EQ(pdf.PageCount(), 4);
+    EXPECT_FALSE(view.Modified());
 }
 
 TEST_F(PdfViewer, EveryPageIsPrinted) {

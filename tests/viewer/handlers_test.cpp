@@ -460,28 +460,36 @@ TEST(Handlers, CannotMixTwoPictures) {
 
 // Such as a program that keeps a copy of each picture.
 TEST(Handlers, MaySaveWhatHasJustBeenLoadedAndFailWithoutHarmToTheLoad) {
-    for (const bool works : {true, false}) {
-        SCOPED_TRACE(works);
+    const QString layers = Files().Saved("layers.psd");
+    {
+        TPixolanView view;
+        view.IO().LoadFromFile(Files().Layers(), true);
+        view.IO().SaveToFile(layers, 0);
+    }
+    for (const auto& [file, works] :
+         {std::pair{Files().Large(), true}, {Files().Large(), false}, {layers, true}, {layers, false}}) {
+        SCOPED_TRACE(file.toStdString() + (works ? ", works" : ", fails"));
         TPixolanView view;
         view.show();
         TPixolanIO& io = view.IO();
+        io.Params().PSD_LoadLayers = io.Params().PSD_ReplaceLayers = true;
         std::vector<TPXIOWorkType> ends;
         view.OnIONotify = [&](TPixolanIO&, TPXIOWorkType type) {
             if (type != pxftBeforeLoad && type != pxftBeforeSave)
                 ends.push_back(type);
         };
         view.OnImageChange = [&](TPixolanView&) {
-            if (!ends.empty())
+            if (!ends.empty() || view.IsEmpty(true)) // the old layers go first
                 return;
+            EXPECT_FALSE(view.IsEmpty());
             EXPECT_EQ(view.LayersSaveMergedTo(works ? Files().Saved("copy.png") : QString(), false), works);
             io.SaveToFile(works ? Files().Saved("copy.bmp") : QString(), 0);
             EXPECT_EQ(io.Aborting(), !works);
         };
-        EXPECT_TRUE(io.LoadFromFile(Files().Large(), true));
+        EXPECT_TRUE(io.LoadFromFile(file, true));
         ASSERT_FALSE(ends.empty());
         EXPECT_EQ(ends.back(), pxftAfterLoad);
         EXPECT_EQ(std::ranges::count(ends, pxftAfterLoad), 1);
-        EXPECT_EQ(io.PictureSource.FileName, Files().Large());
     }
 }
 

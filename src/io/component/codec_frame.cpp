@@ -108,8 +108,8 @@ std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, T
 // Saving
 
 // `write` gets the stream ready and calls the writer that it is given.
-static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
-                        const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
+static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
+                      const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
         TIOParams& params = io.Params();
         FitMetadataToPicture(params, *io.PXBitmap());
@@ -135,7 +135,7 @@ void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fi
     io.CheckBitmapAvailable(true);
     if (io.QueuedSave([&io, format, fileName] { SaveCodecFile(io, format, fileName); }))
         return;
-    SavePicture(io, format, false, [&](const auto& writer) {
+    RunWriter(io, format, false, [&](const auto& writer) {
         TFileReplacement file(fileName);
         writer(file.Stream());
         if (file.Stream().Size() == 0)
@@ -166,7 +166,7 @@ void SaveCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream
     if (io.QueuedSave([&io, format, &stream] { SaveCodecStream(io, format, stream); }))
         return;
     const bool hasHeader = format.HeaderUse != shNone && io.StreamHeaders;
-    SavePicture(io, format, hasHeader, [&](const auto& writer) {
+    RunWriter(io, format, hasHeader, [&](const auto& writer) {
         if (hasHeader)
             WriteWithHeader(stream, format.HeaderTag, writer);
         else

@@ -2,6 +2,7 @@
 // the GUI thread.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -18,9 +19,9 @@ public:
     virtual ~IPXLayeredView() = default;
 
     // Puts the image layers of a document, the lowest first, on top of the stack or in its place. The view
-    // takes their contents.
+    // takes their contents. `taken` is called then, before handlers hear of it.
     virtual void AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
-                                       TSize documentSize) = 0;
+                                       TSize documentSize, const std::function<void()>& taken) = 0;
     // The stack, the lowest first.
     virtual std::vector<TPXLayer*> LayerList() = 0;
     // All that is shown as one picture, in the pixel format of layer 0, and the point of the stack that lies

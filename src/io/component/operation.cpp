@@ -142,7 +142,8 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
             return false;
         SetAborting(true);
     } catch (const EPlatformError& raised) {
-        reasons += raised.Text();
+        if (!reasons.contains(raised.Text())) // a part of the operation may have told it
+            reasons += raised.Text();
         error = std::current_exception();
     } catch (...) {
         error = std::current_exception();

@@ -47,8 +47,10 @@ static bool LoadsLayers(TPixolanIO& io) {
     return LayeredViewOf(io) && io.Params().PSD_LoadLayers;
 }
 
-// The view's layers go only when there is something to take their place.
-static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& fileName) {
+// The view's layers go only when there is something to take their place. `letGo`: handlers may use the
+// component from then on.
+static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& fileName,
+                               const std::function<void()>& letGo) {
     TIOParams& params = io.Params();
     TIOParams before;
     before.Assign(params);
@@ -72,8 +74,10 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     } else {
         if (layers.empty())
             layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
-        LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found));
-        io.Params().Assign(found);
+        LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
+            io.Params().Assign(found);
+            letGo();
+        });
     }
     if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
         io.AdjustDPI();
@@ -90,14 +94,14 @@ bool TPixolanIO::LoadFromFilePSD(const QString& fileName) {
         return LoadCodecFile(*this, PSDFormat, fileName).value_or(0) >= 0;
     return LoadIntoView(*this, [&] {
         TFileStream file(fileName, fmOpenRead);
-        ReadLayersIntoView(*this, file, fileName);
+        ReadLayersIntoView(*this, file, fileName, [this] { LetGoOfPicture(); });
     });
 }
 
 bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
     if (!LoadsLayers(*this))
         return LoadCodecStream(*this, PSDFormat, stream).value_or(0) >= 0;
-    return LoadIntoView(*this, [&] { ReadLayersIntoView(*this, stream, {}); });
+    return LoadIntoView(*this, [&] { ReadLayersIntoView(*this, stream, {}, [this] { LetGoOfPicture(); }); });
 }
 
 // Saving

@@ -17,7 +17,7 @@ public:
     explicit TLayeredView(TPixolanView& view) : fView(view) {}
 
     void AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
-                               TSize documentSize) override;
+                               TSize documentSize, const std::function<void()>& taken) override;
     std::vector<TPXLayer*> LayerList() override;
     TDrawnDocument DrawDocument() override;
 
@@ -28,7 +28,7 @@ private:
 }
 
 void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
-                                         TSize documentSize) {
+                                         TSize documentSize, const std::function<void()>& taken) {
     const TRect document{0, 0, documentSize.Width, documentSize.Height};
     const TRect lowest = layers.front()->LayerRect();
     QRect all = lowest.ToQt();
@@ -60,20 +60,19 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
         else
             fView.GetLayer(index).Swap(source);
     };
-    {
-        const TControlScope lock = fView.LockedUpdate();
-        if (replace && fView.AttachedPdfViewer())
-            fView.AttachedPdfViewer()->Close();
-        if (replace) {
-            ForgetStepsToOtherFile(fView);
-            fView.LayersClear(true);
-        }
-        if (area)
-            take(*area);
-        for (const auto& layer : layers)
-            take(*layer);
+    const TControlScope lock = fView.LockedUpdate();
+    if (replace && fView.AttachedPdfViewer())
+        fView.AttachedPdfViewer()->Close();
+    if (replace) {
+        ForgetStepsToOtherFile(fView);
+        fView.LayersClear(true);
     }
+    if (area)
+        take(*area);
+    for (const auto& layer : layers)
+        take(*layer);
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
+    taken();
 }
 
 static bool IsGreyPicture(TPXLayer& layer) {
