@@ -285,7 +285,7 @@ public:
 
     // ---- Copying ------------------------------------------------------------------------------------------
 
-    // Also across kinds. Identity, tag, user data and owner stay.
+    // Also across kinds. Identity, tag and owner stay; user data goes.
     void Assign(TPXLayer& source);
     // Layers of the same kind; raises EPXException for others.
     void Swap(TPXLayer& other);

@@ -413,6 +413,7 @@ private:
     TReplaceDialog* fReplaceDialog = nullptr;
     TFindDialog* fLastFind = nullptr;
     QString fFilename;
+    bool fIsImported = false; // from a document that holds more than the text
     std::optional<bool> fWordAvailable;
 };
 

@@ -619,6 +619,8 @@ public:
     void LayersDrawTo(TPXBitmap& destination, bool adjustBitmap);
     // All that is shown, with its place in the picture. The stack stays as it is.
     std::unique_ptr<TPXImageLayer> MergedStack(TColor background);
+    // One layer through its mask, as it is shown.
+    std::unique_ptr<TPXImageLayer> MergedAlone(int layer);
     bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput);
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);

@@ -193,6 +193,7 @@ TEST_F(FileCommands, APictureChosenForALayerCanBeUndone) {
         TPXLayer& layer = view.GetLayer(1);
         const int width = layer.Width();
         Choose(choose, Path("broken.png"));
+        EXPECT_EQ(Complaints().size(), 1);
         EXPECT_FALSE(view.Proc().CanUndo());
         EXPECT_EQ(layer.Height(), height);
         Choose(choose, Path("good.png"));

@@ -4,12 +4,14 @@
 #include <sys/stat.h>
 
 #include <QClipboard>
+#include <QFileDialog>
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QTemporaryDir>
 
+#include "dialogs/hand.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_edit/find_dialogs.h"
 #include "layers/rich_text/rich_text.h"
@@ -352,6 +354,12 @@ TEST_F(RichEdit, OpensTheWordsOfAPDF) {
     EXPECT_FALSE(edit.OpenFromFile(Write("none.pdf", "%PDF-1.4 nothing")));
     ASSERT_TRUE(edit.OpenFromFile(name));
     EXPECT_EQ(edit.Text(), "Grüße\nEnde");
+
+    // They don't replace the document, unless that is chosen.
+    const hand::TInDialog<QFileDialog> user([](QFileDialog&) {}); // cancelled
+    EXPECT_FALSE(edit.SaveToFile());
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_EQ(edit.Filename(), name);
 }
 
 TEST_F(RichEdit, SpellingMarksAreNoPartOfTheText) {

@@ -148,6 +148,18 @@ TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {
     ASSERT_TRUE(to.Proc().PasteFromClipboard());
     EXPECT_EQ(to.GetLayer(1).Kind(), pxlkText);
 
+    // Other programs get a picture as it is seen.
+    TPXBitmap tile(20, 10, clRed);
+    tile.FillRect(0, 0, 4, 9, clBlue);
+    from.GetLayer(from.LayersAdd(tile, 5, 5)).SetRotate(90);
+    ASSERT_TRUE(from.Proc().CopyToClipboard());
+    const QImage seen = QImage::fromData(Offered("image/png"));
+    EXPECT_EQ(seen.size(), QSize(10, 20));
+    EXPECT_EQ(seen.pixelColor(5, 17), Qt::blue);
+    from.LayersRemove(2);
+    from.SetLayersCurrent(1);
+    ASSERT_TRUE(from.Proc().CopyToClipboard());
+
     // Of damaged layers the picture is left; without it nothing happens.
     const char* const layerFormat = "application/x-pixolan-layers";
     const QByteArray cut = Offered(layerFormat).chopped(20), png = Offered("image/png");

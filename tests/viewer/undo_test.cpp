@@ -361,18 +361,25 @@ TEST_F(UndoSteps, AnEmptiedViewIsEmptyAgain) {
     EXPECT_FALSE(view.IsEmpty());
 }
 
-// Changing the mouse's mode crops clear borders.
+// Changing the mouse's mode crops clear borders of turned layers, never those of the picture itself.
 TEST_F(UndoSteps, StepsFromBeforeAnAutomaticChangeStillFit) {
     TPXBitmap tile(40, 40, clRed);
     tile.AlphaChannel()->Fill(0.0);
-    tile.AlphaChannel()->FillRect(10, 10, 29, 29, 255.0);
-    view.LayersAdd(tile, 20, 20);
+    tile.AlphaChannel()->FillRect(0, 10, 19, 29, 255.0);
+    view.GetLayer(0).Bitmap()->AlphaChannel()->Fill(0.0);
+    view.GetLayer(0).Bitmap()->AlphaChannel()->FillRect(10, 10, 250, 250, 255.0);
+    view.GetLayer(view.LayersAdd(tile, 20, 20)).SetRotate(90);
     view.Proc().ClearAllUndo();
     view.SetMouseInteractLayers({mlMoveLayers, mlRotateLayers});
     const QString before = Content();
-    Drag({{40, 40}, {90, 80}});
+    Drag({{40, 50}, {90, 90}});
+    TPXBitmap shown, merged;
+    view.LayersSaveMergedTo(shown, false);
     view.SetMouseInteractLayers({mlMoveLayers, mlRotateLayers, mlResizeLayers});
     EXPECT_EQ(view.GetLayer(1).Width(), 20);
+    EXPECT_EQ(view.GetLayer(0).Width(), 400);
+    view.LayersSaveMergedTo(merged, false);
+    EXPECT_TRUE(merged.Equals(shown));
     while (view.Proc().CanUndo())
         view.Proc().Undo();
     EXPECT_EQ(Content().toStdString(), before.toStdString());
@@ -413,6 +420,14 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
         EXPECT_FALSE(view.Modified()) << name;
         EXPECT_EQ(Selected().toStdString(), selected.toStdString()) << name;
     }
+    // Whatever a file keeps of a layer tells two documents apart.
+    view.Proc().SaveUndo(QString(), pxuObjectsAndLayers, true, 0);
+    view.GetLayer(1).Font()->SetStyle({fsUnderline});
+    view.ImageChange(3);
+    view.ImageChange(4);
+    EXPECT_TRUE(view.Modified());
+    view.Proc().Undo();
+    EXPECT_FALSE(view.Modified());
     // What no step knows of isn't taken back by undoing.
     for (const std::function<void()>& change :
          {std::function<void()>([&] { view.SetModified(true); }), {[&] { view.ImageChange(); }}}) {

@@ -66,14 +66,25 @@ bool TPixolanViewPasteFromClipboard::Run(TPixolanView& view) {
     return true;
 }
 
+// What has come back may be what the file holds, which the notice alone would call a change.
+static void TellOfStep(TPixolanView& view) {
+    const bool wasModified = view.Modified();
+    view.DoLayerNotify(view.LayersCurrent(), pxlAction);
+    if (!wasModified)
+        view.ImageChange(4);
+}
+
 constinit const TViewCommand TPixolanViewUndo::Row{
     .image = 3,
     .shortcut = "Ctrl+Z",
     .caption = PXMsg_Undo,
     .hint = PXMsg_UndoTheLastAction,
     .enabled = [](TPixolanView& view) { return view.Proc().CanUndo(); },
-    .notify = pxlAction,
-    .execute = [](TPixolanView& view) { view.Proc().Undo(true); }};
+    .execute =
+        [](TPixolanView& view) {
+            view.Proc().Undo(true);
+            TellOfStep(view);
+        }};
 
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
@@ -87,8 +98,11 @@ constinit const TViewCommand TPixolanViewRedo::Row{
     .caption = PXMsg_Redo,
     .hint = PXMsg_RedoTheLastActionThatWasUndone,
     .enabled = [](TPixolanView& view) { return view.Proc().CanRedo(); },
-    .notify = pxlAction,
-    .execute = [](TPixolanView& view) { view.Proc().Redo(true); }};
+    .execute =
+        [](TPixolanView& view) {
+            view.Proc().Redo(true);
+            TellOfStep(view);
+        }};
 
 void TPixolanViewRedo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);

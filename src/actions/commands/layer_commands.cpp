@@ -95,7 +95,12 @@ constinit const TViewCommand TPXImageLayerExecuteOpenDialog::Row{
     .notify = pxlAction,
     .attempt = [](TPXAction&, TPixolanView& view) {
         auto* layer = SelectedAs<TPXImageLayer>(view);
-        return layer && layer->ExecuteOpenDialog();
+        try {
+            return layer && layer->ExecuteOpenDialog();
+        } catch (const EPlatformError& error) {
+            TellNotLoaded(QString::fromUtf8(error.what()));
+            return false;
+        }
     }};
 
 constinit const TViewCommand TPXLayerEditText::Row{

@@ -88,6 +88,7 @@ void TPXImageLayer::AssignKind(TPXLayer& source) {
     Magnify = image.Magnify;
     fResampleFilter = image.fResampleFilter;
     fUseResampleFilter = image.fUseResampleFilter;
+    fApplySmoothing = image.fApplySmoothing;
 }
 
 void TPXImageLayer::SwapKind(TPXLayer& other) {
@@ -96,6 +97,7 @@ void TPXImageLayer::SwapKind(TPXLayer& other) {
     std::swap(Magnify, image.Magnify);
     std::swap(fResampleFilter, image.fResampleFilter);
     std::swap(fUseResampleFilter, image.fUseResampleFilter);
+    std::swap(fApplySmoothing, image.fApplySmoothing);
 }
 
 // Size
@@ -214,6 +216,7 @@ void TPXImageLayer::Clear(TColor fillColor, int width, int height) {
     LayerChanged(true, true);
 }
 
+// What is left stays where it is seen, however the layer is turned or flipped.
 bool TPXImageLayer::CropAlpha() {
     if (fOwner)
         fOwner->WaitForImageReady();
@@ -221,16 +224,14 @@ bool TPXImageLayer::CropAlpha() {
     if (opaque.Right < 0 || opaque.Bottom < 0)
         return false;
     const TSize before{fBitmap->Width(), fBitmap->Height()};
+    const TDPoint seen =
+        BitmapToPicture({(opaque.Left + opaque.Right + 1) / 2.0, (opaque.Top + opaque.Bottom + 1) / 2.0});
     fBitmap->Crop(opaque, clWhite);
-    const double scaleX = fResizedWidth > 0 ? fResizedWidth / before.Width : 1;
-    const double scaleY = fResizedHeight > 0 ? fResizedHeight / before.Height : 1;
-    // A flipped layer shows on the left what its bitmap has on the right.
-    fPosX += (fFlip == fdHorizontal ? before.Width - 1 - opaque.Right : opaque.Left) * scaleX;
-    fPosY += (fFlip == fdVertical ? before.Height - 1 - opaque.Bottom : opaque.Top) * scaleY;
-    if (fResizedWidth > 0)
-        fResizedWidth = fBitmap->Width() * scaleX;
-    if (fResizedHeight > 0)
-        fResizedHeight = fBitmap->Height() * scaleY;
+    fResizedWidth *= double(fBitmap->Width()) / before.Width;
+    fResizedHeight *= double(fBitmap->Height()) / before.Height;
+    const TDPoint shown = BitmapToPicture({fBitmap->Width() / 2.0, fBitmap->Height() / 2.0});
+    fPosX += seen.X - shown.X;
+    fPosY += seen.Y - shown.Y;
     LayerChanged(true, true);
     return true;
 }
@@ -249,7 +250,7 @@ bool TPXImageLayer::ExecuteOpenDialog() {
         return false;
     TPXBitmap picture;
     if (!picture.Read(fileName))
-        return false;
+        throw EPXException(FormatPXError(pxerRead));
     fOwner->LayerImageWillChange(*this);
     fBitmap->Assign(picture);
     LayerChanged(true, true);
@@ -288,17 +289,17 @@ void TPXImageLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int
         return;
     }
     dest->Assign(*fBitmap);
+    const TSize size =
+        useDisplayAR ? CalcFitSize({Width(), Height()}, {width, height}, false, true) : TSize{width, height};
+    if (!dest->IsSize(size.Width, size.Height))
+        dest->Resample(size.Width, size.Height, fResampleFilter);
     const double scale =
-        std::min(double(dest->Width()) / OriginalWidth(), double(dest->Height()) / OriginalHeight());
-    DrawLayerBorder(*dest, {0, 0, dest->Width(), dest->Height()}, fBorderColor, ScaledBorderWidth(scale));
+        std::min(double(size.Width) / std::max(Width(), 1), double(size.Height) / std::max(Height(), 1));
+    DrawLayerBorder(*dest, {0, 0, size.Width, size.Height}, fBorderColor, ScaledBorderWidth(scale));
     if (useDisplayAR) {
-        const TSize fitted = CalcFitSize({Width(), Height()}, {width, height}, false, true);
-        dest->Resample(fitted.Width, fitted.Height, fResampleFilter);
         if (enableAlpha)
             dest->AlphaChannel();
         dest->Resize(width, height, double(clWhite), 0, pxhCenter, pxvCenter);
-    } else if (width != dest->Width() || height != dest->Height()) {
-        dest->Resample(width, height, fResampleFilter);
     }
     if (!enableAlpha)
         dest->RemoveAlphaChannel(false, clWhite);

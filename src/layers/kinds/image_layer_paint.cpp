@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QScopeGuard>
+
 #include "bitmap/pixels/pane.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
@@ -67,6 +69,7 @@ void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
     TPXBitmap& glass = *fBitmap;
     if (double(Width()) * Height() > MostRenderedPixels)
         return; // no screen has what such a glass would show
+    const QScopeGuard unchanged([&glass, was = glass.Modified()] { glass.SetModified(was); });
     if (fResizedWidth > 0)
         glass.SetWidth(RoundCoordinate(fResizedWidth));
     if (fResizedHeight > 0)

@@ -297,6 +297,17 @@ double DetailInView(const TPXLayer& picture) {
     return std::min(detail, std::sqrt(most / (turned.X * turned.Y)));
 }
 
+TDRect BoxTurnedAboutItsMiddle(const TPXLayer& layer) {
+    const TDPoint middle(layer.PosXD() + layer.Width() / 2.0, layer.PosYD() + layer.Height() / 2.0);
+    const TDPoint turned = RotateDPointXY(middle,
+                                          {layer.PosXD() + layer.Width() * layer.RotateCenterX(),
+                                           layer.PosYD() + layer.Height() * layer.RotateCenterY()},
+                                          layer.Rotate());
+    TDRect box = layer.LayerRect();
+    box.Offset(turned.X - middle.X, turned.Y - middle.Y);
+    return box;
+}
+
 TRect TurnedPlace(const TPXLayer& layer, TSize size) {
     const TRect box = layer.LayerRect();
     const QPointF middle =

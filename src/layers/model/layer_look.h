@@ -134,6 +134,9 @@ bool IsCropped(const TPXLayer& layer);
 TRect CoveredRect(const TPXLayer& layer);
 // The part in which a layer above `background` can be seen, where it, or every layer, is cropped to that.
 TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped);
+// The box from which the layer comes to its place when it is turned about the middle of that, wherever its
+// own centre of rotation is.
+TDRect BoxTurnedAboutItsMiddle(const TPXLayer& layer);
 // A turned picture of this size is shown around the point that the layer's middle has come to.
 TRect TurnedPlace(const TPXLayer& layer, TSize size);
 

@@ -271,7 +271,7 @@ private:
             .Field("Guid", &L::fGuid)
             .Field("Hint", &L::fHint)
             .Field("URL", &L::fURL)
-            .Field("IsMask", &L::fIsMask)
+            .Property("IsMask", &L::IsMask, &L::SetIsMask)
             .Property("MaskInverted", &L::MaskInverted, &L::SetMaskInverted) // which inverts a picture, too
             .Field("DrawOuter", &L::fDrawOuter)
             .Field("AlphaEdgeFeathering", &L::fAlphaEdgeFeathering)

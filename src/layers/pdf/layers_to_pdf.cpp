@@ -14,6 +14,7 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_export.h"
+#include "layers/model/layer_look.h"
 #include "layers/pdf/pdf_canvas.h"
 #include "params/io_params.h"
 
@@ -122,10 +123,7 @@ bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
     fOwner->WaitForImageReady();
     if (AddLookToPDF(dest))
         return true;
-    const TPXPDFPlacement placement = GetPDFPlacement();
-    const TDPoint corner = placement.OnPage(TPoint{PosX(), PosY()});
-    const TDRect place(corner.X, corner.Y, corner.X + RoundCoordinate(Width() * placement.Scale),
-                       corner.Y + RoundCoordinate(Height() * placement.Scale));
+    const TDRect place = GetPDFPlacement().OnPage(BoxTurnedAboutItsMiddle(*this));
     std::optional<TPXBitmap> flipped;
     if (fFlip != fdNone)
         flipped.emplace(*fBitmap).Flip(fFlip);
@@ -170,7 +168,7 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (const auto& label = layout.Label) {
         page.Shape(label->Rect, {.Shape = fLabelShape,
                                  .Border = {fBorderColor, label->BorderWidth},
-                                 .Fill = {.Color = label->FillColor}});
+                                 .Fill = {.Color = label->FillColor, .Opacity = FillOpacity()}});
         // The rectangle of a level label along the line reaches further down than its text.
         const TDRect box = label->Rect;
         if (NormalizeAngleInt(RoundCoordinate(label->Rotation)) != 0)

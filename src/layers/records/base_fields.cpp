@@ -78,6 +78,7 @@ void TransferStyling(TPXLayerRecord& record, TPXCanvasTextStyling& styling) {
 
 void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     const int version = record.Version();
+    const bool isCompared = version == ComparedLayerVersion;
     record.Field(fGuid);
     record.Whole(fResizedWidth, RoundCoordinate(fResizedWidth));
     record.Whole(fResizedHeight, RoundCoordinate(fResizedHeight));
@@ -91,8 +92,10 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
         record.Field(fFillOpacity, 1);
     record.Whole(fPosX, TruncCoordinate(fPosX));
     record.Whole(fPosY, TruncCoordinate(fPosY));
-    UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
-    record.Field(fClientAreaBox);
+    if (!isCompared) {
+        UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
+        record.Field(fClientAreaBox);
+    }
     record.Field(fCropped);
     record.Field(fLocked);
     record.Ordinal(fOperation, pxlNormal);
@@ -112,7 +115,8 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     if (version > 8999)
         record.Ordinal(fFlip, fdNone);
     record.Field(fAlphaEdgeFeathering, LargestBlur);
-    record.Field(fSelected);
+    if (!isCompared)
+        record.Field(fSelected);
     record.Field(fGroupIndex);
     record.Field(fAspectRatioLocked);
     record.Field(fAntiAlias);
@@ -140,13 +144,13 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     } else if (version >= 10310) {
         record.Unused(1);
     }
-    if (version > 11449) {
+    if (version > 11449 && !isCompared) {
         double days = DateTimeToDays(fModifiedDate);
         record.Field(days, 3e6); // the year 9999 and a little
         if (record.IsReading())
             fModifiedDate = DaysToDateTime(days);
     }
-    if (version == MemoryLayerVersion)
+    if (IsMemoryVersion(version))
         record.Field(fMaskIsTemporary);
 }
 

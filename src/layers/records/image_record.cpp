@@ -66,7 +66,7 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::o
 
 // Only in steps of undo: what a file holds lies there as it was loaded.
 void TransferTurns(TPXLayerRecord& record, TPXTurns& turns) {
-    if (record.Version() != MemoryLayerVersion)
+    if (!IsMemoryVersion(record.Version()))
         return;
     record.Field(turns.IsMirrored);
     record.Plain(turns.Quarters);
@@ -109,6 +109,8 @@ void TPXImageLayer::TransferFields(TPXLayerRecord& record) {
     record.Unused(6);
     record.Ordinal(fResampleFilter, rfFastLinear);
     record.Field(fUseResampleFilter);
+    if (IsMemoryVersion(record.Version()))
+        record.Field(fApplySmoothing);
 }
 
 void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
@@ -118,8 +120,8 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
     TransferFields(record);
-    bool hasPicture = !metaOnly && (!fBitmap->IsEmpty() || version == MemoryLayerVersion);
-    TIOFileType format = StorageFormat(compressionFormat, *fBitmap);
+    bool hasPicture = !metaOnly && (!fBitmap->IsEmpty() || IsMemoryVersion(version));
+    TIOFileType format = hasPicture ? StorageFormat(compressionFormat, *fBitmap) : RawDeflated;
     record.Field(hasPicture);
     record.Field(format);
     if (hasPicture) {
@@ -157,8 +159,6 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
 }
 
 void TPXImageLayer::LoadFromStreamLegacy(TStream& stream, int version, TIOFileType compressionFormat) {
-    if (!fOwner)
-        throw EPXException("Owner not assigned");
     auto record = TPXLayerRecord::Unframed(stream, version);
     TPXImageLayer read(nullptr);
     record.Field(read.fVisible);

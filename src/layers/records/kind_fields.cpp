@@ -135,7 +135,7 @@ void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(fLabelDecimalPlaces);
     record.Ordinal(fAngleMode, pxaNormal);
     // Files have them in whole thousandths of the inner box.
-    const bool isExact = record.Version() == MemoryLayerVersion;
+    const bool isExact = IsMemoryVersion(record.Version());
     TPXAnglePoints stored = GetPoints(pxpbRange);
     for (size_t i = 0; i < stored.size(); ++i) {
         if (isExact) {

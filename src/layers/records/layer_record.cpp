@@ -124,7 +124,7 @@ void TPXLayerRecord::Field(bool& value) {
 }
 
 void TPXLayerRecord::Whole(double& value, int stored) {
-    if (fVersion == MemoryLayerVersion)
+    if (IsMemoryVersion(fVersion))
         return Field(value);
     Field(stored);
     if (fIsReading)

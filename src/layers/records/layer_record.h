@@ -16,6 +16,11 @@ inline constexpr int OldestLayerVersion = 6400;
 inline constexpr int NewestLayerVersion = 13600;
 // Of records that never leave the program, such as those of undo steps: they keep fractions of a pixel too.
 inline constexpr int MemoryLayerVersion = 1'000'000;
+// Of those that are only compared: without what changes while a layer stays the same.
+inline constexpr int ComparedLayerVersion = MemoryLayerVersion + 1;
+constexpr bool IsMemoryVersion(int version) {
+    return version >= MemoryLayerVersion;
+}
 
 // What is written when `version` is asked for.
 constexpr int LayerVersionToWrite(int version) {

@@ -56,13 +56,15 @@ bool TPXRichEdit::OpenFromFile(const QString& fileName) try {
     }
     SetModified(false);
     fFilename = fileName;
+    fIsImported = IsForWordProcessor(fileName);
     return true;
 } catch (const std::exception&) {
     return false;
 }
 
 bool TPXRichEdit::SaveToFile(QString fileName) try {
-    if (fileName.isEmpty())
+    // The words of a document must not replace it, and all else that it holds, unasked.
+    if (fileName.isEmpty() && !fIsImported)
         fileName = fFilename;
     if (fileName.isEmpty())
         return PromptToSave();
@@ -80,6 +82,7 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
     }
     SetModified(false);
     fFilename = fileName;
+    fIsImported = false;
     return true;
 } catch (const std::exception&) {
     return false;

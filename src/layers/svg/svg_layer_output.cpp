@@ -7,6 +7,7 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_export.h"
+#include "layers/model/layer_look.h"
 #include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
@@ -102,23 +103,16 @@ QString TPXImageLayer::GetAsSVG() {
             look.LineWidth = 0;
         return SvgLink(SvgShape(pxsRectangle, LayerRect(), look), URL());
     }
-    // The element turns about its middle, wherever the layer's centre of rotation is.
-    const TDPoint middle(PosXD() + Width() / 2.0, PosYD() + Height() / 2.0);
-    const TDPoint turned = RotateDPointXY(
-        middle, {PosXD() + Width() * RotateCenterX(), PosYD() + Height() * RotateCenterY()}, Rotate());
-    TDRect box = LayerRect();
-    box.Offset(turned.X - middle.X, turned.Y - middle.Y);
-
     std::optional<TPXBitmap> flipped;
     if (Flip() != fdNone)
         flipped.emplace(*fBitmap).Flip(Flip());
     const TIOFileType format = fOwner ? fOwner->LayersIOParams().SVG_ImageCompression : ioPNG;
     // On the screen it is turned first and flipped then.
     const double opacity = std::exchange(look.Opacity, 1);
-    return SvgLink(
-        Faded(SvgImage(flipped ? *flipped : *fBitmap, format, box, look, flipped ? -Rotate() : Rotate()),
-              opacity),
-        URL());
+    return SvgLink(Faded(SvgImage(flipped ? *flipped : *fBitmap, format, BoxTurnedAboutItsMiddle(*this), look,
+                                  flipped ? -Rotate() : Rotate()),
+                         opacity),
+                   URL());
 }
 
 QString TPXShapeLayer::GetAsSVG() {
@@ -146,7 +140,11 @@ QString TPXLineLayer::GetAsSVG() {
                    : OutlineAsSVG({{end.Points.begin(), end.Points.end()}, {}, end.Closed}, endLook);
     }
     if (const auto& label = layout.Label) {
-        const TSvgLook frame{label->BorderWidth, LabelBorderColor(), label->FillColor, 1, Hint()};
+        const TSvgLook frame{.LineWidth = label->BorderWidth,
+                             .LineColor = LabelBorderColor(),
+                             .FillColor = label->FillColor,
+                             .Title = Hint(),
+                             .FillOpacity = FillOpacity()};
         const int margin = label->BorderWidth > 0 ? TextMargin(LabelBorderColor(), label->BorderWidth) : 0;
         svg += SvgShape(LabelShape(), label->Rect, frame);
         svg += SvgTextBox(label->Text, LabelFont(),

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/pxwords.h"
+#include "layers/model/layer_look.h"
 #include "processing/component/undo.h"
 #include "viewer/pixolanview.h"
 
@@ -19,8 +20,10 @@ bool IsClear(const TPXBitmap& alpha, const TRect& area) {
     return true;
 }
 
-bool HasClearEdge(TPXLayer& layer) {
-    const TPXBitmap* alpha = layer.Kind() == pxlkImage ? layer.Bitmap()->AlphaChannelOpt() : nullptr;
+// Of a layer that was turned. Around a picture, such an edge is a part of it.
+bool HasSpareBorder(TPXLayer& layer) {
+    const bool isTurned = layer.Kind() == pxlkImage && layer.Rotate() != 0 && !IsBackground(layer);
+    const TPXBitmap* alpha = isTurned ? layer.Bitmap()->AlphaChannelOpt() : nullptr;
     const int width = alpha ? alpha->Width() : 0, height = alpha ? alpha->Height() : 0;
     if (width == 0 || IsClear(*alpha, {0, 0, width, height}))
         return false;
@@ -50,8 +53,11 @@ void FixRotationsByItself(TPixolanView& view) {
 }
 
 void FixBordersByItself(TPixolanView& view) {
-    if (SaveStepFor(view, HasClearEdge, PXMsg_ResizeLayers, pxopResizeLayers))
-        view.LayersFixBorders(pxliAll);
+    if (!SaveStepFor(view, HasSpareBorder, PXMsg_ResizeLayers, pxopResizeLayers))
+        return;
+    for (int i = 1; i < view.LayersCount(); ++i)
+        if (HasSpareBorder(view.GetLayer(i)))
+            view.LayersFixBorders(i);
 }
 
 }

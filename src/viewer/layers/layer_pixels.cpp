@@ -24,21 +24,10 @@ bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings) {
 }
 
 bool FixLayerBorders(TPXImageLayer& layer) {
-    TPXBitmap& bitmap = *layer.Bitmap();
-    const bool resized = !layer.IsOriginalSize();
+    const TPXBitmap& bitmap = *layer.Bitmap();
     const TSize old{bitmap.Width(), bitmap.Height()};
-    const TDPoint stretch = layer.Stretch();
-    TRect kept;
-    if (!bitmap.HasAlphaChannel() || !bitmap.CropAlpha(0, &kept) ||
-        old == TSize{bitmap.Width(), bitmap.Height()})
-        return false;
-    // A flipped layer shows on the left what its bitmap has on the right.
-    const int left = layer.Flip() == fdHorizontal ? old.Width - bitmap.Width() - kept.Left : kept.Left;
-    const int top = layer.Flip() == fdVertical ? old.Height - bitmap.Height() - kept.Top : kept.Top;
-    layer.SetBounds(layer.PosXD() + left * stretch.X, layer.PosYD() + top * stretch.Y,
-                    resized ? bitmap.Width() * stretch.X : 0, resized ? bitmap.Height() * stretch.Y : 0);
-    layer.InvalidateCache();
-    return true;
+    return layer.Bitmap()->HasAlphaChannel() && layer.CropAlpha() &&
+           old != TSize{bitmap.Width(), bitmap.Height()};
 }
 
 bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool cropAlpha) {

@@ -49,7 +49,7 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
         picture = std::make_unique<TPXBitmap>();
         if (excludeLayer0 && saved.size() == 1)
-            LayerAt(saved.front()).CopyToBitmap(picture, side, side, true, true);
+            picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
         else
             LayersSaveMergedTo(*picture, side < 1000);
     }

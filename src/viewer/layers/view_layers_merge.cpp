@@ -208,6 +208,15 @@ std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background) {
     return Merged(TStack(fLayers), settings);
 }
 
+std::unique_ptr<TPXImageLayer> TPixolanView::MergedAlone(int layer) {
+    TStack stack;
+    for (const int index : WithMasks({layer}))
+        stack.push_back(fLayers.at(size_t(index)));
+    const std::vector<TMaskedLayer> alone = PairWithMasks(stack);
+    const std::vector<TPXUse> uses = OccupyPictures(alone);
+    return MergedLayer(nullptr, alone, false, MergeSettings());
+}
+
 bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);

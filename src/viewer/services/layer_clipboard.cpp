@@ -29,11 +29,10 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     view.LayersSaveToStream(layers, LayerCompression, true, false, false, false, {});
 
     TPXLayer& current = *view.CurrentLayer();
-    auto picture = std::make_unique<TPXBitmap>();
-    current.CopyToBitmap(picture, -1, -1, true, true);
     TClipboardCopy copy{PXGlobalSettings().ClipboardCopyFormats(), dpi};
     copy.Formats.Include(pxfPixolan);
-    std::unique_ptr<QMimeData> data = picture ? CreateClipboardData(*picture, copy) : nullptr;
+    std::unique_ptr<QMimeData> data =
+        CreateClipboardData(*view.MergedAlone(view.LayersCurrent())->Bitmap(), copy);
     if (!data)
         data = std::make_unique<QMimeData>();
     data->setData(LayerFormat, layers.Bytes());

@@ -6,6 +6,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pixels/pixel_hash.h"
+#include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
 #include "processing/geometry/mixing.h"
 #include "viewer/pixolanview.h"
@@ -66,13 +67,9 @@ void TPixolanView::RememberSaved() {
 size_t TPixolanView::ContentHash() {
     size_t hash = 0;
     for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
-        QStringList properties;
-        layer->GetProperties(properties);
-        for (const QString& line : properties)
-            if (!line.startsWith(QLatin1String("PXLP_Selected=")))
-                hash = qHash(line, hash);
-        for (const double side : {layer->PosXD(), layer->PosYD(), layer->WidthD(), layer->HeightD()})
-            hash = qHash(side, hash);
+        TMemoryStream record;
+        layer->SaveToStream(record, true, TIOFileType{}, ComparedLayerVersion);
+        hash = qHash(record.Bytes(), hash);
         if (layer->Kind() != pxlkImage)
             continue;
         const TPXBitmap& bitmap = *layer->Bitmap();
