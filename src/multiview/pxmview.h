@@ -122,6 +122,8 @@ public:
     void CopyToPXBitmap(int idx, TPXBitmap& bitmap, bool fullResolution = true) override;
     TPXBitmap* GetTPXBitmap(int idx, bool fullResolution = false) override;
     void ReleaseBitmap(int idx, bool saveChanges = false) override;
+    // The list has the only copy of the picture, as far as the view knows.
+    bool IsEdited(int idx) const;
     // The edited picture has been written to the entry's file, which stands for it again from now on.
     void ImageSaved(int idx);
     // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
@@ -285,7 +287,10 @@ public:
     // either may go first.
     TPixolanView* AttachedPixolanView() const;
     void SetAttachedPixolanView(TPixolanView* viewer);
-    // Without `force` only when it shows something else.
+    // Another one takes its place while `work` runs. It keeps what it shows.
+    void WithPixolanView(TPixolanView& viewer, const std::function<void()>& work);
+    // Without `force` only when it shows something else. What was changed there since it was saved stays as
+    // long as its entry is selected.
     virtual void UpdateAttachedPixolanView(bool force);
 
     // ---- For the list and the IO component ----------------------------------------------------------------
@@ -337,8 +342,6 @@ protected:
     const std::shared_ptr<TPXCell>& CellAt(int idx) const;
     int IndexOf(const TCellRef& cell) const; // -1 when its entry is gone
     bool HasPixels(int idx) const;
-    // The list has the only copy of the picture.
-    bool IsEdited(int idx) const;
     // The entry is drawn anew; until then it shows what it has.
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.

@@ -22,9 +22,11 @@
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
+#include "processing/pixolanproc.h"
 #include "support/endless_document.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/overlay_buttons.h"
 
 namespace pixolan {
 
@@ -286,6 +288,28 @@ TEST(PreviewWindow, IsNeitherTinyNorLargerThanTheMonitor) {
     });
     ShowBitmapPreviewForm(&banner);
     EXPECT_EQ(user.Count, 1);
+}
+
+TEST(PreviewWindow, LeavesTheWorkInTheGridsOwnViewer) {
+    TPixolanMView grid;
+    for (const TColor color : {clBlack, clRed})
+        grid.AppendImage(TPXBitmap(40, 30, color));
+    grid.SetSelectedImage(0);
+    TPixolanView viewer;
+    grid.SetAttachedPixolanView(&viewer);
+    viewer.Proc().Negative();
+    const TInDialog<> user([&](QDialog& form) {
+        auto* shown = form.findChild<TPixolanView*>("PXV");
+        EXPECT_EQ(grid.AttachedPixolanView(), shown);
+        EXPECT_EQ(shown->PXBitmap()->Pixels(1, 1), TRGB());
+    });
+    ShowMViewPreviewForm(&grid);
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_TRUE(viewer.Modified());
+    EXPECT_EQ(viewer.PXBitmap()->Pixels(1, 1).g, 255);
+    bool handled = false;
+    viewer.ButtonParams().OnButtonClickEx(viewer, pxbtNext, mbLeft, {}, handled);
+    EXPECT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(1, 1).g == 0; }));
 }
 
 }

@@ -85,10 +85,7 @@ void ShowMViewPreviewForm(TPixolanMView* view, const TPXPreviewFormOptions& opti
                             ? TSize{view->ImageWidth(current), view->ImageHeight(current)}
                             : TSize{INT32_MAX, INT32_MAX};
     TPreviewForm form(options, LookupMsgWord(PXMsg_Preview), usual, {pxbtPrevious, pxbtNext});
-    const TControlScope restore = view->AtEnd(
-        [view, before = QPointer(view->AttachedPixolanView())] { view->SetAttachedPixolanView(before); });
-    view->SetAttachedPixolanView(&form.View);
-    form.exec();
+    view->WithPixolanView(form.View, [&] { form.exec(); });
 }
 
 }

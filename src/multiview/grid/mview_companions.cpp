@@ -1,4 +1,6 @@
 // The viewer and the IO component that work with a thumbnail view.
+#include <tuple>
+
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxmview.h"
@@ -31,10 +33,24 @@ void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
     if (viewer == old)
         return;
     fViewer = viewer;
+    fViewerCell.reset();
     if (old)
         DisconnectViewer(*old);
     if (viewer)
         ConnectViewer(*viewer);
+}
+
+void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<void()>& work) {
+    const TControlScope restore = AtEnd([this, before = std::tuple(fViewer, fViewerCell, fViewerShows)] {
+        if (TPixolanView* lent = AttachedPixolanView())
+            DisconnectViewer(*lent);
+        std::tie(fViewer, fViewerCell, fViewerShows) = before;
+        UpdateAttachedPixolanView(false);
+    });
+    fViewer = &viewer;
+    fViewerCell.reset();
+    ConnectViewer(viewer);
+    work();
 }
 
 void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
@@ -90,9 +106,10 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (std::exchange(fViewerShows, serial) == serial && !force)
         return;
     fViewerCell = idx >= 0 ? CellAt(idx) : nullptr;
-    // A file that has changed on the disk, perhaps by the viewer's own saving, doesn't end the work there.
+    // What is not saved there is nowhere else. A file that has changed on the disk, perhaps by the viewer's
+    // own saving, doesn't end the undo steps either.
     if (TPixolanView& shown = *AttachedPixolanView();
-        !force && isSameEntry && !IsEdited(idx) && (shown.Modified() || shown.Proc().CanUndo()))
+        isSameEntry && (shown.Modified() || (!force && !IsEdited(idx) && shown.Proc().CanUndo())))
         return;
 
     TPXBitmap picture;
