@@ -53,6 +53,33 @@ TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
     EXPECT_EQ(Difference("a.png", "turned.ppm"), 0);
 }
 
+TEST_F(GridCommands, ATurnLeavesWhatIsPaintedInTheViewer) {
+    Shell("convert -size 40x30 plasma: -depth 8 a.png");
+    Select("a.png");
+    TPixolanView viewer;
+    view.SetAttachedPixolanView(&viewer);
+    viewer.Proc().Negative();
+    const TPXBitmap painted(*viewer.PXBitmap());
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    EXPECT_EQ(Shell("identify -format %wx%h a.png"), "30x40");
+    EXPECT_TRUE(viewer.Modified() && viewer.PXBitmap()->Equals(painted));
+    viewer.SetModified(false);
+    view.UpdateAttachedPixolanView(true);
+    EXPECT_TRUE(viewer.PXBitmap()->IsSize(30, 40));
+}
+
+TEST_F(GridCommands, ATurnIsSavedWithWhatWasDoneBefore) {
+    Shell("convert -size 40x30 gradient:red-blue -depth 8 a.png; convert a.png -quality 95 b.jpg");
+    for (const QString name : {"a.png", "b.jpg"}) {
+        Shell("convert " + name + " -rotate 180 -negate expected.ppm");
+        Select(name);
+        view.Proc().Rotate(270);
+        view.Proc().Negative();
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        EXPECT_LT(Difference(name, "expected.ppm"), 0.05) << qPrintable(name);
+    }
+}
+
 TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
     Shell("convert -size 40x30 plasma: -depth 16 deep.png; convert deep.png deep.tif\n"
           "convert deep.png -colorspace gray grey.png; convert deep.png -depth 8 -colorspace cmyk inks.tif\n"
@@ -75,10 +102,11 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
     Shell("convert -size 80x60 plasma: -depth 16 deep.png; convert deep.png -quality 95 fine.jpg\n"
           "convert deep.png -depth 8 png:- | head -c -500 > cut.png; head -c -500 fine.jpg > cut.jpg\n"
-          "(head -c 2500 fine.jpg; tail -c 800 fine.jpg) > torn.jpg");
+          "(head -c 2500 fine.jpg; tail -c 800 fine.jpg) > torn.jpg\n"
+          "convert deep.png -depth 8 -colorspace cmyk inks.tif");
     const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
     auto& edit = For<TPixolanMViewDoAdjustPreviews>(view, true);
-    for (const QString name : {"fine.jpg", "deep.png", "cut.png", "cut.jpg", "torn.jpg"}) {
+    for (const QString name : {"fine.jpg", "deep.png", "cut.png", "cut.jpg", "torn.jpg", "inks.tif"}) {
         const QByteArray old = Bytes(name);
         Select(name);
         edit.Execute();
@@ -117,8 +145,14 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
     const QByteArray pages = Bytes("pages.tif"), raw = Bytes("camera.dng");
     auto& turn = For<TPixolanMViewRotateLeft>(view, true);
+    const auto expectComplaint = [&](const QString& name) {
+        const QStringList told = Complaints();
+        ASSERT_EQ(told.size(), 1);
+        EXPECT_TRUE(told[0].startsWith("Unable to save to " + Path(name) + "\n\n")) << qPrintable(told[0]);
+    };
     Select("pages.tif");
     turn.Execute();
+    expectComplaint("pages.tif");
     EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 12);
     EXPECT_EQ(Bytes("pages.tif"), pages);
 
@@ -126,11 +160,12 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     const QByteArray moving = Bytes("moving.webp");
     Select("moving.webp");
     turn.Execute();
+    expectComplaint("moving.webp");
     EXPECT_EQ(Bytes("moving.webp"), moving);
 
     Select("camera.dng");
     turn.Execute();
-    EXPECT_EQ(Complaints(), QStringList{"Unable to save to " + Path("camera.dng")});
+    expectComplaint("camera.dng");
     QString failed;
     turn.OnAutoSaveError = [&](TPixolanMView&, const QString& name, const QString&) { failed = name; };
     turn.Execute();

@@ -59,43 +59,68 @@ bool KeepsDepth(TPXBitmap& picture, const TIOParams& params, int bitsPerSample) 
     return written.Read(trial, params.FileType) && written.BitsPerSample >= bitsPerSample;
 }
 
-// `turn` is the change that the picture has had; jtNone for any other.
-void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQuality, TJpegTransform turn) {
-    const auto require = [&](bool holds) {
-        if (!holds)
-            throw EPXException(FormatText("Unable to save to %s", fileName));
-    };
+void Require(bool holds, const char* reason) {
+    if (!holds)
+        throw EPXException(reason);
+}
+
+struct TChange {
+    TJpegTransform Turn = jtNone; // the last one
+    bool IsTurnOnly = false;      // the file has the picture as it was before that
+};
+
+void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQuality, TChange change) {
+    constexpr char tooFine[] = "The file has more colors than could be saved.";
     // Never the thumbnail, which is all that a folder view keeps of a picture.
     TPXBitmap picture;
     view.CopyToPXBitmap(idx, picture, true);
-    require(!picture.IsEmpty());
 
     // The grid may have less than the file: the readable part of a damaged one, 8 bits of 16, RGB for inks.
     TPXBitmap stored;
     TIOParams storedParams;
     storedParams.NativePixelFormat = true;
-    require(!CheckFileExists(fileName) || (stored.Read(fileName, &storedParams, true) &&
-                                           !IsDamaged(fileName, storedParams.JPEG_WarningTot)));
+    Require(!CheckFileExists(fileName) || (stored.Read(fileName, &storedParams, true) &&
+                                           !IsDamaged(fileName, storedParams.JPEG_WarningTot)),
+            "The file is damaged.");
     const int bits = storedParams.BitsPerSample;
-    const bool holdsMore = stored.PixelFormat() != picture.PixelFormat() &&
-                           TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(stored.PixelFormat());
+    constexpr TPXPixelFormats inks{pxCMYK, pxCIELab}, deep{px16g, px32f, px48RGB};
+    const bool losesInks = inks.Has(stored.PixelFormat()) && !inks.Has(picture.PixelFormat()),
+               holdsMore = losesInks ||
+                           (deep.Has(stored.PixelFormat()) && stored.PixelFormat() != picture.PixelFormat());
     TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
     // The pixels of a fax are not square.
-    if (const int across = params.DpiX(), down = params.DpiY(); turn == jtRotate90 || turn == jtRotate270) {
+    if (const int across = params.DpiX(), down = params.DpiY();
+        change.Turn == jtRotate90 || change.Turn == jtRotate270) {
         params.UpdateDpi(down, across);
         storedParams.UpdateDpi(down, across);
     }
-    if (holdsMore && turn != jtNone) {
+    const auto write = [&](TPXBitmap& bitmap, TIOParams& how) {
+        Require(KeepsDepth(bitmap, how, bits), tooFine);
+        Require(bitmap.Write(fileName, &how), "The picture could not be written.");
+    };
+    if (holdsMore && change.IsTurnOnly) {
         TPixolanProc proc(stored);
-        Turn(proc, turn);
+        Turn(proc, change.Turn);
         KeepQualityOfFile(fileName, storedParams);
-        return require(KeepsDepth(stored, storedParams, bits) && stored.Write(fileName, &storedParams));
+        return write(stored, storedParams);
     }
 
+    Require(!losesInks, tooFine);
     KeepQualityOfFile(fileName, params);
     if (jpegQuality > 0)
         params.JPEG_Quality = jpegQuality;
-    require(KeepsDepth(picture, params, bits) && picture.Write(fileName, &params));
+    write(picture, params);
+}
+
+// Something has been done to the picture and not saved. One that the program has loaded itself counts as
+// edited, too, but is still the file's.
+bool DiffersFromFile(TPixolanMView& view, int idx) {
+    const QString name = view.ImageFileName(idx);
+    if (name.isEmpty() || !view.IsEdited(idx))
+        return false;
+    TPXBitmap picture, stored;
+    view.CopyToPXBitmap(idx, picture, true);
+    return !stored.Read(name) || !stored.Equals(picture);
 }
 
 // The eight ways to turn and mirror, in the order of the orientation tag: each is what makes a picture with
@@ -154,9 +179,11 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
                                        const std::function<void(int, const QString&)>& save) {
     const int idx = CurrentIndex(view);
     const QString name = view.ImageFileName(idx);
+    // The program saves a list of pages as a whole.
+    if (!AutoSaveChanges || name.isEmpty() || name.contains(u"::"))
+        return;
     try {
-        if (!AutoSaveChanges || !CanAutoSaveChanges(&view))
-            return;
+        Require(CanAutoSaveChanges(&view), "The file holds more than this picture.");
         save(idx, name);
         view.ImageSaved(idx);
         view.UpdateAttachedPixolanView(true);
@@ -164,7 +191,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         if (OnAutoSaveError)
             CallHandler(OnAutoSaveError, view, name, QString::fromUtf8(error.what()));
         else
-            TellNotSaved(name);
+            TellNotSaved(name, QString::fromUtf8(error.what()));
     }
 }
 
@@ -174,9 +201,8 @@ bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
         return false;
     if (Guarded(view,
                 [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); }))
-        AutoSave(*grid, [&](int idx, const QString& name) {
-            Reencode(*grid, idx, name, OverrideJpegQuality, jtNone);
-        });
+        AutoSave(*grid,
+                 [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality, {}); });
     return true;
 }
 
@@ -206,12 +232,16 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     if (!grid)
         return false;
     const auto transform = TJpegTransform(fRow.value);
+    const bool isTurnOnly = !AutoSaveChanges || !DiffersFromFile(*grid, CurrentIndex(*grid));
     Guarded(view, [&] { Turn(grid->Proc(), transform); });
     AutoSave(*grid, [&](int idx, const QString& name) {
-        if (QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false)))
-            TransformLosslessly(*grid, idx, name, transform);
-        else
-            Reencode(*grid, idx, name, 0, transform);
+        const bool isJpeg = QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false));
+        if (isJpeg && isTurnOnly)
+            return TransformLosslessly(*grid, idx, name, transform);
+        // It is upright as it is shown.
+        if (TIOParams* shown = isJpeg ? grid->MIO().Params(idx) : nullptr)
+            shown->SetEXIF_Orientation(1);
+        Reencode(*grid, idx, name, 0, {transform, isTurnOnly});
     });
     return true;
 }
