@@ -61,6 +61,8 @@ public:
     void ApplyChanges();
     // Drops the edits that wait, and makes the layer what it was at the last `Update`.
     void CancelChanges();
+    // Where the view does so for its user's changes. Edits of one layer in a row are one step.
+    bool SavesUndo = true;
 
     // ---- Look ---------------------------------------------------------------------------------------------
 
@@ -100,7 +102,8 @@ private:
     void UpdateHeading();
     void UpdateTabs(const TPXLayer* layer);
     void UpdateListLook(const TPXLayer* layer);
-    // These two are false when a handler of the view has destroyed the editor.
+    // These three are false when a handler of the view has destroyed the editor.
+    bool SaveUndoStep();
     bool ApplyWaitingEdits();
     bool ChangeLayer(const TLayerChange& change);
     void ActAtOnce(const TLayerChange& action);
@@ -120,6 +123,7 @@ private:
     const TPXLayer* fLoadedLayer = nullptr;
     QUuid fLoadedGuid;
     std::unique_ptr<TLayerSnapshot> fOriginalProperties;
+    int fUndoStep = 0; // of the edits since the last `Update`; 0: none yet
     QTimer fUpdateTimer;
     QTimer fApplyTimer;
 };

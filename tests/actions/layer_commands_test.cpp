@@ -231,6 +231,16 @@ TEST_F(LayerCommands, AnUndoStepIsSavedOnlyWhenSomethingChanges) {
         EXPECT_TRUE(view.GetLayer(index).Font()->Style().Has(fsBold));
     }
     EXPECT_EQ(view.Proc().UndoCount(), 3);
+
+    const TColor fill = view.CurrentLayer()->FillColor();
+    const hand::TInDialog<QColorDialog> user([](QColorDialog& dialog) {
+        dialog.setCurrentColor(Qt::red);
+        dialog.accept();
+    });
+    For<TPixolanViewPromptForColor>(view).trigger();
+    EXPECT_EQ(view.CurrentLayer()->FillColor(), clRed);
+    view.Proc().Undo();
+    EXPECT_EQ(view.CurrentLayer()->FillColor(), fill);
 }
 
 }

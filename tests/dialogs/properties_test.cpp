@@ -178,6 +178,8 @@ TEST_F(LayerProperties, CancelLeavesAFullUndoListAndASavedPictureAsTheyWere) {
         View.LayersNewLayerDialog(pxlkText, false, -1);
     }
     EXPECT_EQ(state(), std::tuple(1, true, 1, false));
+    EXPECT_TRUE(Edit([](TFrame&) {}));
+    EXPECT_EQ(state(), std::tuple(1, true, 1, false)) << "OK without an edit";
     Edit(work);
     EXPECT_EQ(state(), std::tuple(1, false, 0, true));
 }
@@ -343,6 +345,35 @@ TEST_F(LayerProperties, OwnEditsAreReportedOnceAndStayCancellable) {
     EXPECT_EQ(loads, 0);
     Editor.CancelChanges();
     EXPECT_EQ(angle.SweepAngle(), sweep);
+}
+
+TEST_F(LayerProperties, EditsInAPanelAreStepsOfTheHistory) {
+    AddOdd(pxlkShape);
+    View.Proc().SetAutoUndo(true);
+    View.Proc().SetUndoLimit(10);
+    TFrame& f = Embed();
+    const auto setOpacity = [&](int percent) {
+        f.trkOpacity->setValue(percent);
+        Editor.ApplyChanges();
+    };
+    const auto look = [&] {
+        const TPXLayer& layer = View.GetLayer(1);
+        return std::pair(int(std::lround(layer.Opacity() * 100)), layer.PosX());
+    };
+    setOpacity(80);
+    setOpacity(60);
+    View.Proc().SaveUndo("moved", pxuLayer);
+    View.GetLayer(1).SetPosX(99);
+    setOpacity(40);
+    EXPECT_EQ(look(), std::pair(40, 99));
+    for (const auto& before : {std::pair(60, 99), {60, 20}, {29, 20}}) {
+        View.Proc().Undo();
+        EXPECT_EQ(look(), before);
+    }
+    EXPECT_FALSE(View.Proc().CanUndo());
+    Editor.Update();
+    setOpacity(50);
+    EXPECT_FALSE(View.Proc().CanRedo());
 }
 
 TEST_F(LayerProperties, HeadingAndTabsFollowTheLayer) {

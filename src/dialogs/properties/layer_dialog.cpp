@@ -13,6 +13,7 @@ TPXLayerPropertiesDlg::TPXLayerPropertiesDlg(TPixolanView& view, int layerIdx, c
     fCaptions.Caption(this, caption.isEmpty() ? TPXWording(PXMsg_SetLayerProperties) : TPXWording(caption));
     // Following the view would renew what Cancel restores.
     PXLayerProps->LiveUpdate = false;
+    PXLayerProps->SavesUndo = false; // all that is done here is one step, of the view
     if (!caption.isEmpty()) {
         PXLayerProps->SetHeadingMode(pxhCustom);
         PXLayerProps->SetHeading(caption);

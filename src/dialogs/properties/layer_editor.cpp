@@ -19,6 +19,7 @@
 #include "layers/kinds/text_layer.h"
 #include "platform/controls/application.h"
 #include "platform/controls/page_control.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -169,6 +170,7 @@ void TPXLayerProps::Update() {
     fLoadedLayer = layer;
     fLoadedGuid = layer ? layer->Guid() : QUuid();
     fOriginalProperties = layer ? std::make_unique<TLayerSnapshot>(*layer) : nullptr;
+    fUndoStep = 0;
     fFrame->lblSelectedLayer->setEnabled(layer);
     fFrame->pgcLayers->setEnabled(layer);
     UpdateHeading();
@@ -242,9 +244,29 @@ void TPXLayerProps::UpdateListLook(const TPXLayer* layer) {
 
 // From the frame to the layer
 
+bool TPXLayerProps::SaveUndoStep() {
+    const auto newestStep = [this] {
+        TPixolanProc& proc = fPixolanView->Proc();
+        return proc.UndoCount() > 0 && proc.RedoCount() == 0 ? proc.GetUndoInfo(0).Id : 0;
+    };
+    if (!SavesUndo || !fPixolanView->WantsLayersUndo(loAutoUndoChangesByUser) ||
+        (fUndoStep != 0 && fUndoStep == newestStep()))
+        return true;
+    const QPointer<QObject> alive(this);
+    fPixolanView->SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SetLayerProperties, pxuLayer,
+                                 pxopLayerProperties);
+    if (alive && fPixolanView)
+        fUndoStep = newestStep();
+    return alive;
+}
+
 // The view reports the change once, when it is unlocked. That is no news to the editor, so it is locked for
 // longer.
 bool TPXLayerProps::ChangeLayer(const TLayerChange& change) {
+    if (!LoadedLayer())
+        return true;
+    if (!SaveUndoStep())
+        return false;
     TPXLayer* layer = LoadedLayer();
     if (!layer)
         return true;

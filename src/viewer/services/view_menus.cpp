@@ -181,8 +181,12 @@ bool TPixolanView::LayersShowPropertiesDialog(int layer) {
                         pxopLayerProperties);
     if (!IsLayerIndex(layer))
         layer = fLayersCurrent;
+    // Every edit gives the layer another date.
+    const QDateTime date = LayerAt(layer).ModifiedDate();
     if (!ViewExtensions().ShowLayerProperties(*this, layer, {}))
         return false;
+    if (IsLayerIndex(layer) && LayerAt(layer).ModifiedDate() == date)
+        return true;
     undo.Keep();
     Update();
     DoLayerNotify(layer, pxlEditedProps);
@@ -194,8 +198,10 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
     TPXBitmap picture;
     if (kind == pxlkImage && promptForImage) {
         const QString fileName = ChooseImageFile();
-        if (fileName.isEmpty() || !picture.Read(fileName))
+        if (fileName.isEmpty())
             return false;
+        if (!picture.Read(fileName))
+            throw EPXException("The image could not be loaded.\n\n" + fileName);
         wanted.SrcBitmap = &picture;
     }
     const bool wasModified = Modified();

@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/input/cursor_images.h"
@@ -31,6 +32,8 @@ void ApplySelectedColor(TPixolanView& view, TColor color, TPXColorSelectActions 
         view.RotateTool().BackgroundColor = color;
     if (view.LayersCurrent() < 1 || !(actions.Has(pxccLayerBorder) || actions.Has(pxccLayerFill)))
         return;
+    view.SaveLayersUndo(loAutoUndoChangesByUser, actions.Has(pxccLayerFill) ? PXMsg_Fill : PXMsg_Border,
+                        pxuLayer, pxopLayerProperties);
     if (actions.Has(pxccLayerBorder))
         view.CurrentLayer()->SetBorderColor(color);
     if (actions.Has(pxccLayerFill))
