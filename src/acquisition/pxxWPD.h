@@ -161,8 +161,6 @@ private:
 
 // What a local file may be called after a name from a device: its last part. Empty when that won't do.
 QString LocalNameForDeviceFile(const QString& name);
-// `fileName` when nothing has that name, else "name (2).ext" or the first such that is free.
-QString FreeFileName(const QString& fileName);
 // What stands behind LoadPortableDeviceFile.
 std::unique_ptr<TMemoryStream> FetchDeviceFile(const QString& path);
 

@@ -1,8 +1,12 @@
+#include <QMessageBox>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QPushButton>
+#include <QSpinBox>
 #include <QTextEdit>
 
 #include "actions/command_fixture.h"
+#include "dialogs/iopreviews.h"
 #include "pdf/pdf_viewer.h"
 #include "support/full_disk.h"
 #include "support/test_data.h"
@@ -19,6 +23,19 @@ protected:
         ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
         EXPECT_FALSE(IsEnabled(save));
         For<TPixolanViewNegative>(view).trigger();
+    }
+
+    // Return, and Yes to every question.
+    void SaveAsProposed() {
+        const hand::TInDialog<QFileDialog> user([](QFileDialog& dialog) {
+            EXPECT_TRUE(dialog.windowTitle().startsWith("Unable to save to "));
+            static_cast<QDialog&>(dialog).accept();
+        });
+        const hand::TInDialog<QMessageBox> careless(
+            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+        For<TPixolanViewSave>(view).Execute();
+        EXPECT_EQ(user.Count, 1);
+        EXPECT_FALSE(IsEnabled(save));
     }
 
     void ExpectUnsaved() {
@@ -86,15 +103,21 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     Shell("convert -size 16x16 xc:red xc:blue pages.dcx");
     WritePdf("text.pdf", {"one"});
     Shell("convert -size 16x16 xc:red xc:blue moving.webp; convert -size 16x16 xc:red xc:red xc:blue "
-          "layers.psd");
-    for (const QString name : {"camera.dng", "pages.dcx", "moving.webp", "text.pdf", "layers.psd"}) {
+          "layers.psd; convert -size 16x16 xc:red xc:blue cropped.gif");
+    for (const QString name :
+         {"camera.dng", "pages.dcx", "moving.webp", "text.pdf", "layers.psd", "cropped.gif"}) {
         SCOPED_TRACE(qPrintable(name));
         const QByteArray old = Bytes(name);
         OpenAndChange(name);
+        view.Proc().Crop(0, 0, 7, 7);
         EXPECT_EQ(Choose(save, {}), 1);
         EXPECT_EQ(Bytes(name), old);
         ExpectUnsaved();
+        SaveAsProposed();
+        EXPECT_EQ(Bytes(name), old);
     }
+    EXPECT_EQ(Shell("identify -format '%m %w ' 'cropped (2).gif'"), "GIF 8");
+    OpenAndChange("moving.webp");
     Choose(save, Path("copy.png"));
     EXPECT_EQ(Shell("identify -format %m copy.png"), "PNG");
     EXPECT_FALSE(IsEnabled(save));
@@ -206,6 +229,22 @@ TEST_F(FileCommands, APictureChosenForALayerCanBeUndone) {
     }
 }
 
+TEST_F(FileCommands, APictureThatCannotBeReadMakesNoLayerAndIsTold) {
+    Shell("echo broken > broken.png");
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoPromptForImage});
+    auto& add = For<TPixolanViewImageLayersAdd>(view);
+    for (const bool byDialog : {false, true}) {
+        add.UseNewLayerDialog = byDialog;
+        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("broken.png"));
+            static_cast<QDialog&>(dialog).accept();
+        });
+        add.trigger();
+        EXPECT_EQ(Complaints().size(), 1) << byDialog;
+        EXPECT_EQ(view.LayersCount(), 1);
+    }
+}
+
 TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {
     Shell("convert -size 200x200 plasma: -depth 8 photo.bmp");
     for (const bool async : {false, true}) {
@@ -298,6 +337,25 @@ TEST_F(FileCommands, WhatIsBeingTypedIsSaved) {
         EXPECT_TRUE(Bytes(name) != before) << qPrintable(name);
         EXPECT_FALSE(view.Modified());
     }
+}
+
+TEST_F(FileCommands, TheOptionsShowAllLayersAsTheyAreSaved) {
+    TPXBitmap sticker(4, 4, px24RGB, clLime);
+    view.LayersAdd(sticker, 2, 2);
+    const hand::TInDialog<TfIOPreviews> options([](TfIOPreviews& form) {
+        EXPECT_TRUE(form.qznSource->PXBitmap()->IsSize(120, 80));
+        EXPECT_EQ(form.qznSource->PXBitmap()->Pixels(3, 3).g, 255);
+        form.findChild<QSpinBox*>("edtJPEGQuality")->setValue(31);
+        form.accept();
+    });
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("merged.jpg"));
+        dialog.findChild<QPushButton*>("AdvancedButton")->click();
+        static_cast<QDialog&>(dialog).accept();
+    });
+    For<TPixolanViewPromptToSave>(view).Execute();
+    EXPECT_EQ(options.Count, 1);
+    EXPECT_EQ(Shell("identify -format '%wx%h %Q' merged.jpg"), "120x80 31");
 }
 
 TEST_F(FileCommands, ThePictureIsSavedAsItsLayerShowsIt) {

@@ -3,6 +3,7 @@
 #include "acquisition/pxxDCIM.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/desktop/free_file_name.h"
 #include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"

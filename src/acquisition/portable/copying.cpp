@@ -9,6 +9,7 @@
 
 #include "acquisition/pxxWPD.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/desktop/free_file_name.h"
 #include "platform/files/files.h"
 #include "platform/files/native_names.h"
 #include "platform/portable/portable_devices.h"
@@ -28,15 +29,6 @@ QString LocalNameForDeviceFile(const QString& name) {
     while (!stem.isEmpty() && NativeName(stem + extension).size() > NAME_MAX)
         stem.chop(stem.back().isLowSurrogate() ? 2 : 1);
     return stem + extension;
-}
-
-QString FreeFileName(const QString& fileName) {
-    const QString stem = ExtractFilePath(fileName) + ExtractFileNameNoExt(fileName);
-    QString name = fileName;
-    struct stat facts {};
-    for (int number = 2; lstat(NativeName(name).constData(), &facts) == 0; ++number)
-        name = stem + QStringLiteral(" (%1)").arg(number) + fileName.mid(stem.size());
-    return name;
 }
 
 static bool IsSameFile(const QString& a, const QString& b) {

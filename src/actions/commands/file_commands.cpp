@@ -17,6 +17,23 @@ TDialogOptions ForPictures(const QString& title = {}, TIOFileType preferred = -1
         .Title = title, .DefaultFileType = preferred, .LimitToFileType = only, .ShowFormats = pxsfImagesOnly};
 }
 
+// The options of the chosen format, with the picture that all layers make.
+void ChooseOptionsForMerged(TPixolanView& view) {
+    const QPointer alive(&view);
+    TPixolanIO& own = view.IO();
+    TPixolanIO io;
+    io.AssignParams(own);
+    io.PreviewsParams = own.PreviewsParams;
+    io.SimplifiedParamsDialogs = own.SimplifiedParamsDialogs;
+    io.PreviewFontEnabled = own.PreviewFontEnabled;
+    io.PreviewFont = own.PreviewFont;
+    io.OnIOPreview = own.OnIOPreview;
+    view.LayersSaveMergedTo(*io.PXBitmap(), false);
+    io.DoPreviews({ppAUTO});
+    if (alive)
+        own.AssignParams(io);
+}
+
 TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false) {
     return {.Title = title,
             .DefaultFileType = ioPXN,
@@ -54,7 +71,17 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
 }
 
 bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
-    const QString name = Guarded(view, [&] { return view.IO().ExecuteSaveDialog(options); });
+    const QString name = Guarded(view, [&] {
+        TPixolanIO& io = view.IO();
+        TPXDoPreviewsEvent showOptions = io.OnDoPreviews;
+        if (!showOptions && mayMerge && view.LayersCount() > 1)
+            showOptions = [&view](void*, bool& handled) {
+                ChooseOptionsForMerged(view);
+                handled = true;
+            };
+        const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
+        return io.ExecuteSaveDialog(options);
+    });
     if (!name.isEmpty())
         Guarded(view, [&] { SavePicture(view, name, mayMerge, AfterSaving(view, name)); });
     return !name.isEmpty();
@@ -65,11 +92,13 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
     const TWayBack way = WayBackInto(name, view.IO());
+    // Whoever only wanted to save wonders why there is a dialog.
+    if (!name.isEmpty())
+        options.Title = FormatText("Unable to save to %s", name);
     const bool isPage = way == TWayBack::TiffPage || way == TWayBack::GifFrame;
     // A page is replaced by one picture, not by layers.
     if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
         return SaveAs(view, options, mayMerge);
-    options.Title = FormatText("Unable to save to %s", name);
     const auto ended = [=, self = QPointer(this), &view,
                         told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
         if (isPage && outcome == TPXWorkOutcome::Failed && self)

@@ -2,9 +2,11 @@
 
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/desktop/free_file_name.h"
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
+#include "io/editing/way_back.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "platform/desktop/dialog_filter.h"
@@ -84,8 +86,12 @@ QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
 
 QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialogOptions place = BesidePicture(*this, options);
-    if (place.InitialDir != options.InitialDir)
+    if (place.InitialDir != options.InitialDir) {
         place.InitialFileName = NameToPropose(Params().Filename, options.DefaultFileType);
+        // Where the file has more than this picture, such as other pages, a key too many must not replace it.
+        if (WayBackInto(Params().Filename, *this) != TWayBack::WholeFile)
+            place.InitialFileName = ExtractFileName(FreeFileName(place.InitialDir + place.InitialFileName));
+    }
     return AskWhereToSave(*this, dynamic_cast<QObject*>(AttachedPixolan()), place);
 }
 
