@@ -175,6 +175,20 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
         }
 }
 
+TEST_F(EffectEditor, ADeepPictureStaysDeepWhereOnlyItsSizeChanges) {
+    for (const auto& [effect, format] :
+         {std::pair(peCrop, px48RGB), {peResize, px48RGB}, {peRotate, px48RGB}, {peRGB, px24RGB}}) {
+        picture.SetPixelFormat(px48RGB);
+        const TPXBitmap before(picture);
+        EXPECT_TRUE(Edit({effect}, [](TfPreviews& form) {
+            MoveAControl(form);
+            form.accept();
+        }));
+        EXPECT_EQ(picture.PixelFormat(), format) << int(effect);
+        EXPECT_FALSE(picture.Equals(before)) << int(effect);
+    }
+}
+
 TEST_F(EffectEditor, CancelKeepsOnlyTheBoundsAndResetGoesBack) {
     const TPXBitmap original(picture);
     proc.IPDialogParams().Operation = peRGB;

@@ -160,6 +160,12 @@ TEST_F(SaveOptions, ThePictureGetsTheChosenDepthOnlyWhereTheSettingsAsk) {
     view.Proc().SetAutoUndo(true);
     for (const bool automatic : {false, true}) {
         PXGlobalSettings().SetAutoSetBitDepth(automatic);
+        Edit(ppGIF, [](TfIOPreviews& form) {
+            Choose(form, "cmbGifColors", "2");
+            Choose(form, "cmbGifColors", "16"); // which no format has
+            form.accept();
+        });
+        EXPECT_EQ(view.PXBitmap()->PixelFormat(), px24RGB);
         Edit(ppPNG, [](TfIOPreviews& form) {
             Choose(form, "cmbPngColors", "2");
             form.accept();

@@ -211,8 +211,7 @@ public:
 private:
     void SetBits(int bits) {
         fParams.AskForDepth(bits, 1);
-        if (bits == 1 || bits == 8)
-            fOwner.Imply(bits == 1 ? px1g : px8p);
+        fOwner.Imply(bits == 1 ? px1g : bits == 8 ? px8p : pxNull);
     }
 };
 
