@@ -390,6 +390,7 @@ private:
     void TearDown(TPixolanView& view) override;
 
     TPXGridKind fFormerGrid = pxdgNone;
+    TPXGridKind fGuides = pxdgNone; // its own, until it is switched off
 };
 
 class TPixolanViewPromptForColor : public TBasePixolanViewAction {

@@ -39,6 +39,9 @@ TEST_F(PopupMenus, FollowWhatTheViewShows) {
     Built({ivbLayersMoveAndAlign});
     EXPECT_TRUE(ActionOf(menu, 2048).isEnabled());
     EXPECT_FALSE(ActionOf(menu, 2053).isEnabled());
+    view.SetLayersCurrentEx(1, true, true, true);
+    Built({ivbLayersMoveAndAlign});
+    EXPECT_TRUE(ActionOf(menu, 2048).isEnabled()) << "it can come forward";
 
     ShowDocument();
     EXPECT_EQ(Built(settings.PdfViewingPopupMenu()), "1009 1010 1011 1509 | 1511 1513 1512 1513 | 1007");

@@ -171,6 +171,16 @@ TEST_F(Toolbars, BoxesShowAndChangeTheirValues) {
     EXPECT_EQ(view.Proc().UndoCount(), 1);
 }
 
+TEST_F(Toolbars, WhoSelectsOrMeasuresMovesNoLayer) {
+    bar.SetButtons({ivbMouseSelect, ivbMouseMeasure});
+    for (const auto& [id, mode] : {std::pair(1016, miSelect), {1017, miMeasureLength}}) {
+        view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+        ActionOf(bar, id).trigger();
+        EXPECT_TRUE(view.MouseInteractLayers().IsEmpty()) << id;
+        EXPECT_TRUE(view.MouseInteractGeneral() == TPXMouseInteract{mode}) << id;
+    }
+}
+
 TEST_F(Toolbars, ChoosingAShapeIsAStepOfTheHistory) {
     view.LayersAdd(pxsEllipse, TRect{10, 10, 90, 60}, clNavy, 3, clAqua);
     bar.SetButtons({ivbLayersProps, ivbImageEditUndo});

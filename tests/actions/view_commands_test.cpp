@@ -230,6 +230,13 @@ TEST_F(ViewCommands, AToolGoesBackToTheModeItFoundButNeverToItsOwn) {
     for (TPXAction* click : std::vector<TPXAction*>{&eraser, &brush, &brush})
         click->trigger();
     EXPECT_FALSE(view.MouseInteractGeneral().Has(miBrushTool));
+
+    auto& rotate = For<TPixolanViewRotateTool>(view);
+    rotate.ShowGuidelines = true;
+    for (TPXAction* click :
+         std::vector<TPXAction*>{&rotate, &For<TPixolanViewMouseSelect>(view), &rotate, &rotate})
+        click->trigger();
+    EXPECT_EQ(view.DisplayGridKind(), pxdgNone);
 }
 
 TEST_F(ViewCommands, TheHalvesOfTheButtonStepBothSidesOfTheBrush) {

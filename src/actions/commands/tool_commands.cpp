@@ -194,15 +194,18 @@ bool TPixolanViewRotateTool::IsSetUp(TPixolanView& view) {
 }
 
 void TPixolanViewRotateTool::SetUp(TPixolanView& view) {
-    fFormerGrid = view.DisplayGridKind();
+    // Where another mode has taken over, its own guides are still there.
+    if (fGuides == pxdgNone || view.DisplayGridKind() != fGuides)
+        fFormerGrid = view.DisplayGridKind();
+    fGuides = !ShowGuidelines ? pxdgNone : view.ShowRulers().IsEmpty() ? pxdgGuideLines : pxdgRulerGuides;
     if (ShowGuidelines)
-        view.SetDisplayGridKind(view.ShowRulers().IsEmpty() ? pxdgGuideLines : pxdgRulerGuides);
+        view.SetDisplayGridKind(fGuides);
     view.RotateTool().BackgroundColor = BackgroundColor;
     view.RotateTool().AutoCrop = false;
 }
 
 void TPixolanViewRotateTool::TearDown(TPixolanView& view) {
-    if (ShowGuidelines)
+    if (std::exchange(fGuides, pxdgNone) != pxdgNone)
         view.SetDisplayGridKind(fFormerGrid);
 }
 

@@ -15,7 +15,8 @@ bool SubmenuEnabled(TPixolanView& view, int id) {
     // Only a picture can take the place of the background.
     const int lowest = view.CurrentLayer()->Kind() == pxlkImage ? 0 : 1;
     if (id == idArrangeLayers)
-        return view.LayersSelCount(true) > 0 && view.LayersCurrent() > lowest;
+        return view.LayersSelCount(true) > 0 &&
+               (view.LayersCurrent() > lowest || view.LayersCurrent() < view.LayersCount() - 1);
     return id != idMoveLayers || view.LayersSelCount(true) > 1;
 }
 

@@ -4,6 +4,7 @@
 #include <QMenu>
 #include <QTextEdit>
 
+#include "actions/commands/mouse_modes.h"
 #include "actions/commands/prompts.h"
 #include "actions/menus/menu_builder.h"
 #include "actions/pxxActionsLayers.h"
@@ -108,9 +109,18 @@ void ChooseBorderStyle(TPixolanView& view) {
     TPXLayerPropertiesDlg::LastPage = StylePage;
     bool confirmed = false;
     view.Fire(std::function([&] { confirmed = view.LayersShowPropertiesDialog(pxliSelected); }));
-    // The notice marks the picture as changed.
+    // The notice marks the picture as changed, which the dialog has done where it is true.
+    const bool modified = view.Modified();
     if (confirmed)
         view.DoLayerNotify(view.LayersCurrent(), pxlAction);
+    view.SetModified(modified);
+}
+
+// Else a drag that begins on a layer would move that.
+void DragOverLayers(TPixolanView& view, TPXMouseInteractItem mode) {
+    view.SetMouseInteractLayers(view.MouseInteractLayers() - CreatingModes - TransformingModes -
+                                TPXMouseInteractLayers{mlEditLayerPoints});
+    view.SetMouseInteractGeneral({mode});
 }
 
 // False when nothing was changed.
@@ -208,10 +218,10 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
         ChooseShape(view, TPXShape(static_cast<QComboBox&>(control).currentIndex()));
         return 0;
     case idSelect:
-        view.SetMouseInteractGeneral({miSelect});
+        DragOverLayers(view, miSelect);
         break;
     case idMeasure:
-        view.SetMouseInteractGeneral({miMeasureLength});
+        DragOverLayers(view, miMeasureLength);
         break;
     case idAddLayers:
         view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers, mlCreateImageLayers});
