@@ -239,6 +239,7 @@ TEST_F(LayerCommands, AnUndoStepIsSavedOnlyWhenSomethingChanges) {
     });
     For<TPixolanViewPromptForColor>(view).trigger();
     EXPECT_EQ(view.CurrentLayer()->FillColor(), clRed);
+    EXPECT_EQ(view.Proc().UndoCount(), 4);
     view.Proc().Undo();
     EXPECT_EQ(view.CurrentLayer()->FillColor(), fill);
 }
