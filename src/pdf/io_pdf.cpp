@@ -120,8 +120,7 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
 // Without a stream the file is opened.
 bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, const QString& password) {
     CheckBitmapAvailable(false);
-    TPXPdfViewer* viewer = GetPdfViewer(*this);
-    if (!viewer)
+    if (!GetPdfViewer(*this))
         return RunOperation([&] {
             const TCodecFormat reader = PdfReader(size, password);
             if (!reader.Read)
@@ -149,6 +148,10 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
             });
         }
         document->SetGoesOn({});
+        // Whoever is asked for a password may close the view instead.
+        TPXPdfViewer* viewer = GetPdfViewer(*this);
+        if (!viewer)
+            return SetAborting(true);
         viewer->ShowDocument(std::move(document), page, [this] { LetGoOfPicture(); });
         Update();
         ClearModified(false);

@@ -53,16 +53,22 @@ QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRe
     return OnPaper(image, rendering.Paper);
 }
 
+void TPdfDocument::RenderInBands(int page, const TRendering& rendering,
+                                 const std::function<void(const QImage&, int)>& take) const {
+    const auto [width, height] = rendering.Size;
+    const int band = int(std::max<int64_t>(PixelsAtOnce / width, 1));
+    for (int top = 0; top < height; top += band)
+        take(RenderPart(page, rendering, {0, top, width, std::min(top + band, height)}), top);
+}
+
 void TPdfDocument::RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const {
     const auto [width, height] = rendering.Size;
     TPXBitmap rendered;
     AllocateImage(rendered, "PDF", width, height, px24RGB, {0, 0, ExpansionUnlimited});
-    const int band = int(std::max<int64_t>(PixelsAtOnce / width, 1));
-    for (int top = 0; top < height; top += band) {
-        const QImage image = RenderPart(page, rendering, {0, top, width, std::min(top + band, height)});
-        for (int y = 0; y < image.height(); ++y)
-            CopyPixels(image.constScanLine(y), rendered.Scanline(top + y), width, 24);
-    }
+    RenderInBands(page, rendering, [&](const QImage& band, int top) {
+        for (int y = 0; y < band.height(); ++y)
+            CopyPixels(band.constScanLine(y), rendered.Scanline(top + y), band.width(), 24);
+    });
     bitmap.RemoveAlphaChannel();
     bitmap.TakePixels(rendered);
 }

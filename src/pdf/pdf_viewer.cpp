@@ -60,8 +60,8 @@ void TPXPdfViewer::SetSettings(const TPXPdfViewerDefaults& settings) {
 }
 
 void TPXPdfViewer::SetAllowLayers(bool allow) {
-    if (!allow)
-        LeavePage();
+    if (!allow && !LeavePage())
+        return;
     fAllowLayers = allow;
     ApplyMouseModes();
     fParent.Update();
@@ -96,15 +96,30 @@ void TPXPdfViewer::Rearrange() {
 
 // The document
 
+// Whoever is asked for a password may close the view instead.
+void TPXPdfViewer::Load(const std::function<void()>& load) {
+    const QPointer<QObject> alive(&fParent);
+    std::exception_ptr error;
+    try {
+        load();
+    } catch (const std::exception&) {
+        error = std::current_exception();
+    }
+    if (!alive)
+        throw EControlDestroyed{error};
+    if (error)
+        std::rethrow_exception(error);
+}
+
 void TPXPdfViewer::LoadFromStream(TStream& stream, const QString& password) {
     auto document = std::make_unique<TPdfDocument>();
-    document->LoadFromStream(stream, password);
+    Load([&] { document->LoadFromStream(stream, password); });
     ShowDocument(std::move(document));
 }
 
 void TPXPdfViewer::LoadFromFile(const QString& fileName, const QString& password) {
     auto document = std::make_unique<TPdfDocument>();
-    document->LoadFromFile(fileName, password);
+    Load([&] { document->LoadFromFile(fileName, password); });
     ShowDocument(std::move(document));
 }
 
@@ -208,18 +223,18 @@ std::unique_ptr<TPdfDocument> TPXPdfViewer::CopyWithNotes() {
 }
 
 // What is being edited belongs to the page, and so do the notes: they must not lie on the next one.
-void TPXPdfViewer::LeavePage() {
+bool TPXPdfViewer::LeavePage() {
     fParent.LayersCancelEditor(true);
     FrameItem(-1);
     if (!HasNotes())
-        return;
+        return true;
     const bool modified = fParent.Modified();
     try {
         const TTemporarily silence(fDocument->OnChange, {});
         DrawNotes(*fDocument);
     } catch (const EPlatformError&) {
         DoUserInteraction(pxiPdfError, 0); // they stay layers
-        return;
+        return false;
     }
     fParent.LayersClear(false);
     if (fParent.Proc().AutoUndo())
@@ -229,14 +244,14 @@ void TPXPdfViewer::LeavePage() {
     Rearrange();
     fParent.SetModified(modified);
     DoUserInteraction(pxiPdfDocChanged, fPageIndex);
+    return true;
 }
 
 // The current page
 
 void TPXPdfViewer::MakeCurrent(int page) {
-    if (page == fPageIndex)
+    if (page == fPageIndex || !LeavePage())
         return;
-    LeavePage();
     fPageIndex = page;
     fSynced = false;
     if (fShowAllPages) {
@@ -300,9 +315,8 @@ void TPXPdfViewer::SetShowAllPages(bool all) {
 }
 
 void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
-    if (rotation == fViewRotation)
+    if (rotation == fViewRotation || !LeavePage())
         return;
-    LeavePage();
     fViewRotation = rotation;
     Rearrange();
     ScrollToCurrentPage();
@@ -312,8 +326,8 @@ void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
 // Changing the pages
 
 void TPXPdfViewer::SetPageRotation(int page, TPXPdfPageRotation rotation) {
-    LeavePage();
-    fDocument->SetPageRotation(page, rotation);
+    if (LeavePage())
+        fDocument->SetPageRotation(page, rotation);
 }
 
 void TPXPdfViewer::RotateCurrentPage(int clockwiseQuarters) {
@@ -325,24 +339,21 @@ bool TPXPdfViewer::ImportPages(const QString& fileName, const QString& importRan
                                const QString& password) {
     TPdfDocument source;
     try {
-        source.LoadFromFile(fileName, password);
+        Load([&] { source.LoadFromFile(fileName, password); });
     } catch (const EPlatformError&) {
         DoUserInteraction(pxiPdfError, 0);
         return false;
     }
-    LeavePage();
-    return fDocument->ImportPages(source, importRange, insertIndex);
+    return LeavePage() && fDocument->ImportPages(source, importRange, insertIndex);
 }
 
 bool TPXPdfViewer::MovePages(const std::vector<int>& pages, int destIndex) {
-    LeavePage();
-    return fDocument->MovePages(pages, destIndex);
+    return LeavePage() && fDocument->MovePages(pages, destIndex);
 }
 
 bool TPXPdfViewer::DeletePages(int page) {
-    LeavePage();
     const int current = fPageIndex;
-    if (!fDocument->DeletePages({page}))
+    if (!LeavePage() || !fDocument->DeletePages({page}))
         return false;
     SetPageIndex(current >= page ? current - 1 : current);
     return true;

@@ -194,12 +194,13 @@ private:
     void ViewChanged(int change) override;
 
     // Document
+    void Load(const std::function<void()>& load);
     void DocumentChanged(int page);
     void Rearrange();
     void ApplyMouseModes();
     void UpdateButtons();
     void MakeCurrent(int page);
-    void LeavePage();
+    bool LeavePage(); // false when it can't be left
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
@@ -221,6 +222,7 @@ private:
     bool HasSelectedText() const { return fTextFrom != fTextTo; }
     TPdfTextRange SelectedRange(int page) const;
     TPdfCaret CaretAt(TPoint client) const;
+    bool HasTextAt(TPoint client) const; // of the current page
     void SelectWordAt(TPdfCaret caret);
     void ScrollIntoView(int page, const QRectF& box);
     bool PicksItems() const;

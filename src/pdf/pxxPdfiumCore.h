@@ -158,6 +158,9 @@ public:
         TPdfRenderOptions Options = {};
     };
     QImage RenderPart(int page, const TRendering& rendering, const TRect& part) const;
+    // All of it in pieces from top to bottom, for any size.
+    void RenderInBands(int page, const TRendering& rendering,
+                       const std::function<void(const QImage& band, int top)>& take) const;
     // All of it, in px24RGB. Raises for a size that can't be held.
     void RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const;
 

@@ -44,7 +44,9 @@ bool TPXPdfViewer::CopyToClipboard() {
     if (!fParent.Selected())
         return false;
     TPXBitmap page;
-    fDocument->RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), page);
+    const std::unique_ptr<TPdfDocument> withNotes = HasNotes() ? CopyWithNotes() : nullptr;
+    (withNotes ? *withNotes : *fDocument)
+        .RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), page);
     return CopyBitmapToClipboard(page, {PXGlobalSettings().ClipboardCopyFormats(),
                                         {fSettings.DPI, fSettings.DPI},
                                         RectangleToRect(fParent.SelectedRect()),

@@ -13,6 +13,16 @@ namespace {
 // A hand that clicks moves a little.
 constexpr int ClickReach = 3;
 
+// Of a damaged page there is nothing to point at, and nobody is told so at each click.
+template <typename TFind>
+auto OnSoundPage(const TFind& find) -> decltype(find()) {
+    try {
+        return find();
+    } catch (const EPdfError&) {
+        return {};
+    }
+}
+
 }
 
 std::optional<TPdfAnnotation> TPXPdfViewer::LinkAt(TPoint client) {
@@ -28,6 +38,10 @@ std::optional<TPdfAnnotation> TPXPdfViewer::LinkAt(TPoint client) {
     return std::nullopt;
 }
 
+bool TPXPdfViewer::HasTextAt(TPoint client) const {
+    return OnSoundPage([&] { return fDocument->HasTextAt(fPageIndex, ScreenToPage(fPageIndex, client)); });
+}
+
 // Mouse
 
 bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {
@@ -36,7 +50,8 @@ bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, in
         return false;
     const bool onGrip = fParent.Selected() && fParent.GetGripAt(x, y) != pxNone;
     if (PicksItems()) {
-        const int item = onGrip ? fItem : ItemAt(fPress);
+        const int item =
+            onGrip ? fItem : OnSoundPage([&] { return std::optional(ItemAt(fPress)); }).value_or(-1);
         if (item != fItem || !fParent.Selected())
             SelectItem(item);
         return false;
@@ -47,15 +62,17 @@ bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, in
     if (!mode.Has(miPdfSelectText))
         return false;
     // Beside the text a press begins a region, and on a region it takes hold of that.
-    if (mode.Has(miPdfSelectRgn) && (onGrip || fParent.IsPointInsideSelection(x, y) ||
-                                     !fDocument->HasTextAt(fPageIndex, ScreenToPage(fPageIndex, fPress)))) {
+    if (mode.Has(miPdfSelectRgn) && (onGrip || fParent.IsPointInsideSelection(x, y) || !HasTextAt(fPress))) {
         SelectText({}, {});
         return false;
     }
     FrameItem(-1);
-    const TPdfCaret caret = CaretAt(fPress);
-    fDragAnchor = shift.Has(ssShift) && HasSelectedText() ? (caret < fTextFrom ? fTextTo : fTextFrom) : caret;
-    SelectText(*fDragAnchor, caret);
+    const auto caret = OnSoundPage([&] { return std::optional(CaretAt(fPress)); });
+    if (!caret)
+        return false;
+    fDragAnchor =
+        shift.Has(ssShift) && HasSelectedText() ? (*caret < fTextFrom ? fTextTo : fTextFrom) : *caret;
+    SelectText(*fDragAnchor, *caret);
     return true;
 }
 
@@ -65,7 +82,8 @@ bool TPXPdfViewer::MouseMoveExclusive(TShiftState, int x, int y, bool captured) 
     if (!fDragAnchor)
         return false;
     fParent.AutoScrollTowardCursor(TPixolanView::AutoScrollInterval / 4);
-    SelectText(*fDragAnchor, CaretAt({x, y}));
+    if (const auto caret = OnSoundPage([&] { return std::optional(CaretAt({x, y})); }))
+        SelectText(*fDragAnchor, *caret);
     return true;
 }
 
@@ -103,7 +121,9 @@ bool TPXPdfViewer::MouseUpExclusive(TMouseButton button, TShiftState, int x, int
         return false;
     const bool selected = std::exchange(fDragAnchor, std::nullopt).has_value();
     const bool clicked = std::abs(x - fPress.X) <= ClickReach && std::abs(y - fPress.Y) <= ClickReach;
-    const auto link = clicked && !HasSelectedText() ? LinkAt({x, y}) : std::nullopt;
+    std::optional<TPdfAnnotation> link;
+    if (clicked && !HasSelectedText())
+        link = OnSoundPage([&] { return LinkAt({x, y}); });
     if (!link)
         return selected;
     fLinkAddress = link->Address();
@@ -120,7 +140,7 @@ bool TPXPdfViewer::DoubleClickExclusive(int x, int y) {
         fParent.LayersActivateTextEditor(item);
         return true;
     }
-    if (!fDragAnchor || !fDocument->HasTextAt(fPageIndex, ScreenToPage(fPageIndex, {x, y})))
+    if (!fDragAnchor || !HasTextAt({x, y}))
         return false;
     SelectWordAt(*std::exchange(fDragAnchor, std::nullopt));
     return true;

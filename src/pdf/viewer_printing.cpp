@@ -20,14 +20,14 @@ void PrintPage(TPrinter& printer, const TPdfDocument& document, int page, bool a
     if (size.width() > paper.width() || size.height() > paper.height())
         size.scale(paper, Qt::KeepAspectRatio);
     const QSize dots = size.toSize().expandedTo({1, 1});
-    const TRect whole{0, 0, dots.width(), dots.height()};
-    const QImage image = document.RenderPart(
+    const int left = (printer.PageWidth() - dots.width()) / 2,
+              top = (printer.PageHeight() - dots.height()) / 2;
+    document.RenderInBands(
         page, {{dots.width(), dots.height()}, turned ? pxpr270Clockwise : pxprNormal, clWhite, {annotations}},
-        whole);
-    printer.Canvas().DrawImage(Bounds((printer.PageWidth() - dots.width()) / 2,
-                                      (printer.PageHeight() - dots.height()) / 2, dots.width(),
-                                      dots.height()),
-                               image, whole);
+        [&](const QImage& band, int y) {
+            printer.Canvas().DrawImage(Bounds(left, top + y, band.width(), band.height()), band,
+                                       {0, 0, band.width(), band.height()});
+        });
 }
 
 }

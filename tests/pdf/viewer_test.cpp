@@ -4,6 +4,8 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "pdf/judges.h"
 #include "pdf/pdf_viewer.h"
@@ -331,6 +333,47 @@ TEST_F(PdfViewer, ADocumentMayBeSavedAsSoonAsItIsHeardOf) {
     EXPECT_GT(saved, 0);
     EXPECT_EQ(pdf.PageCount(), 4);
     EXPECT_FALSE(view.Modified());
+}
+
+TEST_F(PdfViewer, MayGoWhileItAsksForAPassword) {
+    const QString locked = TestData("pdf/protected.pdf");
+    std::unique_ptr<TPixolanView> doomed;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            doomed.reset();
+            password = "sesame";
+            handled = true;
+        });
+    const auto begin = [&]() -> TPixolanView& {
+        doomed = std::make_unique<TPixolanView>();
+        doomed->PdfViewer().SetEnabled(true);
+        return *doomed;
+    };
+    EXPECT_FALSE(begin().IO().LoadFromFile(locked, true));
+    EXPECT_THROW(begin().PdfViewer().LoadFromFile(locked), EControlDestroyed);
+    begin().PdfViewer().LoadFromFile(file);
+    EXPECT_THROW(doomed->PdfViewer().ImportPages(locked, {}, -1), EControlDestroyed);
+    EXPECT_FALSE(doomed);
+}
+
+TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
+    const TPrintedPages printed;
+    while (pdf.PageCount() > 1)
+        pdf.DeletePages(1);
+    pdf.SetAllowLayers(true);
+    view.LayersAdd(pxsRectangle, TRect{72, 184, 216, 196}, clLime, 1, clLime);
+    // More pixels than are rendered in one piece: the note stands in the second one.
+    Printer().SetResolution(1800);
+    ASSERT_TRUE(pdf.Print(false, "Sample", false));
+    Printer().SetResolution(100);
+    const QImage paper = printed.Pages().value(0);
+    const QPoint corner((paper.width() - 417) / 2, (paper.height() - 278) / 2);
+    const QRect note = BoxOfColor(paper, Qt::green).translated(-corner);
+    EXPECT_NEAR(note.left(), 100, 2);
+    EXPECT_NEAR(note.right(), 300, 2);
+    EXPECT_NEAR(note.top(), 256, 2);
+    EXPECT_NEAR(note.bottom(), 272, 2);
 }
 
 TEST_F(PdfViewer, EveryPageIsPrinted) {
