@@ -58,8 +58,10 @@ void TPXImageEffectsList::Update() {
         return;
     if (fOriginal && HashOfPicture(*fOwner) != fShownDigest)
         ForgetShown();
-    if (!fOriginal)
+    if (!fOriginal) {
         fOriginal = CopyOf(*fOwner);
+        fShownDigest = HashOfPicture(*fOwner);
+    }
     // Also if an effect fails: the picture then stays as it was, and the next update doesn't fail again.
     fShown = fEffects;
     const std::unique_ptr<TPXBitmap> result = CopyOf(*fOriginal);

@@ -46,13 +46,23 @@ QString TPixolanProc::ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList
     for (int i = first; i < count && (maxIndex < 0 || i <= maxIndex); ++i)
         chosen.push_back(effects.Items(i));
     return ApplyAsOneStep(target, [&] {
+        TPXBitmap before;
+        if (chosen.size() > 1)
+            before.AssignEx(target, false);
         QStringList applied;
         int index = first;
-        for (const TPXImageEffect& effect : chosen) {
-            if (OnProgress)
-                ReportProgress(RoundCoordinate(100.0 * index++ / count));
-            if (ApplyImageEffect(target, effect))
-                applied << effect.Description(true);
+        try {
+            for (const TPXImageEffect& effect : chosen) {
+                if (OnProgress)
+                    ReportProgress(RoundCoordinate(100.0 * index++ / count));
+                if (ApplyImageEffect(target, effect))
+                    applied << effect.Description(true);
+            }
+        } catch (const std::exception&) {
+            // One that fails takes those before it along.
+            if (chosen.size() > 1)
+                target.AssignEx(before, false);
+            throw;
         }
         return applied.join(QStringLiteral(", "));
     });

@@ -18,6 +18,12 @@ E Brighter(int by) {
     return effect;
 }
 
+// Raises when it is applied.
+E Unreadable() {
+    E effect(peColorCurve);
+    effect.ColorCurve_Points = "0,0,300,255";
+    return effect;
+}
 }
 
 TEST(Effects, EqualTheirOperationsCalledDirectly) {
@@ -150,6 +156,10 @@ TEST(Effects, ARangeOfAListIsOneStepToUndo) {
     EXPECT_EQ(picture.Pixels(0, 0).r, 0);
     proc.ApplyPreviews(picture, list, 3, -1);
     EXPECT_EQ(picture.Pixels(0, 0).r, 24);
+    // One that can't be applied takes those before it along.
+    list.Items(4) = Unreadable();
+    EXPECT_THROW(proc.ApplyPreviews(picture, list, 3, -1), EPXException);
+    EXPECT_EQ(picture.Pixels(0, 0).r, 24);
     EXPECT_EQ(proc.ApplyPreviews(picture, E()), "");
     EXPECT_EQ(proc.UndoCaptions(0), "Image Effects");
 }
@@ -175,6 +185,20 @@ TEST_F(EffectsChain, StartsFromTheOriginalWheneverItsListChanges) {
     chain.Update();
     EXPECT_TRUE(picture.Equals(original));
     EXPECT_FALSE(picture.HasAlphaChannel());
+}
+
+TEST_F(EffectsChain, GoesOnWhenTheEffectThatFailedIsGone) {
+    TPXBitmap& picture = *view.PXBitmap();
+    const int before = picture.Pixels(50, 200).r;
+    picture.SetEffectsChain_Enabled(true);
+    TPXImageEffectsList& chain = picture.EffectsChain();
+    chain.Add(Brighter(-50));
+    chain.Add(Unreadable());
+    EXPECT_THROW(chain.Update(), EPXException);
+    chain.Delete(1);
+    chain.Update();
+    EXPECT_EQ(chain.Count(), 1);
+    EXPECT_EQ(picture.Pixels(50, 200).r, before - 50);
 }
 
 TEST_F(EffectsChain, LeavesWhatOthersDoToThePicture) {
