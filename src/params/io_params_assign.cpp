@@ -72,7 +72,7 @@ void TIOParams::SetDefaultParams() {
     fDicomCompression = pxdcUncompressed;
     fDicomTags.reset();
     PSD_LoadLayers = defaults.PSD_LoadLayers;
-    AVI_FrameDelayTime = 0;
+    AVI_FrameDelayTime = MEDIAFILE_FrameDelayTime = 0;
     RAW_HalfSize = defaults.RAW_HalfSize;
     RAW_QuickInterpolate = defaults.RAW_QuickInterpolate;
     RAW_Interpolation = defaults.RAW_Interpolation;
@@ -159,6 +159,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fDicomCompression = source.fDicomCompression;
     fDicomTags = source.fDicomTags ? std::make_unique<TPXDicomTags>(*source.fDicomTags) : nullptr;
     AVI_FrameDelayTime = source.AVI_FrameDelayTime;
+    MEDIAFILE_FrameDelayTime = source.MEDIAFILE_FrameDelayTime;
     fLayerCount = source.fLayerCount;
     fLayersVersion = source.fLayersVersion;
 

@@ -47,8 +47,8 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
         if (!EXIF_HasEXIFData)
             TIFF_ImageDescription().clear();
         for (QString* text :
-             {&QZN_Description, &PDF_Title, &PDF_Author, &PDF_Subject, &PDF_Keywords, &PDF_Creator,
-              &PDF_Producer, &PDF_CreateDate, &PDF_ModifyDate, &PDF_FileVersion})
+             {&QZN_Description, &SVG_Title, &PDF_Title, &PDF_Author, &PDF_Subject, &PDF_Keywords,
+              &PDF_Creator, &PDF_Producer, &PDF_CreateDate, &PDF_ModifyDate, &PDF_FileVersion})
             text->clear();
         WIC_CodecInfo.Empty();
     }

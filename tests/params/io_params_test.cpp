@@ -79,6 +79,7 @@ TEST(IOParams, CopiesOwnWhatTheyHold) {
         source.SetEXIF_ExposureTime(0.004);
         source.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(2, 1, px24RGB, 0));
         source.GIF_Comments = QStringList{"hello"};
+        source.MEDIAFILE_FrameDelayTime = 40;
         copy.Assign(source);
     }
     ASSERT_EQ(copy.ColorMapCount(), 2);
@@ -90,6 +91,7 @@ TEST(IOParams, CopiesOwnWhatTheyHold) {
     EXPECT_EQ(copy.EXIF_Tags(), std::vector<uint16_t>{0x829A});
     EXPECT_EQ(copy.EXIF_Bitmap()->Width(), 2);
     EXPECT_EQ(copy.GIF_Comments, QStringList{"hello"});
+    EXPECT_EQ(copy.MEDIAFILE_FrameDelayTime, 40);
 
     copy.SetXMP_Info({});
     EXPECT_TRUE(copy.Dict().GetDictionary("XMP").IsEmpty());
@@ -109,6 +111,7 @@ TEST(IOParams, MetadataGoByKind) {
         params.WriteIPTCField(2, 5, "title");
         params.SetXMP_Info("<x/>");
         params.TIFF_PageName = "page";
+        params.SVG_Title = "logo";
     };
     fill();
     EXPECT_EQ(params.ContainsInfo(), (TPXMetaInfoItems{pxrJPEGMarkers, pxrIPTC, pxrXMP, pxrOtherTextMeta}));
@@ -120,6 +123,7 @@ TEST(IOParams, MetadataGoByKind) {
     EXPECT_EQ(params.JPEG_MarkerList().GetMarkerData(0), QByteArray("Exif\0\0two", 9));
     params.ResetInfo({});
     EXPECT_TRUE(params.ContainsInfo().IsEmpty());
+    EXPECT_EQ(params.SVG_Title, "");
 }
 
 TEST(IOParams, ThumbnailOfTheOwnersPicture) {
