@@ -330,6 +330,7 @@ private:
     bool LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load);
     bool LoadOneOfFiles(const QString& fileName, bool autoDetect, bool loadWhenViewed);
     TIOFileType TypeForSaving();
+    void CheckImageIsWhole(int idx);
     void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                    const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close);
     void FreeEntriesFrom(const QString& fileName);

@@ -72,13 +72,10 @@ TPixolanMView::~TPixolanMView() {
 bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
     const int count = GetFileImageCount(fileName);
     const TControlScope lock = LockedUpdate();
+    if (count < 1)
+        return CheckFileExists(fileName) && LoadAtOnce(fileName, append);
     if (!append)
         Clear();
-    // Films and the like, whose frames have no names.
-    if (count < 1) {
-        Deselect();
-        return CheckFileExists(fileName) && MIO().LoadFromFileAuto(fileName);
-    }
     const int first = ImageCount();
     for (int frame = 0; frame < count; ++frame)
         SetImageFileName(PXMBitmap().AppendImage(), fileName + "::" + QString::number(frame));
@@ -88,6 +85,29 @@ bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
         PXMBitmap().SetModified(false);
     }
     return true;
+}
+
+// A file whose images can't be counted, as it is damaged. What was there stays until something has come.
+bool TPixolanMView::LoadAtOnce(const QString& fileName, bool append) {
+    std::vector<TCellRef> before;
+    for (int idx = ImageCount() - 1; idx >= 0; --idx)
+        before.push_back(CellAt(idx));
+    const std::vector<int> selected = MultiSelectedImagesList();
+    const int current = SelectedImage();
+    const QString name = PXMBitmap().Filename();
+    Select({}, -1, ByItself); // the new ones come behind all others
+    const TControlScope settle = AtEnd([&] {
+        const bool hasCome = ImageCount() > int(before.size());
+        if (!hasCome)
+            Select(selected, current, ByItself);
+        if (!hasCome || append)
+            return PXMBitmap().SetFilename(name);
+        for (const TCellRef& cell : before)
+            DeleteImage(IndexOf(cell));
+        SetViewXY(0, 0);
+        PXMBitmap().SetModified(false);
+    });
+    return MIO().LoadFromFileAuto(fileName);
 }
 
 // ---- Editing ----

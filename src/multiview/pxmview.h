@@ -289,8 +289,8 @@ public:
     void SetAttachedPixolanView(TPixolanView* viewer);
     // Another one takes its place while `work` runs. It keeps what it shows.
     void WithPixolanView(TPixolanView& viewer, const std::function<void()>& work);
-    // Without `force` only when it shows something else. What was changed there since it was saved stays as
-    // long as its entry is selected.
+    // Without `force` only when it shows something else. What was changed there since it was saved stays until
+    // the user or the program selects another entry.
     virtual void UpdateAttachedPixolanView(bool force);
 
     // ---- For the list and the IO component ----------------------------------------------------------------
@@ -346,10 +346,14 @@ protected:
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.
     void ForgetFile(int idx);
+    void FileRenamed(int idx, const QString& newName);
     bool IsThumbnailReady(int idx);
     bool IsOnItsWay(int idx) const;
     TRect TextRect(int idx, TPXTextPos position);
-    void Select(const std::vector<int>& indexes, int current);
+    void Select(const std::vector<int>& indexes, int current, bool byItself = false);
+    // For `byItself`: the view, and not the user or the program, has chosen. Then nobody could ask whether to
+    // save what is in the viewer, and that stays until one of them chooses.
+    static constexpr bool ByItself = true;
     // Runs `change`, and then has the first cell in sight where it was.
     void KeepingPlace(const std::function<void()>& change);
     // Descendants that have components call it first when they are destroyed.
@@ -368,6 +372,7 @@ private:
     }
 
     void LetListGo();
+    bool IsViewerModified() const;
     int Added(int idx);
     TPXImageInfo* InfoWithFileFacts(int idx);
     TSize ImageSize(int idx);
@@ -480,6 +485,7 @@ private:
     uint64_t fViewerShows = 0; // its serial number
     TTimer fViewerTimer;
     bool fViewerWaits = false; // for a handler that hears of the selection
+    bool fViewerKeeps = false; // what isn't saved there: see ByItself
 };
 
 // The grid for pictures and their files.
@@ -513,6 +519,7 @@ protected:
 private:
     class TEditedImage;
 
+    bool LoadAtOnce(const QString& fileName, bool append);
     void DropEdited();
     void PutBackEdited();
     void PlayNext();

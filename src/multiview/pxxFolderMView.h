@@ -117,6 +117,7 @@ private:
 
     QString fFolder;
     bool fIsInArchive = false;
+    int fListings = 0; // since it was made
     TPXFolderFileTypes fFileTypes = pxfAllImages;
     QString fMask;
     bool fShowFolders = true;

@@ -12,6 +12,7 @@
 
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
@@ -21,6 +22,7 @@
 #include "support/endless_document.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 
@@ -163,6 +165,104 @@ TEST_F(FolderView, TheViewerFollowsItsFileUntilItIsWorkedOn) {
     view.RefreshFileList();
     EXPECT_EQ(NumberShown(0), 30);
     EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 235);
+}
+
+TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
+    const auto shown = [](TPixolanView& viewer) { return viewer.PXBitmap()->Pixels(0, 0).g; };
+    const QString album = folder.filePath("album");
+    const std::pair<const char*, std::function<void()>> deeds[] = {
+        {"to the parent folder", [&] { Key(Qt::Key_Backspace); }},
+        {"a new folder", [&] { EXPECT_TRUE(view.CreateNewFolder("new", false)); }},
+        {"files of other types", [&] { view.SetFileTypesMask("*.png"); }},
+        {"another program takes the file away",
+         [&] {
+             QFile::remove(album + "/a.bmp");
+             view.RefreshFileList();
+         }},
+        {"that happens while another viewer shows it",
+         [&] {
+             TPixolanView lent;
+             view.WithPixolanView(lent, [&] {
+                 EXPECT_EQ(shown(lent), 10);
+                 QFile::remove(album + "/a.bmp");
+                 view.RefreshFileList();
+                 EXPECT_EQ(shown(lent), 20);
+             });
+         }},
+        {"the program empties the list", [&] { view.Clear(); }}};
+    QDir(folder.path()).mkdir("album");
+    view.SetFileTypes(pxfCustom);
+    for (const auto& [name, deed] : deeds) {
+        SCOPED_TRACE(name);
+        TPixolanView viewer;
+        view.SetFileTypesMask("*.bmp");
+        Save("album/a.bmp", 10);
+        Save("album/b.bmp", 20);
+        view.SetFolder(album);
+        view.RefreshFileList();
+        view.SetAttachedPixolanView(&viewer);
+        view.SetSelectedImage(view.FilenameToIndex(album + "/a.bmp"));
+        ASSERT_EQ(shown(viewer), 10);
+        viewer.Proc().Negative();
+        deed();
+        QThread::msleep(5);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(shown(viewer), 245);
+        EXPECT_TRUE(viewer.Modified());
+        // Nor does the viewer leave it as soon as it is saved.
+        ASSERT_TRUE(SavePicture(viewer, folder.filePath("saved.bmp")));
+        view.Update();
+        EXPECT_EQ(shown(viewer), 245);
+
+        view.SetFileTypesMask("*.bmp");
+        view.SetFolder(album);
+        view.RefreshFileList();
+        view.SetSelectedImage(view.FilenameToIndex(album + "/b.bmp"));
+        EXPECT_EQ(shown(viewer), 20);
+    }
+}
+
+TEST_F(FolderView, ARenamedFileIsStillThatOfItsPicture) {
+    TPixolanView viewer;
+    Save("a.png", 10);
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    view.SetSelectedImage(0);
+    view.MIO().Params(0)->EXIF_Copyright = "Ada";
+    viewer.Proc().Negative();
+    ASSERT_TRUE(view.RenameFile(0, "b.png"));
+    const QString renamed = folder.filePath("b.png");
+    EXPECT_EQ(viewer.IO().Params().Filename, renamed);
+    EXPECT_EQ(WayBackInto(renamed, viewer.IO()), TWayBack::WholeFile);
+    EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
+    ASSERT_TRUE(view.GetTPXBitmap(0, true));
+    EXPECT_EQ(view.MIO().Params(0)->EXIF_Copyright, "Ada");
+}
+
+TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
+    QDir(folder.path()).mkdir("other");
+    Save("other/z.bmp", 5);
+    const std::tuple<const char*, std::function<void()>, const char*> deeds[] = {
+        {"refresh", [&] { view.RefreshFileList(); }, "other c.bmp d.bmp"},
+        {"another folder", [&] { view.SetFolder(folder.filePath("other")); }, "z.bmp"},
+        {"delete the first", [&] { view.DeleteImage(0); }, "other c.bmp d.bmp"}};
+    for (const auto& [name, deed, names] : deeds) {
+        SCOPED_TRACE(name);
+        QFile::remove(folder.filePath("d.bmp"));
+        for (const char* file : {"a.bmp", "b.bmp", "c.bmp"})
+            Save(file, 10);
+        view.SetFolder(folder.path());
+        view.RefreshFileList();
+        for (const char* file : {"a.bmp", "b.bmp"})
+            QFile::remove(folder.filePath(file));
+        Save("d.bmp", 10);
+        view.PXMBitmap().OnChanged = [&, deed = deed](void*, int) {
+            view.PXMBitmap().OnChanged = nullptr;
+            deed();
+        };
+        view.RefreshFileList();
+        EXPECT_EQ(Names(), names);
+    }
 }
 
 TEST_F(FolderView, RenamesCopiesAndMovesFiles) {

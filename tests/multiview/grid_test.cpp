@@ -13,6 +13,7 @@
 #include "multiview/grid_fixture.h"
 #include "multiview/layer_mview.h"
 #include "processing/pixolanproc.h"
+#include "support/printed_pages.h"
 #include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -100,6 +101,12 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     EXPECT_EQ(duringHandler, 50);
     EXPECT_TRUE(WaitUntil([&] { return shown() == 30; }));
     viewer.reset();
+    TPXMultiBitmap other;
+    AppendNumbered(other, {60, 70});
+    view.SetExternalMBitmap(&other);
+    view.DeleteImage(0);
+    EXPECT_EQ(view.SelectedImage(), -1) << "nothing was selected in this list";
+    view.SetExternalMBitmap(nullptr);
     view.Clear();
     EXPECT_EQ(view.MultiSelectedImagesCount(), 0);
 }
@@ -237,8 +244,10 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     view.SetSelectedImage(1);
     view.Proc().Negative();
     view.Proc().Rotate(90);
+    view.SetImageDelayTime(1, 50); // is no change of the picture
     view.Proc().Undo();
     EXPECT_EQ(NumberShown(1), 235);
+    EXPECT_EQ(view.ImageWidth(1), 300);
     view.DeleteImage(0);
     view.SetSelectedImage(1);
     EXPECT_FALSE(view.Proc().CanRedo());
@@ -347,7 +356,7 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     // All pages take the same room, and begin with their pixels.
     const int64_t room = (file.size() - Header) / Pages;
-    file.seek(Header + Damaged * room);
+    file.seek(Header + Damaged * room + room / 3);
     file.write(QByteArray(int(room / 4), '\xFF'));
     file.close();
 
@@ -361,11 +370,57 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     }
     EXPECT_FALSE(QFile::exists(copy));
 
+    // The same when the pages are loaded one by one, and the list goes back into its own file.
+    ASSERT_TRUE(view.LoadFromFileOnDemand(fileName));
+    view.DeleteImage(0);
+    try {
+        view.MIO().SaveToFile(fileName);
+        ADD_FAILURE() << "a damaged page was saved";
+    } catch (const EPXException& error) {
+        EXPECT_TRUE(QString(error.what()).startsWith("Image 21: ")) << error.what();
+    }
+
     view.PXMBitmap().Clear();
     view.MIO().AllowMalformedPages = true;
     ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
     view.MIO().SaveToFile(copy);
     EXPECT_EQ(TPXMultiBitmap(copy).Count(), Pages);
+}
+
+TEST_F(Grid, ADamagedFileTakesTheListOnlyWhenSomeOfItCanBeShown) {
+    AppendNumbered(view.PXMBitmap(), {10, 20, 30});
+    view.PXMBitmap().SetFilename("album.tif");
+    view.SetSelectedImage(1);
+    const QString page = folder.filePath("page.tif"), film = folder.filePath("film.gif");
+    ASSERT_TRUE(NumberedPicture(40).SaveToFile(page));
+    QFile::resize(page, 12);
+    EXPECT_FALSE(view.LoadFromFileOnDemand(page));
+    EXPECT_THAT(NumbersOf(view.PXMBitmap()), ElementsAre(10, 20, 30));
+    EXPECT_EQ(view.SelectedImage(), 1);
+    EXPECT_EQ(view.PXMBitmap().Filename(), "album.tif");
+    EXPECT_TRUE(view.PXMBitmap().Modified());
+
+    TPXMultiBitmap frames;
+    for (const int number : {50, 60, 70})
+        frames.AppendImage(NumberedPicture(number, 90, 90));
+    ASSERT_TRUE(frames.Write(film));
+    QFile::resize(film, QFileInfo(film).size() - 10);
+    view.LoadFromFileOnDemand(film);
+    EXPECT_EQ(NumberShown(0), 50);
+    EXPECT_EQ(view.PXMBitmap().Filename(), film);
+}
+
+TEST_F(Grid, AnEntryTellsOfTheFileThatItHasNow) {
+    const QString small = Save("small.bmp", 1, 10, 10), large = Save("large.bmp", 2, 50, 50);
+    const int idx = view.AppendImage();
+    view.SetImageFileName(idx, small);
+    EXPECT_EQ(view.ImageFileSize(idx), QFileInfo(small).size());
+    view.SetImageFileName(idx, large);
+    EXPECT_EQ(view.ImageFileSize(idx), QFileInfo(large).size());
+    const int told = view.AppendImage();
+    view.SetImageFileSize(told, 7);
+    view.SetImageFileName(told, small);
+    EXPECT_EQ(view.ImageFileSize(told), 7);
 }
 
 TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
@@ -546,6 +601,12 @@ TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
         EXPECT_NEAR(NumberShown(idx), 10 + 10 * idx, 2);
     EXPECT_EQ(view.ImageDelayTime(3), 20);
 
+    ASSERT_TRUE(view.LoadFromFileOnDemand(TestData("video/h264.mp4"), true));
+    NumberShown(4);
+    EXPECT_EQ(view.ImageDelayTime(4), 42);
+    while (view.ImageCount() > 4)
+        view.DeleteImage(4);
+
     view.PlayLoop = false;
     view.SetPlaying(true);
     EXPECT_EQ(view.DisplayMode(), mdSingle);
@@ -633,6 +694,16 @@ TEST_F(Grid, AMorphingSequenceMovesLinesAndColoursTogether) {
         for (const int beside : {middle - 5, middle + 5})
             EXPECT_EQ(picture->Pixels(beside, 10), TRGB()) << frame;
     }
+}
+
+TEST_F(LayerList, ASmallStickerIsShownAsItIs) {
+    TPixolanView viewer;
+    viewer.Assign(TPXBitmap(16, 16, clRed));
+    view.SetAttachedPixolanView(&viewer);
+    view.SetStyle(pxmsFlat);
+    view.SetZoom(100);
+    EXPECT_EQ(ColorShown(0), Qt::red);
+    EXPECT_EQ(BoxOfColor(view.grab().toImage(), Qt::red).size(), QSize(16, 16));
 }
 
 TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {

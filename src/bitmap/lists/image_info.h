@@ -60,6 +60,7 @@ public:
     double EditDate = 0;
     int64_t FileSize = 0;
     int FileTypeIndex = 0;
+    bool IsPartial = false;     // the rest of the picture is damaged in its file
     QByteArray Hash;            // of the pixels; empty until it is asked for
     int ImageOriginalWidth = 0; // in its source; 0: not known
     int ImageOriginalHeight = 0;

@@ -273,7 +273,8 @@ public:
     void DropPixels(int idx);
     // Entry i becomes the one that was at order[i]; every index stands there once. Only OnChanged is told.
     void Reorder(std::span<const int> order);
-    void DoImageChanged(int idx);
+    // Without `pixels` only what is said of the picture has changed.
+    void DoImageChanged(int idx, bool pixels = true);
     // For an entry that is made in steps: OnChanged hears of all changes at once, at the end of the scope.
     [[nodiscard]] TControlScope Filling();
 

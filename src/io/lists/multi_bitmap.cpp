@@ -214,7 +214,7 @@ TColor TPXCustomMultiBitmap::ImageBackground(int idx) {
 void TPXCustomMultiBitmap::SetImageBackground(int idx, TColor value) {
     if (TPXImageInfo* info = GetImageInfo(idx))
         info->Background = value;
-    DoImageChanged(idx);
+    DoImageChanged(idx, false);
 }
 
 double TPXCustomMultiBitmap::ImageDelayTime(int idx) {
@@ -230,7 +230,7 @@ void TPXCustomMultiBitmap::SetImageDelayTime(int idx, double value) {
     GetImageInfo(idx)->DTime = value;
     if (!fIsVirtual)
         Params(idx)->SetImageDelayTime(RoundCoordinate(value));
-    DoImageChanged(idx);
+    DoImageChanged(idx, false);
 }
 
 TPXDictionary* TPXCustomMultiBitmap::ImageDictionary(int idx) {
@@ -311,6 +311,7 @@ void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& 
     info.ImageOriginalWidth = size.Width;
     info.ImageOriginalHeight = size.Height;
     info.Hash.clear();
+    info.IsPartial = false;
     info.Make = nullptr;
 }
 
@@ -448,10 +449,10 @@ void TPXCustomMultiBitmap::TellParams(TPXUpdateParamsOp operation, int index, in
 }
 
 // The owner comes first, so that a handler finds its selection in step and may change the list again.
-void TPXCustomMultiBitmap::DoImageChanged(int idx) {
+void TPXCustomMultiBitmap::DoImageChanged(int idx, bool pixels) {
     fModified = true;
     fTempBitmapKey = {}; // whoever holds the copy keeps it, but it isn't handed out again
-    if (TPXImageInfo* info = GetImageInfo(idx)) {
+    if (TPXImageInfo* info = GetImageInfo(idx); info && pixels) {
         info->Hash.clear();
         if (info->image)
             info->Make = nullptr; // it would bring back the picture from before the change
@@ -461,7 +462,7 @@ void TPXCustomMultiBitmap::DoImageChanged(int idx) {
         if (fOwner && last.Operation != pxpuNone)
             fOwner->DoChangedEx(last.Operation, last.Index, last.ParamEx);
         if (fOwner)
-            fOwner->DoEntryChanged(idx);
+            fOwner->DoEntryChanged(pixels ? idx : -1);
     } catch (const std::exception&) {
         // The change has been made, whatever a listener thinks of it.
     }

@@ -100,6 +100,13 @@ void TPixolanMIO::CopyImageToBitmap(int idx, TPXBitmap& bitmap) {
     }
 }
 
+// What is left of a picture would be saved as if it were all of it.
+void TPixolanMIO::CheckImageIsWhole(int idx) {
+    const TPXImageInfo* info = List().GetImageInfo(idx);
+    if (!AllowMalformedPages && info && info->IsPartial)
+        throw EPXException(QStringLiteral("Image %1: %2").arg(idx + 1).arg("The file is damaged."));
+}
+
 TPXBitmap* TPixolanMIO::AccessImageBitmap(int idx, bool fullResolution) {
     return fMView ? fMView->GetTPXBitmap(idx, fullResolution) : List().GetTPXBitmap(idx);
 }
@@ -449,6 +456,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
                 throw EPXException("The list was changed while it was being saved");
             TPXBitmap bitmap;
             CopyImageToBitmap(source, bitmap);
+            CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& params = *Params(source);
@@ -479,9 +487,12 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
             continue;
         if (const TPXBitmap* lent = AccessImageBitmap(idx, true)) {
             const TPXBitmap pixels(*lent);
+            const bool isPartial = info.IsPartial;
             ReleaseImageBitmap(idx, false);
             if (fMView)
                 StoreImageBitmap(idx, pixels);
+            if (TPXImageInfo* kept = List().GetImageInfo(idx))
+                kept->IsPartial = isPartial;
         }
     }
     if (!wasModified)

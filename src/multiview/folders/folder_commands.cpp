@@ -219,8 +219,7 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
         return false;
     if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
         return false;
-    // The same entry, with what was done to its picture.
-    PXMBitmap().SetImageFileName(idx, newPath);
+    FileRenamed(idx, newPath);
     RefreshFileList();
     ScrollIntoView(FilenameToIndex(newPath));
     return true;

@@ -206,13 +206,16 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
     // Whoever was asked for a password may have gone to another one.
     if (fFolder != folder)
         return;
+    // Whoever hears of a change may do so, too, or refresh this one: then that has the last word.
+    TPXCustomMultiBitmap& list = PXMBitmap();
+    const auto isLatest = [&, listing = ++fListings] {
+        return fListings == listing && &PXMBitmap() == &list;
+    };
     QHash<QString, const TListed*> unseen;
     for (const TListed& each : listed)
         unseen.insert(each.FileName, &each);
 
-    TPXCustomMultiBitmap& list = PXMBitmap();
-    auto describe = [&](int idx, const TListed& file) {
-        TPXImageInfo& info = *list.GetImageInfo(idx);
+    auto describe = [&](TPXImageInfo& info, const TListed& file) {
         info.Filename = file.FileName;
         info.SourceType = file.Kind;
         info.IsArchive = file.Kind == pxstFolderIcon && !file.IsFolder;
@@ -224,22 +227,30 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
     };
     const TControlScope lock = LockedUpdate();
     KeepingPlace([&] {
-        for (int idx = ImageCount() - 1; idx >= 0; --idx) {
-            const TPXImageInfo& info = *list.GetImageInfo(idx);
+        std::vector<TCellRef> cells;
+        for (int idx = ImageCount() - 1; idx >= 0; --idx)
+            cells.push_back(CellAt(idx));
+        for (const TCellRef& cell : cells) {
+            const int idx = isLatest() ? IndexOf(cell) : -1;
+            if (idx < 0)
+                continue;
+            TPXImageInfo& info = *list.GetImageInfo(idx);
             if (const TListed* file = unseen.take(info.Filename); !file) {
                 // Its disk may only have dropped out.
                 if (!IsEdited(idx) || info.Filename.isEmpty())
                     DeleteImage(idx);
             } else if (file->Size != info.FileSize || file->Edited != info.EditDate ||
                        (fIsInArchive && GetImageType(idx) == pxftFile)) { // its password may be known by now
-                describe(idx, *file);
+                describe(info, *file);
                 ForgetFile(idx);
             }
         }
         for (const TListed& file : listed)
-            if (unseen.remove(file.FileName))
-                describe(list.AppendImage(), file);
-        SortAgain();
+            if (isLatest() && unseen.remove(file.FileName))
+                if (TPXImageInfo* info = list.GetImageInfo(list.AppendImage()))
+                    describe(*info, file);
+        if (isLatest())
+            SortAgain();
     });
 }
 
@@ -286,7 +297,8 @@ int TPixolanFolderMView::FilenameToIndex(const QString& fileName) {
 }
 
 void TPixolanFolderMView::SelectFile(const QString& fileName) {
-    SetSelectedImage(FilenameToIndex(fileName));
+    const int idx = FilenameToIndex(fileName);
+    Select({idx}, idx, ByItself);
     ScrollIntoView(SelectedImage());
 }
 

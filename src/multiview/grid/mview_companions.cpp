@@ -34,6 +34,7 @@ void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
         return;
     fViewer = viewer;
     fViewerCell.reset();
+    fViewerKeeps = false;
     if (old)
         DisconnectViewer(*old);
     if (viewer)
@@ -41,14 +42,18 @@ void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
 }
 
 void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<void()>& work) {
-    const TControlScope restore = AtEnd([this, before = std::tuple(fViewer, fViewerCell, fViewerShows)] {
+    const std::tuple before(fViewer, fViewerCell, fViewerShows, fViewerKeeps);
+    const TControlScope restore = AtEnd([this, before] {
         if (TPixolanView* lent = AttachedPixolanView())
             DisconnectViewer(*lent);
-        std::tie(fViewer, fViewerCell, fViewerShows) = before;
+        std::tie(fViewer, fViewerCell, fViewerShows, fViewerKeeps) = before;
+        // Its entry may have gone meanwhile.
+        fViewerKeeps |= IndexOf(fViewerCell) < 0 && IsViewerModified();
         UpdateAttachedPixolanView(false);
     });
     fViewer = &viewer;
     fViewerCell.reset();
+    fViewerKeeps = false;
     ConnectViewer(viewer);
     work();
 }
@@ -78,9 +83,13 @@ void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
     viewer.ButtonParams().OnButtonStateEx = {};
 }
 
+bool TPXCustomMView::IsViewerModified() const {
+    return fViewer && AttachedPixolanView()->Modified();
+}
+
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     fViewerTimer.SetEnabled(false);
-    if (!fViewer || (fViewerWaits && !force))
+    if (!fViewer || fViewerKeeps || (fViewerWaits && !force))
         return;
     const auto wanted = [this] { return fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage(); };
     // Before the viewer leaves a file, it saves what it was asked to.

@@ -8,6 +8,7 @@
 #include "multiview/loading/thumbnail_loader.h"
 #include "multiview/pxmview.h"
 #include "platform/text/text.h"
+#include "viewer/pixolanview.h"
 
 namespace pixolan {
 
@@ -70,7 +71,7 @@ void TPXCustomMView::SetExternalMBitmap(TPXCustomMultiBitmap* list) {
     LetListGo();
     fList = list ? list : fOwnList.get();
     fList->SetOwner(this);
-    SelectionChanged();
+    Select({}, -1, ByItself);
 }
 
 const std::shared_ptr<TPXCell>& TPXCustomMView::CellAt(int idx) const {
@@ -125,11 +126,10 @@ void TPXCustomMView::DoChangedEx(TPXUpdateParamsOp operation, int index, int) {
     if (!fHasSelected || !fSelected.expired())
         return;
     // What has moved into the place of the last selected entry is selected.
-    const std::vector<int> others = MultiSelectedImagesList();
+    std::vector<int> others = MultiSelectedImagesList();
     if (others.empty())
-        SetSelectedImage(std::min(index, ImageCount() - 1));
-    else
-        Select(others, others.front());
+        others = {std::min(index, ImageCount() - 1)};
+    Select(others, others.front(), ByItself);
 }
 
 void TPXCustomMView::DoEntryChanged(int idx) {
@@ -165,12 +165,37 @@ void TPXCustomMView::ImageChange(int) {
 void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
     if (!fList->HasIndex(idx))
         return;
+    // What was told of the entry before it had a file is for this one.
+    if (const QString old = ImageFileName(idx); !old.isEmpty() && old != fileName) {
+        TPXImageInfo& info = *fList->GetImageInfo(idx);
+        info.FileSize = 0;
+        info.CreateDate = info.EditDate = 0;
+        CellAt(idx)->HasFileFacts = false;
+    }
     fList->SetImageFileName(idx, fileName);
     if (HasPixels(idx))
         CellAt(idx)->IsAsInFile = false;
     else
         ForgetFile(idx);
     Update();
+}
+
+// What was read from the file, and done to its picture here and in the viewer, goes on under the new name.
+void TPXCustomMView::FileRenamed(int idx, const QString& newName) {
+    const QString oldName = ImageFileName(idx);
+    const auto rename = [&](QString& name) {
+        if (name == oldName)
+            name = newName;
+    };
+    fList->SetImageFileName(idx, newName);
+    rename(CellAt(idx)->ReadFrom.Name);
+    rename(CellAt(idx)->File.Name);
+    rename(fList->Params(idx)->Filename);
+    if (fViewer && IndexOf(fViewerCell) == idx) {
+        TPixolanIO& io = AttachedPixolanView()->IO();
+        rename(io.Params().Filename);
+        rename(io.PictureSource.FileName);
+    }
 }
 
 void TPXCustomMView::ForgetFile(int idx) {

@@ -83,7 +83,7 @@ void TPXCustomMView::ClickHeader(int x) {
     for (TPXTextPos position : TextOrder)
         if (!columns.Boxes[position].IsEmpty() && x >= columns.Boxes[position].Left)
             key = SortKeyOfColumn(fDefaultText[position]);
-    if (key != pxsbNone)
+    if (key != pxsbNone && !fList->IsVirtual()) // its program has the order
         Sort(key, key != fSortOrder || fSortOptions.Has(pxsDescending), fSortOptions.Has(pxsCaseSensitive));
 }
 

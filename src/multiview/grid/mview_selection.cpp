@@ -50,7 +50,8 @@ std::vector<int> TPXCustomMView::MultiSelectedImagesList() const {
 }
 
 // Every change of the selection comes here. `current` is among `indexes`, or -1.
-void TPXCustomMView::Select(const std::vector<int>& indexes, int current) {
+void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool byItself) {
+    fViewerKeeps = byItself && (fViewerKeeps || IsViewerModified());
     for (const TCellRef& each : std::exchange(fSelection, {}))
         if (const auto cell = each.lock())
             cell->IsSelected = false;

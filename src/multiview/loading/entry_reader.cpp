@@ -105,6 +105,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     if (picture->IsEmpty() || (!isComplete && picture->IsBlank()))
         return;
 
+    read.IsPartial = !isComplete;
     const TSize loaded{picture->Width(), picture->Height()};
     read.Size = isThumbnail ? WholeSize(io.Params(), loaded) : loaded;
     // A drawing or a page comes in the size that was asked for, and tells no other.

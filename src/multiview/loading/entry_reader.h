@@ -27,6 +27,7 @@ struct TEntryRead {
     std::unique_ptr<TIOParams> Params;  // null too for a thumbnail that the desktop has made
     TSize Size;                         // of the whole picture
     bool WasReduced = false;            // by the codec: the parameters are not quite those of the picture
+    bool IsPartial = false;             // the rest of the picture is damaged
     bool IsStandIn = false;             // the small picture that the file carries, which may be out of date
     bool NeedsGuiThread = false;        // nothing was tried
 };

@@ -122,6 +122,7 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnl
     TakeFacts(idx, read);
     if (read.Picture) {
         fList->KeepLoadedImage(idx, *read.Picture, nullptr);
+        fList->GetImageInfo(idx)->IsPartial = read.IsPartial;
         cell->File = file;
         cell->IsAsInFile = true;
         if (std::exchange(cell->IsUnreadable, false))
@@ -184,6 +185,8 @@ TPXBitmap* TPXCustomMView::GetTPXBitmap(int idx, bool fullResolution) {
     if (!fullResolution && fStoreType != pxtNormal && !HasPixels(idx)) {
         const TSize box{std::max(Layout().Cell.Width, ThumbWidth()),
                         std::max(Layout().Cell.Height, ThumbHeight())};
+        // Cells of the plain style have thumbnails little smaller than the box: whoever asks for each as it
+        // comes doesn't have all files read twice.
         if (cell->ThumbnailSerial != cell->Serial || (fStyle != pxmsFlat && NeedsThumbnail(idx, box)))
             MakeThumbnail(idx, box);
         if (!cell->Thumbnail)

@@ -217,6 +217,9 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             whole = read.Size;
             thumbnail = std::move(read.Picture);
         } else if (const std::unique_ptr<TPXBitmap> drawn = DrawEntry(idx, box)) {
+            // What was fitted to the box reaches from side to side.
+            if (drawn->Width() < box.Width && drawn->Height() < box.Height)
+                whole = {drawn->Width(), drawn->Height()};
             thumbnail = ReduceToThumbnail(*drawn, box, ThumbnailResampleFilter);
         }
     } catch (const std::exception&) {
