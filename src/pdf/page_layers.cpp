@@ -3,6 +3,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
+#include "layers/model/shortened_text.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "pdf/pxxPdfiumCore.h"
@@ -18,7 +19,7 @@ static TPageLayers ReadPageLayers(TStream& stream, int page, TProgressRec progre
         TPXLayer& layer =
             *read.Layers.emplace_back(std::make_unique<TPXImageLayer>(nullptr, std::move(part.Picture)));
         layer.SetBounds(part.Place.X, part.Place.Y, 0, 0);
-        layer.SetName(part.Text);
+        layer.SetName(Shortened(part.Text, 50));
     };
     const bool isRead = RunCodec(progress, [&] {
         // A plug-in knows pictures only.

@@ -2,7 +2,9 @@
 #include "pdf/pxxPdfiumCore.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <utility>
 
 #include <QElapsedTimer>
 #include <QPainter>
@@ -74,37 +76,117 @@ void Draw(const TCutOut& part, QImage& page) {
     QPainter(&page).drawImage(part.Place, part.Image);
 }
 
-// But for roundings.
-bool LookAlike(const QImage& one, const QImage& other) {
+// A pixel, or one beside it, has such a colour: letters that are drawn by themselves may be rounded to
+// another place.
+bool ShowsThere(const QImage& image, int x, int y, QRgb color) {
     constexpr int Tolerance = 24;
-    const auto isNear = [](QRgb p, QRgb q) {
-        return std::abs(qRed(p) - qRed(q)) <= Tolerance && std::abs(qGreen(p) - qGreen(q)) <= Tolerance &&
-               std::abs(qBlue(p) - qBlue(q)) <= Tolerance;
-    };
+    std::array<int, 3> least{255, 255, 255}, most{};
+    for (int row = std::max(y - 1, 0); row <= std::min(y + 1, image.height() - 1); ++row) {
+        const auto* pixels = reinterpret_cast<const QRgb*>(image.constScanLine(row));
+        for (int column = std::max(x - 1, 0); column <= std::min(x + 1, image.width() - 1); ++column)
+            for (size_t i = 0; i < 3; ++i) {
+                const int value = pixels[column] >> (8 * i) & 255;
+                least[i] = std::min(least[i], value);
+                most[i] = std::max(most[i], value);
+            }
+    }
+    return std::ranges::all_of(std::array<size_t, 3>{0, 1, 2}, [&](size_t i) {
+        const int value = color >> (8 * i) & 255;
+        return value >= least[i] - Tolerance && value <= most[i] + Tolerance;
+    });
+}
+
+// Where two pictures of a page differ, row by row.
+std::vector<bool> Differences(const QImage& one, const QImage& other) {
+    std::vector<bool> differs(size_t(one.width()) * size_t(one.height()));
+    auto at = differs.begin();
     for (int y = 0; y < one.height(); ++y) {
         const auto* row = reinterpret_cast<const QRgb*>(one.constScanLine(y));
-        if (!std::equal(row, row + one.width(), reinterpret_cast<const QRgb*>(other.constScanLine(y)),
-                        isNear))
-            return false;
+        const auto* otherRow = reinterpret_cast<const QRgb*>(other.constScanLine(y));
+        for (int x = 0; x < one.width(); ++x, ++at)
+            if (row[x] != otherRow[x])
+                *at = !ShowsThere(one, x, y, otherRow[x]) || !ShowsThere(other, x, y, row[x]);
+    }
+    return differs;
+}
+
+struct TPageInParts {
+    QImage Background; // as large as the page, and opaque
+    std::vector<TCutOut> Parts = {};
+
+    QImage Together() const {
+        QImage page = Background;
+        for (const TCutOut& part : Parts)
+            Draw(part, page);
+        return page;
+    }
+};
+
+bool HasPixelWhere(const TCutOut& part, const std::vector<bool>& places, int pageWidth) {
+    for (int y = 0; y < part.Image.height(); ++y) {
+        const auto* row = reinterpret_cast<const QRgb*>(part.Image.constScanLine(y));
+        const auto place = places.begin() + int64_t(part.Place.y() + y) * pageWidth + part.Place.x();
+        for (int x = 0; x < part.Image.width(); ++x)
+            if (place[x] && qAlpha(row[x]) != 0)
+                return true;
+    }
+    return false;
+}
+
+// Nothing there, nor beside it.
+bool IsClear(const QImage& image, int x, int y) {
+    for (int row = std::max(y - 1, 0); row <= std::min(y + 1, image.height() - 1); ++row) {
+        const auto* pixels = reinterpret_cast<const QRgb*>(image.constScanLine(row));
+        for (int column = std::max(x - 1, 0); column <= std::min(x + 1, image.width() - 1); ++column)
+            if (qAlpha(pixels[column]) != 0)
+                return false;
     }
     return true;
 }
 
-// The background comes first. Nothing when there is nothing to move on it, or the parts would show something
-// else than `whole`, which is the page on its paper.
-std::vector<TCutOut> TakeApart(IPdfStructure& document, int page, const QImage& whole, QRgb paper,
-                               const std::function<bool()>& goesOn) {
+// By itself some content looks different: a marker that darkens the text below it, or a note that only its
+// readers draw. Such parts become one with the background, which then shows what the page does there.
+void Reconcile(TPageInParts& page, const QImage& whole, const std::function<bool()>& goesOn) {
+    std::vector<bool> differs;
+    const auto isDifferent = [&](const TCutOut& part) {
+        const bool result = HasPixelWhere(part, differs, whole.width());
+        if (result)
+            Draw(part, page.Background);
+        return result;
+    };
+    do {
+        if (!goesOn())
+            return page.Parts.clear();
+        differs = Differences(page.Together(), whole);
+    } while (std::erase_if(page.Parts, isDifferent) > 0);
+    TPageInParts above{QImage(whole.size(), QImage::Format_ARGB32), std::move(page.Parts)};
+    above.Background.fill(Qt::transparent);
+    const QImage covers = above.Together();
+    page.Parts = std::move(above.Parts);
+    auto at = differs.begin();
+    for (int y = 0; y < whole.height(); ++y) {
+        const auto* row = reinterpret_cast<const QRgb*>(whole.constScanLine(y));
+        auto* background = reinterpret_cast<QRgb*>(page.Background.scanLine(y));
+        for (int x = 0; x < whole.width(); ++x, ++at)
+            if (row[x] != background[x] && (*at || IsClear(covers, x, y)))
+                background[x] = row[x];
+    }
+}
+
+// Without parts when there is nothing to move.
+TPageInParts TakeApart(IPdfStructure& document, int page, const QImage& whole, QRgb paper,
+                       const std::function<bool()>& goesOn) {
+    TPageInParts result{whole};
     const std::vector<TPdfPortion> portions = CutIntoPortions(document, page);
-    if (portions.size() < 2)
-        return {};
+    if (portions.size() == 1 && portions.front().Kind == TPdfPortion::Drawing)
+        return result;
     std::vector<QByteArray> contents;
     for (const TPdfPortion& portion : portions)
         contents.push_back(portion.Content);
     const auto pages =
         Engine<IPdfDisplayEngine>().Open(document.WriteVariants(page, contents, false), {}, goesOn);
 
-    std::vector<TCutOut> parts{{{}, QImage(whole.size(), whole.format())}};
-    parts.front().Image.fill(paper);
+    result.Background.fill(paper);
     int64_t pixels = 0;
     for (size_t i = 0; i < portions.size(); ++i) {
         TCutOut part = CutOut(*pages, int(i), whole.size());
@@ -114,24 +196,22 @@ std::vector<TCutOut> TakeApart(IPdfStructure& document, int page, const QImage& 
         // fills the page.
         const bool isBelow =
             portions[i].Kind == TPdfPortion::Drawing
-                ? std::none_of(parts.begin() + 1, parts.end(),
-                               [&](const TCutOut& other) { return other.Box().intersects(part.Box()); })
-                : parts.size() == 1 && part.Image.size() == whole.size();
+                ? std::ranges::none_of(
+                      result.Parts, [&](const TCutOut& other) { return other.Box().intersects(part.Box()); })
+                : result.Parts.empty() && part.Image.size() == whole.size();
         if (isBelow) {
-            Draw(part, parts.front().Image);
+            Draw(part, result.Background);
             continue;
         }
         pixels += int64_t(part.Image.width()) * part.Image.height();
         if (pixels > MostPixels)
-            return {};
+            return {whole};
         if (portions[i].Kind != TPdfPortion::Drawing)
             part.Text = pages->Text(int(i)).Text.simplified();
-        parts.push_back(std::move(part));
+        result.Parts.push_back(std::move(part));
     }
-    // What blends in a way that the content alone doesn't tell shows now.
-    QImage together = parts.front().Image;
-    std::for_each(parts.begin() + 1, parts.end(), [&](const TCutOut& part) { Draw(part, together); });
-    return parts.size() > 1 && LookAlike(together, whole) ? std::move(parts) : std::vector<TCutOut>();
+    Reconcile(result, whole, goesOn);
+    return result;
 }
 
 std::unique_ptr<TPXBitmap> ToBitmap(const QImage& image) {
@@ -162,6 +242,7 @@ std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, const TRend
     QElapsedTimer time;
     time.start();
     const auto goesOn = [&] { return time.elapsed() < LongestTime && (!fGoesOn || fGoesOn()); };
+    TPageInParts inParts{whole};
     try {
         // Forms and notes are content in a copy.
         std::unique_ptr<IPdfStructure> flattened;
@@ -169,14 +250,16 @@ std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, const TRend
         if (Structure().HasForm() ||
             (rendering.Options.Annotations && std::ranges::any_of(Structure().Annotations(page), isNote)))
             flattened = Engine<IPdfStructureEngine>().Open(Structure().WriteFlattened(), fPassword.toUtf8());
-        for (const TCutOut& part : TakeApart(flattened ? *flattened : Structure(), page, whole,
-                                             ToQColor(rendering.Paper).rgb(), goesOn))
-            parts.push_back({{part.Place.x(), part.Place.y()}, ToBitmap(part.Image), part.Text});
+        inParts = TakeApart(flattened ? *flattened : Structure(), page, whole,
+                            ToQColor(rendering.Paper).rgb(), goesOn);
     } catch (const EPdfError&) {
-        parts.clear(); // a damaged page may show more as a whole
+        // a damaged page may show more as a whole
     }
-    if (parts.empty())
-        parts.push_back({.Picture = ToBitmap(whole)});
+    parts.push_back({.Picture = ToBitmap(inParts.Parts.empty() ? whole : inParts.Background)});
+    for (TCutOut& part : inParts.Parts) {
+        const QImage image = std::exchange(part.Image, {}); // each is held once
+        parts.push_back({{part.Place.x(), part.Place.y()}, ToBitmap(image), part.Text});
+    }
     return parts;
 }
 

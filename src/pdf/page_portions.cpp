@@ -38,9 +38,11 @@ double AreaOf(const QRectF& box) {
     return box.width() * box.height();
 }
 
-// Together they fill a rectangle.
+// Side by side they fill a rectangle, or one covers the other. A photograph on a larger one stays its own.
 bool FitTogether(const QRectF& one, const QRectF& other) {
-    return AreaOf(one | other) < 1.01 * (AreaOf(one) + AreaOf(other));
+    const auto [smaller, larger] = std::minmax({AreaOf(one), AreaOf(other)});
+    return smaller > 0 && AreaOf(one | other) < 1.01 * (smaller + larger) &&
+           (AreaOf(one & other) < 0.1 * smaller || smaller > 0.9 * larger);
 }
 
 // What has been set since the last `q`.
@@ -48,7 +50,6 @@ struct TLevel : TPdfContentState {
     using TSetting = std::pair<QByteArray, QByteArray>; // what for, and how
 
     std::vector<TSetting> Settings;
-    bool Blends = false;
 
     // A later setting for the same thing takes the place of the earlier one. Those for nothing in particular
     // add up.
@@ -111,7 +112,7 @@ private:
         } else if (ShowsText(operation)) {
             ShowText(operation);
         } else if (name == "q") {
-            fLevels.push_back({Now(), {}, Now().Blends});
+            fLevels.push_back({Now(), {}});
         } else if (name == "Q") {
             if (fLevels.size() > 1)
                 fLevels.pop_back();
@@ -191,10 +192,7 @@ private:
 
     // The portion that paints now goes on, or another one begins at `start`.
     void Paint(TPdfPortion::TKind kind, size_t start, bool continues) {
-        if (Now().Blends) {
-            fCuts = {TCut()};
-            fHasPainted = true;
-        } else if (!std::exchange(fHasPainted, true)) {
+        if (!std::exchange(fHasPainted, true)) {
             fCuts.back().Kind = kind;
         } else if ((kind != fCuts.back().Kind || !continues) && fClippedLevel == 0 &&
                    (!fInText || fLineBegins)) {
@@ -238,9 +236,6 @@ private:
         } else if (name == "cm") {
             Now().Keep({}, BytesOf(fAt, fAt));
         } else if (name == "gs") {
-            const QByteArray mode = fDocument.BlendMode(fPage, operation.Name);
-            if (!mode.isEmpty())
-                Now().Blends = mode != "/Normal" && mode != "/Compatible";
             // A soft mask lies where the matrix puts it.
             Now().Keep("gs" + operation.Name + ToOperands(Now().ToUser, 5), BytesOf(fAt, fAt));
         } else if (IsOneOf(name, {"g", "rg", "k", "cs"})) {

@@ -14,9 +14,9 @@ struct TPdfPortion {
     QByteArray Content = {}; // of a page that shows this alone
 };
 
-// Together, one over the other, they show what the page does. Lines that follow each other are one text, and
-// strips that fit together one picture. What blends with what lies below it is one with that. A single
-// portion for a page that has nothing to cut, or too much.
+// Together, one over the other, they show what the page does, but for what blends with that below it. Lines
+// that follow each other are one text, and strips that fit together one picture. A single portion for a page
+// that has nothing to cut, or too much.
 std::vector<TPdfPortion> CutIntoPortions(IPdfStructure& document, int page);
 
 }

@@ -93,6 +93,10 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
         {"strips are one picture",
          OnePage(Picture("90 0 0 20 20 100") + Picture("90 0 0 20 20 80") + Picture("50 0 0 50 200 20")),
          {"", ""}},
+        {"photographs on a larger one, and beside a form",
+         OnePage("q .2 0 0 .2 0 0 cm /Tint Do Q " + Picture("150 0 0 150 100 40") +
+                 Picture("50 0 0 50 120 60") + Text(20, 180, "Text")),
+         {"", "", "", "Text"}},
         {"a clipped text",
          OnePage("q 20 100 40 9 re W n " + Text(20, 95, "Clipped") + "Q " + Text(20, 20, "Whole")),
          {"Clipped", "Whole"}},
@@ -104,6 +108,15 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
         {"what blends stays with what is below it",
          OnePage(Text(20, 150, "Below") + "/Multiply gs " + box + "/Normal gs " + Text(20, 20, "Later")),
          {"Later"}},
+        {"a form that blends by itself",
+         OnePage(Text(20, 150, "Below") + "/Tint Do " + Text(20, 20, "Later")),
+         {"Later"}},
+        {"a marker darkens what it touches, and a note has no look of its own",
+         OnePage(Text(20, 150, "Marked") + Text(20, 20, "Plain"),
+                 "/MediaBox [0 0 300 200] /Annots [<< /Type /Annot /Subtype /Highlight /F 4"
+                 " /Rect [20 140 50 170] /AP << /N 8 0 R >> >>"
+                 " << /Type /Annot /Subtype /Text /Rect [200 150 220 170] /Contents (Note) >>]"),
+         {"Plain"}},
         {"a hidden text",
          OnePage("/OC /Hidden BDC " + Text(20, 150, "Hidden") + "EMC " + Text(20, 20, "Shown")),
          {"Shown"}},
@@ -111,13 +124,15 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
          OnePage(box + Text(20, 150, "Turned"),
                  "/MediaBox [0 0 300 200] /CropBox [10 20 290 190] /Rotate 90"),
          {"Turned"}},
-        {"a large page", OnePage(box + Text(1000, 700, "Far"), "/MediaBox [0 0 1200 800]"), {"Far"}},
+        {"a large page, whose sides aren't whole points",
+         OnePage(box + Text(1000, 700, "Far"), "/MediaBox [0 0 1200.9 800.9]"),
+         {"Far"}},
+        {"a long text is named by its beginning",
+         OnePage(Text(20, 150, QByteArray("word ").repeated(20))),
+         {QString("word ").repeated(10) + "..."}},
 
         {"a scan with the words that were read on it",
          OnePage(Picture("300 0 0 200 0 0") + "3 Tr " + Text(20, 150, "Invisible")),
-         {}},
-        {"a form that blends by itself",
-         OnePage(Text(20, 150, "Below") + "/Tint Do " + Text(20, 20, "Later")),
          {}},
         {"more texts than anybody can use",
          OnePage((Text(20, 150, "A") + Text(20, 20, "B")).repeated(10'000)),
@@ -139,6 +154,16 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
         EXPECT_LT(difference.Mean, 0.02);
         EXPECT_EQ(difference.Share, 0);
     }
+}
+
+TEST(PdfPageAsLayers, APartIsWhereItIsOnAPageWhoseSidesAreNoWholePoints) {
+    TPdfDocument document;
+    TMemoryStream stream(OnePage("80 0 9 300 re f 0 80 300 9 re f", "/MediaBox [0 0 100.9 99.9]"));
+    document.LoadFromStream(stream);
+    const TPdfDocument::TRendering rendering{{2018, 1998}};
+    const QImage whole = document.RenderPart(0, rendering, {0, 0, 2018, 1998});
+    for (const TRect part : {Bounds(1500, 100, 500, 600), Bounds(300, 1300, 1600, 600)})
+        EXPECT_LT(Difference(document.RenderPart(0, rendering, part), whole.copy(part.ToQt())).Share, 0.0001);
 }
 
 TEST(PdfPageAsLayers, NotesAndFilledInFieldsAreThere) {

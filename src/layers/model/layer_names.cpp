@@ -7,15 +7,10 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
+#include "layers/model/shortened_text.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
-
-static QString Shortened(const QString& text, qsizetype length) {
-    if (text.size() <= length)
-        return text;
-    return text.left(text[length - 1].isHighSurrogate() ? length - 1 : length) + QLatin1String("...");
-}
 
 QString TPXLayer::KindStr() const {
     constexpr TMsgLanguageWords words[] = {PXMsg_Image,    PXMsg_Shape, PXMsg_Line,

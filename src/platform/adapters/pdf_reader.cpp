@@ -1,4 +1,8 @@
 // Runs in a process of its own: see pdf_display.cpp.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 #include <QBuffer>
 #include <QPdfDocument>
 #include <QPdfSelection>
@@ -81,6 +85,15 @@ private:
                                                                            : TOpened::Damaged;
     }
 
+    // Of a part the library multiplies the scaled side by the distance between the first and the last pixel
+    // of the clip, and divides by the part's side and by that of the page, which it takes for whole points in
+    // one place. So a short distance and a long side say best how large the page is to be.
+    static std::pair<int, int> ScaleOf(int size, int part, double points) {
+        const double product = double(size) * part * points / std::max(std::floor(points), 1.0);
+        const int distance = int(product / 1e9) + 1;
+        return {distance, int(std::round(product / distance))};
+    }
+
     // The pixels alone. Nothing when the page can't be read.
     QByteArray Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) {
         using TFlag = QPdfDocumentRenderOptions::RenderFlag;
@@ -90,10 +103,11 @@ private:
         QPdfDocumentRenderOptions wanted;
         wanted.setRenderFlags(flags);
         if (part.size() != size) {
-            wanted.setScaledSize(size);
-            // The library takes the distance from the first to the last pixel for the width, and would
-            // shrink the page by it.
-            wanted.setScaledClipRect(part.adjusted(0, 0, 1, 1));
+            const QSizeF points = fDocument.pagePointSize(page);
+            const auto [steps, side] = ScaleOf(size.width(), part.width(), points.width());
+            const auto [rowSteps, rowSide] = ScaleOf(size.height(), part.height(), points.height());
+            wanted.setScaledSize({side, rowSide});
+            wanted.setScaledClipRect({part.topLeft(), QSize(steps, rowSteps) + QSize(1, 1)});
         }
         fRendered = fDocument.render(page, part.size(), wanted).convertToFormat(QImage::Format_ARGB32);
         return QByteArray::fromRawData(reinterpret_cast<const char*>(fRendered.constBits()),

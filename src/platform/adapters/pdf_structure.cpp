@@ -405,14 +405,6 @@ public:
             [&] { return NameOf(Key(Resource(page, "/XObject", object), "/Subtype")) == "/Image"; });
     }
 
-    QByteArray BlendMode(int page, const QByteArray& state) override {
-        return Guarded([&] {
-            const TObject mode = Key(Resource(page, "/ExtGState", state), "/BM");
-            const std::vector<TObject> choices = Items(mode); // the first that a reader knows
-            return NameOf(choices.empty() ? mode : choices.front());
-        });
-    }
-
     std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) override {
         return Guarded([&]() -> std::optional<TPdfTextStyle> {
             const std::vector<TObject> style = Items(Key(Resource(page, "/XObject", form), TextStyleKey));

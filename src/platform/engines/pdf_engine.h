@@ -129,8 +129,6 @@ public:
     // By the names that the content uses.
     virtual QString FontName(int page, const QByteArray& font) = 0;
     virtual bool IsImage(int page, const QByteArray& object) = 0;
-    // "/Multiply"; empty when that graphics state leaves the mode as it is.
-    virtual QByteArray BlendMode(int page, const QByteArray& state) = 0;
     virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
 
     virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;

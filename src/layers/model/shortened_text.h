@@ -1,0 +1,14 @@
+// Texts where there is room for their beginning only.
+#pragma once
+
+#include <QString>
+
+namespace pixolan {
+
+inline QString Shortened(const QString& text, qsizetype length) {
+    if (text.size() <= length)
+        return text;
+    return text.left(text[length - 1].isHighSurrogate() ? length - 1 : length) + QLatin1String("...");
+}
+
+}
