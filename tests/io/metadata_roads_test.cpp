@@ -19,6 +19,7 @@
 #include "platform/files/files.h"
 #include "processing/pixolanproc.h"
 #include "support/printing.h"
+#include "support/read_file.h"
 
 using namespace pixolan;
 
@@ -102,6 +103,12 @@ TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
 }
 
 TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
+    // Some cameras leave out the zero behind a text.
+    QByteArray photo = ReadFile(fPhoto);
+    const QByteArray maker = QByteArray::fromHex("0F01 0200 0600 0000");
+    ASSERT_EQ(photo.count(maker), 1);
+    photo[photo.indexOf(maker) + 4] = 5;
+    TFileStream(fPhoto, fmCreate).WriteBytes(photo);
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.Params().InputICCProfile().Assign_AdobeRGB1998();
@@ -254,6 +261,13 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     Exiftool({"-overwrite_original", "-GeoTiffDirectory<=" + Path("keys"), "-IFD0:PixelScale=2 2 0",
               "-IFD0:ModelTiePoint=0 0 0 700 900 0", Path("map.tif")});
     ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), ioTIFF));
+    for (const char* name : {"map.png", "map.avif", "map.jxr"}) {
+        TPixolanIO other;
+        io.SaveToFile(Path(name), 0);
+        ASSERT_TRUE(other.LoadFromFile(Path(name), false)) << name;
+        other.SaveToFile(Path("back.tif"), ioTIFF);
+        EXPECT_EQ(Tag(Path("back.tif"), "ModelTiePoint"), "0 0 0 700 900 0") << name;
+    }
     io.PXBitmap()->FillRect(0, 0, 3, 3, clBlue);
     io.Params().TIFF_ImageDescription() = "a lake";
     io.SaveToFile(Path("drawn.tif"), ioTIFF);

@@ -156,12 +156,6 @@ static void ReadMetadata(const TFrameFacts& facts, TIOParams& params) {
     if (params.GetMetaData && params.FileType == ioHDP)
         blocks = MetadataOfFile(facts.Exif);
     if (params.GetMetaData && !blocks.Exif.isEmpty() && ParseExifBlock(blocks.Exif, params, false)) {
-        // An HD Photo file is such a structure also when it holds none of the fields.
-        params.EXIF_HasEXIFData =
-            !params.EXIF_Tags().empty() ||
-            !(params.EXIF_ExifVersion + params.EXIF_Make + params.EXIF_Artist + params.EXIF_Copyright +
-              params.EXIF_ImageDescription + params.EXIF_GPSLatitudeRef)
-                 .isEmpty();
         params.UpdateDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
         params.RAW_Camera = params.EXIF_Model.trimmed();
         if (facts.IsUpright)

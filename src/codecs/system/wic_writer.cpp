@@ -130,8 +130,12 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     if (!tree || tree->Pages.empty() || !tree->IsWhole())
         return file;
     if (HasExifToWrite(params))
-        for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
+        for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries) {
+            // Some cameras leave out the zero behind a text, without which the library refuses the file.
+            if (entry.Type == tdAscii && !entry.Values.endsWith('\0'))
+                entry.Values += '\0';
             tree->Pages[0].Put(std::move(entry));
+        }
     if (!params.XMP_Info().isEmpty())
         tree->Pages[0].Put({XmpTag, tdByte, WholeXmpPacket(params)});
     TMemoryStream result;
