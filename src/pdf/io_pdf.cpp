@@ -1,6 +1,8 @@
 // TPixolanIO: a page as a picture or a document for the view's PDF viewer, and pictures and layers as PDF.
 #include "pdf/io_pdf.h"
 
+#include <map>
+
 #include "codecs/guard.h"
 #include "codecs/written_picture.h"
 #include "foundation/containers/dictionary.h"
@@ -100,17 +102,24 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
         plugIn = FindCodecFormat(ioPlugInPDF);
     if (plugIn && plugIn->Read)
         format.Read = [=, read = plugIn->Read](TCodecLoad& load) {
+            // The parameters may be saved or shown later, or serve another load: what the program has set
+            // there itself comes back.
+            std::map<QString, std::optional<TPXDictionaryValue>> callers;
+            const auto ask = [&](const QString& key, const TPXDictionaryValue& value) {
+                const TPXDictionaryValue* old = load.Params.Dict().Find(key);
+                callers.emplace(key, old ? std::optional(*old) : std::nullopt);
+                load.Params.Dict().Insert(key, value);
+            };
+            const auto restore = qScopeGuard([&] {
+                for (const auto& [key, value] : callers)
+                    value ? load.Params.Dict().Insert(key, *value) : void(load.Params.Dict().Erase(key));
+            });
             if (size.Width > 0 && size.Height > 0) {
-                load.Params.Dict().Insert("PDF:DesiredWidth", size.Width);
-                load.Params.Dict().Insert("PDF:DesiredHeight", size.Height);
+                ask("PDF:DesiredWidth", size.Width);
+                ask("PDF:DesiredHeight", size.Height);
             }
             if (!password.isEmpty())
-                load.Params.Dict().Insert("PDF:Password", password);
-            // The parameters may be saved or shown later, or serve another load.
-            const auto forget = qScopeGuard([&] {
-                for (const char* key : {"PDF:DesiredWidth", "PDF:DesiredHeight", "PDF:Password"})
-                    load.Params.Dict().Erase(key);
-            });
+                ask("PDF:Password", password);
             read(load);
             load.Params.UpdateDpi(dpiCheckValidity);
         };

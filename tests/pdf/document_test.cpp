@@ -1,12 +1,15 @@
 #include <QApplication>
 #include <QInputDialog>
+#include <QScopeGuard>
 #include <QTimer>
 
 #include <gmock/gmock.h>
 
+#include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "pdf/judges.h"
 #include "pdf/page_space.h"
@@ -106,6 +109,31 @@ TEST(PdfLoading, NothingElseIsLoadedWhileItAsksForThePassword) {
     EXPECT_TRUE(view.IO().LoadFromFile(locked, ioPDF));
     EXPECT_EQ(refused, 1);
     EXPECT_EQ(view.IO().Params().Filename, locked);
+}
+
+// It learns of the size and the password in the parameters, where the program may have options of its own.
+TEST(PdfLoading, APlugInsOptionsHoldForOneLoad) {
+    QStringList asked;
+    auto plugIn = std::make_unique<TPXFileFormatInfo>();
+    plugIn->FileType = ioPlugInPDFReader;
+    plugIn->ReadFunction = [&](TStream&, TPXBitmap* bitmap, TIOParams& params, TProgressRec&) {
+        for (const char* key : {"PDF:DesiredWidth", "PDF:DesiredHeight", "PDF:Password"})
+            asked += params.Dict().GetString(key, "-");
+        bitmap->Allocate(8, 8, clRed);
+    };
+    RegisterFileFormat(std::move(plugIn));
+    const TPXImagingEngine engine = PXGlobalSettings().PDFEngine();
+    PXGlobalSettings().SetPDFEngine(pxenLegacy);
+    const auto clean = qScopeGuard([&] {
+        PXGlobalSettings().SetPDFEngine(engine);
+        UnregisterFileFormat(ioPlugInPDFReader);
+    });
+    TPixolanIO io;
+    io.Params().Dict().Insert("PDF:DesiredWidth", 70);
+    EXPECT_TRUE(io.LoadFromFilePDF(Sample(), 300, 200, "sesame"));
+    EXPECT_TRUE(io.LoadFromFilePDF(Sample(), -1, -1, {}));
+    EXPECT_EQ(asked.join(' '), "300 200 sesame 70 - -");
+    EXPECT_EQ(io.Params().Dict().GetInteger("PDF:DesiredWidth", 0), 70);
 }
 
 TEST(PdfRanges, NamePagesFromOne) {
