@@ -122,6 +122,21 @@ TEST_F(MultiIO, AnAnimationHasRoomForItsLargestFrameAndKeepsTheDelays) {
     EXPECT_EQ(frames.ImageDelayTime(2), 50);
 }
 
+TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {
+    const QString film = fFolder.filePath("film.gif");
+    TPXMultiBitmap list;
+    for (int number : {1, 2})
+        list.Params(list.AppendImage(NumberedPicture(number)))->GIF_LoopCount = 3;
+    ASSERT_TRUE(list.SaveToFile(film));
+    TPXMultiBitmap frames(film);
+    frames.InsertImage(0, NumberedPicture(3));
+    ASSERT_TRUE(frames.SaveToFile(film));
+    TIOParams saved;
+    ASSERT_TRUE(saved.Read(film, ioGIF));
+    EXPECT_EQ(saved.ImageCount(), 3);
+    EXPECT_EQ(saved.GIF_LoopCount, 3);
+}
+
 TEST_F(MultiIO, AListIsSavedOverTheFileThatItsEntriesLoadFrom) {
     const QString file = Saved("a.tif", {1, 2, 3});
     TFakeMView view;

@@ -26,6 +26,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
 
 static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
     TGifAnimation animation;
+    bool isTold = false;
     io.SaveImages(
         ioGIF, selectedOnly,
         [&](TPXImageWrite& frame) {
@@ -33,11 +34,12 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
             // Only the parameters of a GIF follow the delay time of their entry.
             if (frame.Params.FileType != ioGIF && frame.Params.GIF_DelayTime == 0)
                 frame.Params.GIF_DelayTime = std::clamp(RoundCoordinate(frame.DelayTime / 10), 0, 0xFFFF);
-            // An animation goes on as it did, a new one as it was told.
+            // An animation goes on as it did, also behind a new title; a new one as it was told.
             const bool isAnimation = frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1;
-            if (const int wanted = frame.Params.GIF_LoopCount;
-                frame.Index == 0 && (isAnimation || wanted != 0))
+            if (const int wanted = frame.Params.GIF_LoopCount; !isTold && (isAnimation || wanted != 0)) {
                 loopCount = wanted < 0 ? std::nullopt : std::optional(wanted);
+                isTold = true;
+            }
             animation.Add(frame.Bitmap, frame.Params, frame.Progress);
         },
         [&] { animation.Write(stream, loopCount); });
