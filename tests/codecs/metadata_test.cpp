@@ -83,6 +83,25 @@ TEST(Metadata, ComesWithJPEG) {
     EXPECT_EQ(params.EXIF_Orientation(), 6);
 }
 
+TEST(Metadata, ShapesOfPixelsAreNoResolution) {
+    constexpr int Unit = 13, X = 15, Y = 17, DotsPerInch = 1, DotsPerCentimetre = 2;
+    struct {
+        int Unit, X, Y, DpiX, DpiY;
+    } const cases[] = {{0, 4, 3, 300, 225},           {0, 1, 2, 150, 300},
+                       {0, 72, 72, 72, 72},           {0, 204, 196, 204, 196},
+                       {DotsPerInch, 50, 25, 50, 25}, {DotsPerCentimetre, 118, 59, 299, 149}};
+    for (const auto& [unit, x, y, dpiX, dpiY] : cases) {
+        QByteArray file = FileBytes("jpeg/gray.jpg");
+        for (const auto& [place, value] : {std::pair(Unit, unit), std::pair(X, x), std::pair(Y, y)})
+            file[place] = char(value);
+        TMemoryStream stream(file);
+        TIOParams params;
+        ASSERT_TRUE(ReadParams(JpegReadStream, stream, params));
+        EXPECT_EQ(params.DpiX(), dpiX) << x;
+        EXPECT_EQ(params.DpiY(), dpiY) << x;
+    }
+}
+
 TEST(Metadata, TurnsAJPEGUpright) {
     QImageReader reader(TestData("metadata/thumbnail.jpg"));
     reader.setAutoTransform(true);

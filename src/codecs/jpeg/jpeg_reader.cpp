@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 
 #include "bitmap/color_profile/icc.h"
@@ -129,10 +130,15 @@ void TJpegReader::OpenEngine() {
 }
 
 void TJpegReader::ReadResolution() {
-    constexpr int PerCentimetre = 2;
-    const double unit = fEngine->Decomp_GetDensityUnit() == PerCentimetre ? 2.54 : 1;
-    fParams.UpdateDpi(std::trunc(fEngine->Decomp_GetXDensity() * unit),
-                      std::trunc(fEngine->Decomp_GetYDensity() * unit));
+    constexpr int None = 0, PerCentimetre = 2, LeastDpi = 72;
+    const int unit = fEngine->Decomp_GetDensityUnit();
+    const double x = fEngine->Decomp_GetXDensity(), y = fEngine->Decomp_GetYDensity(), most = std::max(x, y);
+    // Of a frame from a film they only tell how wide a pixel is against its height: 4 to 3, say.
+    const bool isAspect = unit == None && x != y && std::min(x, y) > 0 && most < LeastDpi;
+    const double scale = isAspect                ? PXGlobalSettings().DefaultDpiX() / most
+                         : unit == PerCentimetre ? 2.54
+                                                 : 1;
+    fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
 }
 
 void TJpegReader::ReadMarkers() {
