@@ -37,12 +37,17 @@ protected:
 }
 
 TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
-    Shell("convert -size 700x500 plasma: -depth 8 a.png; convert a.png -rotate 90 turned.ppm\n"
-          "convert a.png -sampling-factor 2x2 b.JPG; jpegtran -rotate 90 -trim b.JPG > turned.jpg");
-    for (const auto& [name, expected] : {std::pair{"a.png", "turned.ppm"}, {"b.JPG", "turned.jpg"}}) {
+    // Blocks of 16 x 16 pixels fill the second picture, and can be moved. The third has a part of one.
+    Shell("convert -size 700x500 gradient:red-blue -depth 8 a.png; convert a.png -rotate 90 turned.ppm\n"
+          "convert a.png -crop 688x496+0+0 +repage -sampling-factor 2x2 b.JPG\n"
+          "jpegtran -rotate 90 -perfect b.JPG > turned.jpg\n"
+          "convert a.png -sampling-factor 2x2 c.jpg; convert c.jpg -rotate 90 part.ppm");
+    for (const auto& [name, expected, tolerance] : {std::tuple{"a.png", "turned.ppm", 0.0},
+                                                    {"b.JPG", "turned.jpg", 0.0},
+                                                    {"c.jpg", "part.ppm", 0.02}}) {
         Select(name);
         For<TPixolanMViewRotateRight>(view, true).trigger();
-        EXPECT_EQ(Difference(name, expected), 0) << name;
+        EXPECT_LE(Difference(name, expected), tolerance) << name;
         view.RefreshFileList();
         EXPECT_TRUE(view.Proc().CanUndo()) << name;
     }

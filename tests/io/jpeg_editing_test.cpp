@@ -13,6 +13,7 @@
 #include "io/pixolanio.h"
 #include "params/tiff/tiff_bytes.h"
 #include "support/printing.h"
+#include "support/shell.h"
 #include "tiny_format.h"
 
 using namespace pixolan;
@@ -65,6 +66,7 @@ TEST_F(JpegEditing, TransformsAsJpegtranDoes) {
         {{jtRotate90, true}, "-trim -rotate 90 -grayscale"},
         {{.Transform = jtCrop, .CutRect = {17, 18, 62, 45}}, "-crop 48x32+16+16"},
         {{.Transform = jtCrop, .CutRect = {82, 50, 500, 500}}, "-crop 20x12+80+48"},
+        {{.Transform = jtCrop, .CutRect = {0, 16, 99, 59}}, "-crop 100x44+0+16"},
     };
     for (TIOJPEGCromaSubsampling subsampling : {ioJPEG_HIGH, ioJPEG_MEDIUM, ioJPEG_NONE}) {
         fIO.Params().JPEG_CromaSubsampling = subsampling;
@@ -76,6 +78,47 @@ TEST_F(JpegEditing, TransformsAsJpegtranDoes) {
             EXPECT_TRUE(output.Bytes() == Jpegtran(c.Judge))
                 << c.Judge << ", subsampling " << int(subsampling);
         }
+    }
+}
+
+// Of the first no side is a whole number of blocks, of the others one is shorter than a block.
+TEST_F(JpegEditing, ATurnKeepsTheWholePictureWhereThatIsWanted) {
+    const struct {
+        TIOJPEGColorspace Colors;
+        TSize Size;
+        const char* Rows;
+    } files[] = {
+        {ioJPEG_YCbCr, {99, 62}, "rgb"}, {ioJPEG_GRAYLEV, {200, 6}, "gray"}, {ioJPEG_CMYK, {5, 90}, "cmyk"}};
+    const std::pair<TJpegTransform, const char*> turns[] = {
+        {jtRotate90, "-rotate 90"},    {jtRotate180, "-rotate 180"}, {jtRotate270, "-rotate 270"},
+        {jtFlipHorizontal, "-flop"},   {jtFlipVertical, "-flip"},    {jtTranspose, "-transpose"},
+        {jtTransverse, "-transverse"},
+    };
+    for (const auto& file : files) {
+        TPXBitmap& picture = *fIO.PXBitmap();
+        picture.Allocate(file.Size.Width, file.Size.Height, px24RGB);
+        for (int y = 0; y < picture.Height(); ++y)
+            for (int x = 0; x < picture.Width(); ++x)
+                picture.SetPixels(x, y, {uint8_t(x), uint8_t(x + y), uint8_t(250 - 2 * y)});
+        fIO.Params().JPEG_ColorSpace = file.Colors;
+        fIO.Params().JPEG_Quality = 95;
+        Save();
+        for (const auto& [turn, judge] : turns) {
+            ASSERT_TRUE(JpegTransformFile(fFile, fFolder.filePath("turned.jpg"),
+                                          {.Transform = turn, .KeepsWholePicture = true}, true));
+            const QString size = " -format '%wx%h ' -write info: ",
+                          rows = QString("-depth 8 %1:-").arg(file.Rows);
+            const QByteArray wanted =
+                                 Shell(fFolder.path(), "convert photo.jpg " + QString(judge) + size + rows),
+                             found = Shell(fFolder.path(), "convert turned.jpg" + size + rows);
+            ASSERT_EQ(found.size(), wanted.size()) << judge;
+            int worst = 0;
+            for (qsizetype i = 0; i < found.size(); ++i)
+                worst = std::max(worst, std::abs(uint8_t(found[i]) - uint8_t(wanted[i])));
+            EXPECT_LE(worst, 12) << judge << ", " << file.Rows;
+        }
+        const bool isShort = std::min(file.Size.Width, file.Size.Height) < 8;
+        EXPECT_EQ(JpegTransformFile(fFile, fFolder.filePath("cut.jpg"), {jtRotate180}, false), !isShort);
     }
 }
 

@@ -144,7 +144,9 @@ TJpegTransform UprightAndThen(int orientation, TJpegTransform transform) {
     return std::ranges::find(Turns, both, &TTurn::M)->Transform;
 }
 
-void TransformLosslessly(TPixolanMView& view, int idx, const QString& fileName, TJpegTransform transform) {
+// The blocks of the JPEG file are moved, and nothing is coded anew unless a part of the picture would be
+// lost.
+void TurnJpegFile(TPixolanMView& view, int idx, const QString& fileName, TJpegTransform transform) {
     auto* folder = dynamic_cast<TPixolanFolderMView*>(&view);
     const bool refreshes = folder && folder->AutoRefresh();
     if (refreshes)
@@ -159,7 +161,7 @@ void TransformLosslessly(TPixolanMView& view, int idx, const QString& fileName, 
     TIOParams stored;
     if ((shown ? *shown : stored).JPEG_EnableAdjustOrientation && stored.Read(fileName, ioJPEG))
         transform = UprightAndThen(stored.EXIF_Orientation(), transform);
-    if (!JpegTransformFileInPlace(fileName, {.Transform = transform}, true, false))
+    if (!JpegTransformFileInPlace(fileName, {.Transform = transform, .KeepsWholePicture = true}, true, false))
         throw EPXException("Error performing lossless transformation");
     if (shown)
         shown->SetEXIF_Orientation(1);
@@ -237,7 +239,7 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     AutoSave(*grid, [&](int idx, const QString& name) {
         const bool isJpeg = QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false));
         if (isJpeg && isTurnOnly)
-            return TransformLosslessly(*grid, idx, name, transform);
+            return TurnJpegFile(*grid, idx, name, transform);
         // It is upright as it is shown.
         if (TIOParams* shown = isJpeg ? grid->MIO().Params(idx) : nullptr)
             shown->SetEXIF_Orientation(1);

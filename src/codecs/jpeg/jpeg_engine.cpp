@@ -175,6 +175,7 @@ public:
     void DisableAbortings() override { fErrors.Aborting = nullptr; }
     int GetNumWarnings() override { return int(fErrors.Base.num_warnings); }
     int GetErrMsgCode() override { return fErrors.Base.msg_code; }
+    bool HasLostData() override { return fErrors.LostData || fSource->HasEnded; }
 
     void Decomp_CreateDecompress() override;
     void Decomp_DestroyDecompress() override { jpeg_destroy_decompress(&fInput); }
@@ -239,6 +240,7 @@ public:
     bool Comp_GetWriteAdobeMarker() override { return fOutput.write_Adobe_marker; }
 
     void JTransformRequestWorkspace(const TJpegTransformOptions& options) override;
+    bool JTransformNeedsPixels() override { return fMover->NeedsPixels(); }
     bool ReadCoefficients() override;
     void CopyCritialParameters() override;
     void JTransformAdjustParameters() override;
@@ -463,7 +465,9 @@ void TPXNativeJPEG::JTransformRequestWorkspace(const TJpegTransformOptions& opti
                            ? TSize{DCTSIZE, DCTSIZE}
                            : TSize{fInput.max_h_samp_factor * DCTSIZE, fInput.max_v_samp_factor * DCTSIZE};
     fMover.emplace(options, TSize{int(fInput.image_width), int(fInput.image_height)}, unit);
-    for (int component = 0; component < fTargetComponents && !fMover->WorksInPlace(); ++component) {
+    if (fMover->WorksInPlace() || fMover->NeedsPixels())
+        return;
+    for (int component = 0; component < fTargetComponents; ++component) {
         const TSize units = fMover->Units(), sampling = TargetSampling(component);
         Guarded([=, this] {
             fTargetBlocks[component] = fInput.mem->request_virt_barray(
@@ -477,7 +481,7 @@ bool TPXNativeJPEG::ReadCoefficients() {
     Guarded([this] { fSourceBlocks = jpeg_read_coefficients(&fInput); });
     if (fMover->WorksInPlace())
         std::copy_n(fSourceBlocks, fTargetComponents, fTargetBlocks);
-    return !fErrors.LostData && !fSource->HasEnded;
+    return !HasLostData();
 }
 
 void TPXNativeJPEG::CopyCritialParameters() {

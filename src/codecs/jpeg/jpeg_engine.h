@@ -37,6 +37,7 @@ public:
     virtual void DisableAbortings() = 0; // later errors leave the caller's flag alone
     virtual int GetNumWarnings() = 0;
     virtual int GetErrMsgCode() = 0;
+    virtual bool HasLostData() = 0; // so far, something of the picture was missing or damaged
 
     // ---- Decompressor ----
     virtual void Decomp_CreateDecompress() = 0;
@@ -105,6 +106,8 @@ public:
 
     // ---- From the decompressor's coefficients to the compressor, in this order, after the header ----
     virtual void JTransformRequestWorkspace(const TJpegTransformOptions& options) = 0;
+    // Then the picture is decoded instead, and the adjusted parameters are for the turned one.
+    virtual bool JTransformNeedsPixels() = 0;
     virtual bool ReadCoefficients() = 0; // false when some are missing or damaged
     virtual void CopyCritialParameters() = 0;
     virtual void JTransformAdjustParameters() = 0;

@@ -1,8 +1,10 @@
-// A JPEG made of another's coefficients.
+// A JPEG made of another's coefficients, or where these can't be moved, of its samples.
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
+#include "processing/geometry/exif_orientation.h"
 
 namespace pixolan {
 
@@ -56,22 +58,71 @@ bool IsWholeJPEG(TStream& stream) {
     });
 }
 
+static void CheckIsWhole(TPXGenericJPEG& engine) {
+    // The result would look whole, and the damage could never be told from the picture again.
+    if (engine.HasLostData())
+        throw EImageDataError("JPEG", "the picture is cut off or damaged");
+}
+
+// With the tables and the sampling of the old one.
+static void BeginResult(TPXGenericJPEG& engine, TStream& output, std::atomic<bool>* aborting) {
+    engine.Comp_CreateCompress();
+    engine.Comp_SetupWriteStream(output, aborting);
+    engine.CopyCritialParameters();
+    engine.JTransformAdjustParameters();
+}
+
+static void TransformBlocks(TPXGenericJPEG& engine, TStream& output, std::atomic<bool>* aborting) {
+    engine.ReadCoefficients();
+    CheckIsWhole(engine);
+    BeginResult(engine, output, aborting);
+    engine.WriteCoefficients();
+    JCopyMarkersExecute(engine);
+    engine.JTransformExecuteTransformation();
+}
+
+// As the file has them: their colours aren't converted.
+static void ReadSamples(TPXGenericJPEG& engine, TPXBitmap& samples) {
+    engine.Decomp_SetOutColorSpace(engine.Decomp_GetJpegColorSpace());
+    engine.Decomp_StartDecompress();
+    constexpr TPXPixelFormat formats[] = {pxNull, px8g, pxNull, px24RGB, pxCMYK};
+    const auto count = size_t(engine.Decomp_GetOutputComponents());
+    if (count >= std::size(formats) || formats[count] == pxNull)
+        throw EImageDataError("JPEG", "the colours are of no known kind");
+    if (!samples.Allocate(engine.Decomp_GetOutputWidth(), engine.Decomp_GetOutputHeight(), formats[count]))
+        throw std::bad_alloc();
+    for (int y = 0; y < samples.Height(); ++y) {
+        uint8_t* row = samples.Scanline(y);
+        engine.Decomp_ReadScanlines(&row, 1);
+    }
+}
+
+static void TransformSamples(TPXGenericJPEG& engine, TStream& output, TJpegTransform transform,
+                             std::atomic<bool>* aborting) {
+    TPXBitmap samples;
+    ReadSamples(engine, samples);
+    CheckIsWhole(engine);
+    ApplyExifOrientation(samples, OrientationOf(transform));
+    BeginResult(engine, output, aborting);
+    engine.Comp_SetInColorSpace(engine.Decomp_GetJpegColorSpace());
+    engine.Comp_StartCompress(true);
+    JCopyMarkersExecute(engine);
+    for (int y = 0; y < samples.Height(); ++y) {
+        uint8_t* row = samples.Scanline(y);
+        engine.Comp_WriteScanlines(&row, 1);
+    }
+}
+
 bool TransformJpegCoefficients(TStream& input, TStream& output, const TJpegTransformOptions& options,
                                TProgressRec& progress) {
     return RunCodec(progress, [&] {
         std::atomic<bool> ownFlag = false;
         std::atomic<bool>* aborting = progress.Aborting ? progress.Aborting : &ownFlag;
         const std::unique_ptr<TPXGenericJPEG> engine = OpenJPEG(input, options, aborting);
-        // The result would look whole, and the damage could never be told from the picture again.
-        if (!engine->ReadCoefficients())
-            throw EImageDataError("JPEG", "the picture is cut off or damaged");
-        engine->Comp_CreateCompress();
-        engine->Comp_SetupWriteStream(output, aborting);
-        engine->CopyCritialParameters();
-        engine->JTransformAdjustParameters();
-        engine->WriteCoefficients();
-        JCopyMarkersExecute(*engine);
-        engine->JTransformExecuteTransformation();
+        if (engine->JTransformNeedsPixels())
+            TransformSamples(*engine, output, options.Transform, aborting);
+        else
+            TransformBlocks(*engine, output, aborting);
         engine->Comp_FinishCompress();
         if (*aborting)
             throw EImageDataError("JPEG", "the result was not written");

@@ -10,9 +10,25 @@ static bool IsOneOf(TJpegTransform transform, std::initializer_list<TJpegTransfo
     return std::ranges::find(set, transform) != set.end();
 }
 
-// A picture smaller than a unit stays as it is.
-static int WholeUnits(int length, int unit) {
-    return length < unit ? length : length / unit * unit;
+int OrientationOf(TJpegTransform transform) {
+    switch (transform) {
+    case jtFlipHorizontal:
+        return 2;
+    case jtRotate180:
+        return 3;
+    case jtFlipVertical:
+        return 4;
+    case jtTranspose:
+        return 5;
+    case jtRotate90:
+        return 6;
+    case jtTransverse:
+        return 7;
+    case jtRotate270:
+        return 8;
+    default:
+        return 1;
+    }
 }
 
 TJpegBlockMover::TJpegBlockMover(const TJpegTransformOptions& options, TSize picture, TSize unit)
@@ -26,12 +42,13 @@ TJpegBlockMover::TJpegBlockMover(const TJpegTransformOptions& options, TSize pic
         std::swap(fSize.Width, fSize.Height);
         std::swap(fUnit.Width, fUnit.Height);
     }
-    fMirrorsX = fMirrorsX && fSize.Width >= fUnit.Width;
-    fMirrorsY = fMirrorsY && fSize.Height >= fUnit.Height;
-    if (fMirrorsX)
-        fSize.Width -= fSize.Width % fUnit.Width;
-    if (fMirrorsY)
-        fSize.Height -= fSize.Height % fUnit.Height;
+    const TSize partUnit{fMirrorsX ? fSize.Width % fUnit.Width : 0,
+                         fMirrorsY ? fSize.Height % fUnit.Height : 0};
+    fNeedsPixels = options.KeepsWholePicture && partUnit != TSize{0, 0};
+    if (!fNeedsPixels)
+        fSize = {fSize.Width - partUnit.Width, fSize.Height - partUnit.Height};
+    if (fSize.Width == 0 || fSize.Height == 0)
+        throw EImageDataError("JPEG", "the picture is smaller than the blocks that would be mirrored");
     if (options.Transform == jtCrop)
         Crop(options.CutRect);
 }
@@ -42,7 +59,7 @@ void TJpegBlockMover::Crop(const TRect& rect) {
             throw EImageDataError("JPEG", "the rectangle to keep is not in the picture");
         const int start = first / unit * unit, end = (std::min(last, length - 1) / unit + 1) * unit;
         // What lies behind the picture's edge only fills the last unit.
-        length = std::min({end - start, WholeUnits(length, unit), length - start});
+        length = std::min(end - start, length - start);
         return first / unit;
     };
     fFirstUnit = {cut(rect.Left, rect.Right, fUnit.Width, fSize.Width),

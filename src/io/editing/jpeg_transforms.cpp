@@ -14,28 +14,6 @@ namespace pixolan {
 
 static constexpr int ThumbnailSide = 160;
 
-// The turn as the EXIF orientation that asks for it, 1 for none.
-static int OrientationOf(TJpegTransform transform) {
-    switch (transform) {
-    case jtFlipHorizontal:
-        return 2;
-    case jtRotate180:
-        return 3;
-    case jtFlipVertical:
-        return 4;
-    case jtTranspose:
-        return 5;
-    case jtRotate90:
-        return 6;
-    case jtTransverse:
-        return 7;
-    case jtRotate270:
-        return 8;
-    default:
-        return 1;
-    }
-}
-
 // Of a photograph of the given size, what the cut leaves of a smaller picture of the same.
 static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
     auto scale = [](int value, int from, int to) { return int(int64_t(value) * to / std::max(from, 1)); };
