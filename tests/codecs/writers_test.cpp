@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/bmp.h"
 #include "codecs/gif/gif.h"
@@ -143,6 +144,29 @@ TEST(Writers, OthersSeeTheSamePicture) {
         bitmap->SetPixelFormat(px24RGB);
         EXPECT_LE(WorstDifference(image, *bitmap), c.Tolerance) << c.Name;
     }
+}
+
+TEST(Writers, GiveAJpegOnlyAProfileOfItsColors) {
+    TPXBitmap bitmap(8, 8, clRed);
+    TIOParams params;
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    const auto hasProfile = [&](TIOJPEGColorspace colors) {
+        TIOParams read;
+        TMemoryStream stream;
+        params.JPEG_ColorSpace = colors;
+        JpegWriteStream(stream, bitmap, params, progress);
+        stream.SetPosition(0);
+        JpegReadStream(stream, nullptr, read, progress);
+        return read.InputICCProfile_Assigned();
+    };
+    params.InputICCProfile().Assign_AdobeRGB1998();
+    EXPECT_TRUE(hasProfile(ioJPEG_YCbCr));
+    EXPECT_FALSE(hasProfile(ioJPEG_GRAYLEV));
+    EXPECT_FALSE(hasProfile(ioJPEG_CMYK));
+    EXPECT_TRUE(hasProfile(ioJPEG_RGB));
+    params.ResetInfo({pxrICC});
+    EXPECT_FALSE(hasProfile(ioJPEG_YCbCr));
 }
 
 TEST(Writers, KeepAll16BitsOfGreyPNG) {

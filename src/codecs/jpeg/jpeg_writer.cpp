@@ -53,6 +53,13 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SimpleProgression();
 }
 
+// A profile for other colours than the file's would make readers refuse it, or show it wrongly.
+static bool FitsFile(const TPXICC& profile, TIOJPEGColorspace colorSpace) {
+    const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+    const char* colors = colorSpace == ioJPEG_GRAYLEV ? "GRAY" : isInk ? "CMYK" : "RGB ";
+    return profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == colors;
+}
+
 static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     auto drop = [&](QByteArrayView identifier) {
@@ -61,14 +68,10 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
                 markers.DeleteMarker(i);
     };
     drop("MPF"); // the index of pictures that followed this one in its old file
-    if (params.InputICCProfile_Assigned()) {
-        const TPXICC& profile = params.InputICCProfile();
-        if (profile.IsValid() && !profile.IsApplied()) {
-            drop("ICC_PROFILE");
-            for (const QByteArray& segment : TICCSegments::Split(profile.Raw()))
-                markers.AddMarker(jmAPP2, segment);
-        }
-    }
+    drop("ICC_PROFILE");
+    if (params.InputICCProfile_Assigned() && FitsFile(params.InputICCProfile(), params.JPEG_ColorSpace))
+        for (const QByteArray& segment : TICCSegments::Split(params.InputICCProfile().Raw()))
+            markers.AddMarker(jmAPP2, segment);
     markers.Sort();
     // The engine writes APP14, which tells the colour space, itself.
     for (int i = 0; i < markers.Count(); ++i)
