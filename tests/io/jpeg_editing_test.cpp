@@ -223,6 +223,8 @@ TEST_F(JpegEditing, MetadataChangesAndAllElseStays) {
     params.SetIPTC_Photoshop(5, "saved");
     params.PixolanAnnot().LoadFromBuffer("PIXOLANANNOTobjects");
     Save();
+    // Any number of these bytes may stand before a marker.
+    WriteFile(fFile, ReadFile(fFile).insert(2, "\xFF\xFF"));
     const QByteArray pixels = Jpegtran("");
 
     auto expectInFile = [&](const QString& title, const QByteArray& make) {

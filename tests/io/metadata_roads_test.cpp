@@ -235,6 +235,35 @@ TEST_F(MetadataRoads, WhatOtherProgramsPutIntoAFileStays) {
     }
 }
 
+// Layers and a thumbnail, which an editor would show in place of the picture, and a clipping path.
+TEST_F(MetadataRoads, WhatAnEditorKeepsOfTheOldPictureDoesNotOutliveIt) {
+    const QByteArray thumbnail("8BIM\x04\x0C\0\0\0\0\0\4old!", 16), path("8BIM\x07\xD0\0\0\0\0\0\4path", 16);
+    TPixolanIO made;
+    made.PXBitmap()->Allocate(64, 64, clRed);
+    made.Params().TIFF_PhotoshopImageResources = thumbnail + path;
+    made.Params().SetTIFF_PhotoshopImageSourceData(std::make_unique<TMemoryStream>("layers"));
+    made.Params().JPEG_MarkerList().AddMarker(jmAPP13, QByteArray("Photoshop 3.0\0", 14) + thumbnail + path);
+    const auto expectOld = [&](const QString& name, bool isThere) {
+        const QByteArray file = TFileStream(Path(name), fmOpenRead).ReadBytes(INT64_MAX);
+        EXPECT_EQ(file.contains("old!"), isThere) << qPrintable(name);
+        EXPECT_EQ(file.contains("layers"), isThere && name.endsWith("tif")) << qPrintable(name);
+        EXPECT_TRUE(file.contains("path")) << qPrintable(name);
+    };
+    for (const QString extension : {"tif", "jpg"}) {
+        made.SaveToFile(Path("made." + extension), 0);
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(Path("made." + extension), false));
+        io.SaveToFile(Path("same." + extension), 0);
+        expectOld("same." + extension, true);
+        io.PXBitmap()->FillRect(0, 0, 9, 9, clBlue);
+        io.SaveToFile(Path("edited." + extension), 0);
+        expectOld("edited." + extension, false);
+    }
+    ASSERT_TRUE(JpegTransformFileInPlace(Path("made.jpg"), {.Transform = jtCrop, .CutRect = {0, 0, 31, 31}},
+                                         true, false));
+    expectOld("made.jpg", false);
+}
+
 // Which has neither EXIF data nor a position, as from a scanner.
 TEST_F(MetadataRoads, ABarePageKeepsItsTextsAndTakesANewDescription) {
     TPixolanIO io;

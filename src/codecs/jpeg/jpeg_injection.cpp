@@ -50,6 +50,10 @@ TPieces SplitIntoPieces(const QByteArray& file) {
             take(0, file.size());
             return pieces;
         }
+        if (marker == 0xFF) { // any number of them may fill the room before a marker
+            ++at;
+            continue;
+        }
         // A stuffed byte, the restart markers and the start have no length.
         if (marker <= 0x01 || (marker >= 0xD0 && marker < jmEOI)) {
             at += 2;
@@ -57,7 +61,7 @@ TPieces SplitIntoPieces(const QByteArray& file) {
         }
         const qsizetype length =
             at + 4 <= file.size() ? qFromBigEndian<uint16_t>(file.constData() + at + 2) : 0;
-        if (marker < 0xC0 || marker == 0xFF || length < 2 || at + 2 + length > file.size())
+        if (marker < 0xC0 || length < 2 || at + 2 + length > file.size())
             break;
         take(0, at);
         at += 2 + length;
@@ -192,23 +196,36 @@ TPieces::iterator PlaceOfIPTC(TPieces& pieces) {
     });
 }
 
-}
-
-bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc,
-                        TProgressRec& progress) {
+// `change` gets the payloads of the segments with an editor's resources.
+bool RewriteResources(TStream& input, TStream& output, TProgressRec& progress,
+                      const std::function<QList<QByteArray>(const QList<QByteArray>&)>& change) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
         QList<QByteArray> old;
         for (const TPiece& piece : pieces)
             if (IsAPP13(piece))
                 old << piece.Payload();
-        const std::optional<QList<QByteArray>> payloads = ReplaceIPTCResource(old, iptc);
-        if (!payloads)
-            throw EImageDataError("JPEG", "the IPTC data is more than a segment holds");
         TPieces segments;
-        for (const QByteArray& payload : *payloads)
+        for (const QByteArray& payload : change(old))
             segments.push_back(Segment(jmAPP13, payload));
         Replace(pieces, PlaceOfIPTC(pieces), segments, IsAPP13);
     });
+}
+
+}
+
+bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc,
+                        TProgressRec& progress) {
+    return RewriteResources(input, output, progress, [&](const QList<QByteArray>& old) {
+        const std::optional<QList<QByteArray>> payloads = ReplaceIPTCResource(old, iptc);
+        if (!payloads)
+            throw EImageDataError("JPEG", "the IPTC data is more than a segment holds");
+        return *payloads;
+    });
+}
+
+bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progress) {
+    return RewriteResources(input, output, progress,
+                            [](const QList<QByteArray>& old) { return WithoutThumbnailResource(old); });
 }
 
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {

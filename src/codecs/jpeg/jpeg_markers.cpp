@@ -89,6 +89,10 @@ qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker) {
             return at;
         if (found == jmSOS || found == jmEOI)
             break;
+        if (found == 0xFF) { // fills the room before a marker
+            ++at;
+            continue;
+        }
         at += 2 + qFromBigEndian<uint16_t>(jpeg.constData() + at + 2);
     }
     return -1;

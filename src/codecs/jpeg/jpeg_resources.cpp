@@ -41,6 +41,34 @@ static QList<QByteArray> SplitResources(QByteArrayView rest) {
     return resources;
 }
 
+static QList<QByteArray> SplitIntoSegments(const QByteArray& resources) {
+    constexpr qsizetype Room = LongestMarkerData - SegmentHeader.size();
+    QList<QByteArray> segments;
+    for (qsizetype at = 0; at < resources.size(); at += Room)
+        segments << SegmentHeader.toByteArray() + resources.mid(at, Room);
+    return segments;
+}
+
+QByteArray WithoutThumbnailResource(const QByteArray& resources) {
+    QList<QByteArray> kept = SplitResources(resources);
+    kept.removeIf([](const QByteArray& resource) {
+        // In the older one red and blue are exchanged.
+        return resource.startsWith("8BIM\x04\x0C") || resource.startsWith("8BIM\x04\x09");
+    });
+    return kept.join();
+}
+
+QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments) {
+    const QByteArray resources = JoinedResources(segments), kept = WithoutThumbnailResource(resources);
+    if (kept.size() == resources.size())
+        return segments;
+    QList<QByteArray> result = SplitIntoSegments(kept);
+    for (const QByteArray& segment : segments)
+        if (!segment.startsWith(SegmentHeader))
+            result << segment;
+    return result;
+}
+
 static bool IsIPTCResource(const QByteArray& resource) {
     return resource.startsWith(IPTCResourceStart);
 }
@@ -62,12 +90,7 @@ std::optional<QList<QByteArray>> ReplaceIPTCResource(const QList<QByteArray>& se
     QList<QByteArray> others = SplitResources(JoinedResources(segments));
     others.removeIf(IsIPTCResource);
     // In front it lies in one segment, and nothing damaged hides it.
-    const QByteArray resources = alone.mid(SegmentHeader.size()) + others.join();
-
-    QList<QByteArray> result;
-    constexpr qsizetype Room = LongestMarkerData - SegmentHeader.size();
-    for (qsizetype at = 0; at < resources.size(); at += Room)
-        result << SegmentHeader.toByteArray() + resources.mid(at, Room);
+    QList<QByteArray> result = SplitIntoSegments(alone.mid(SegmentHeader.size()) + others.join());
     for (const QByteArray& segment : segments)
         if (!segment.startsWith(SegmentHeader) && !TPXIPTCInfoList().LoadFromStandardBuffer(segment))
             result << segment;

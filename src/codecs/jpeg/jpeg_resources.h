@@ -11,8 +11,12 @@ namespace pixolan {
 
 class TPXIPTCInfoList;
 
-// All functions take the payloads of a file's APP13 segments, in their order.
+// The same resources as TIFF files have them, in one block: without the thumbnail that an editor keeps there.
+QByteArray WithoutThumbnailResource(const QByteArray& resources);
 
+// All others take the payloads of a file's APP13 segments, in their order.
+
+QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments);
 // False when there are no datasets.
 bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc);
 

@@ -1,9 +1,11 @@
 #include "io/editing/jpeg_transforms.h"
 
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
 #include "foundation/tasks/progress.h"
 #include "io/doors/jpeg_metadata.h"
@@ -78,6 +80,11 @@ static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform) {
         return false;
     FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
     TProgressRec progress;
+    if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
+        jpeg.SetPosition(0);
+        if (!DropEditorsThumbnail(jpeg, jpeg, progress))
+            return false;
+    }
     if (!params.XMP_Info().isEmpty()) {
         jpeg.SetPosition(0);
         if (!InjectXMPIntoJpeg(jpeg, jpeg, params, progress))
