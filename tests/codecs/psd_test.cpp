@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
@@ -17,6 +19,7 @@
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -99,6 +102,34 @@ TEST_F(Psd, TranslucentColorsComeBackFromEveryColorMode) {
         ASSERT_EQ(fMerged.PixelFormat(), px24RGB);
         EXPECT_EQ(RowOf(fMerged), RowOf(bitmap));
         EXPECT_EQ(fMerged.Alpha(9, 0), 100);
+    }
+}
+
+// Other programs mix the colours of soft edges with white, or don't.
+TEST_F(Psd, SoftEdgesHaveTheColorOfTheFigure) {
+    const QTemporaryDir folder;
+    Shell(folder.path(),
+          "convert -size 40x40 xc:none -fill 'rgb(69,114,75)' -draw 'circle 20,20 20,4' a.psd");
+    TFileStream file(folder.filePath("a.psd"), fmOpenRead);
+    Read(file, false);
+    int soft = 0;
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 40; ++x)
+            if (const int alpha = fMerged.Alpha(x, y); alpha > 20) {
+                soft += alpha < 255;
+                EXPECT_NEAR(fMerged.Pixels(x, y).g, 114, 3) << x << ' ' << y;
+            }
+    EXPECT_GT(soft, 20);
+}
+
+TEST_F(Psd, HasItsLargestSideFromItsForm) {
+    TPXBitmap wide(30'001, 1, px8g);
+    TMemoryStream stream;
+    for (const bool isLarge : {false, true}) {
+        fParams.PSD_LargeDocumentFormat = isLarge;
+        PsdWriteStream(stream, wide, fParams, fProgress, {});
+        EXPECT_EQ(fFailed, !isLarge);
+        fFailed = false;
     }
 }
 

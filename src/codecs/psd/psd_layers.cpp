@@ -11,6 +11,7 @@
 #include "layers/model/layer_merge.h"
 #include "layers/pxxLayers.h"
 #include "processing/rows/allocation.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -53,32 +54,41 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
     bitmap.HasAlphaChannel(true);
 }
 
-// Then the layer has the colours as they were before they were mixed with white. Deep samples that are
-// reduced here may differ by one.
-static bool IsLayerOverWhite(const TPXBitmap& merged, TPXLayer& layer) {
-    TPXBitmap picture(*layer.Bitmap());
+// Wherever `alpha` lets anything be seen. Deep samples that are reduced here may differ by one.
+static bool ShowsPicture(const TPXBitmap& merged, TPoint corner, const TPXBitmap& picture,
+                         const TPXBitmap& alpha) {
+    TPXBitmap covered(picture.Width(), picture.Height(), merged.PixelFormat());
+    merged.CopyRectTo(covered, corner.X, corner.Y, 0, 0, picture.Width(), picture.Height());
+    const auto isSame = [](uint8_t one, uint8_t other) { return std::abs(one - other) <= 1; };
+    TColorRows found(covered), wanted(picture);
+    for (int y = 0; y < picture.Height(); ++y) {
+        const TRGB *one = found[y], *other = wanted[y];
+        for (int x = 0; x < picture.Width(); ++x)
+            if (alpha.Scanline(y)[x] > 0 && !(isSame(one[x].r, other[x].r) && isSame(one[x].g, other[x].g) &&
+                                              isSame(one[x].b, other[x].b)))
+                return false;
+    }
+    return true;
+}
+
+bool TakeColors(TPXBitmap& merged, TPXLayer& layer) {
+    const TPXBitmap& picture = *layer.Bitmap();
     const TPoint corner{layer.PosX(), layer.PosY()};
     if (corner.X < 0 || corner.Y < 0 || corner.X + picture.Width() > merged.Width() ||
         corner.Y + picture.Height() > merged.Height())
         return false;
-    TPXBitmap covered(picture.Width(), picture.Height(), merged.PixelFormat());
-    merged.CopyRectTo(covered, corner.X, corner.Y, 0, 0, picture.Width(), picture.Height());
-    LayOverWhite(picture);
-    picture.SetPixelFormat(px24RGB);
-    covered.SetPixelFormat(px24RGB);
-    const auto isSame = [](uint8_t one, uint8_t other) { return std::abs(one - other) <= 1; };
-    for (int y = 0; y < picture.Height(); ++y)
-        if (const uint8_t* row = picture.Scanline(y);
-            !std::equal(row, row + picture.Width() * int64_t(sizeof(TRGB)), covered.Scanline(y), isSame))
-            return false;
+    const std::shared_ptr<const TPXBitmap> alpha = picture.FittedAlphaChannel();
+    TPXBitmap onWhite(picture);
+    LayOverWhite(onWhite);
+    if (!ShowsPicture(merged, corner, onWhite, *alpha) && !ShowsPicture(merged, corner, picture, *alpha))
+        return false;
+    picture.CopyRectTo(merged, 0, 0, corner.X, corner.Y, picture.Width(), picture.Height());
     return true;
 }
 
 void TakeTransparency(TPXBitmap& merged, TPXLayer& layer) {
-    const TPXBitmap& picture = *layer.Bitmap();
-    if (IsLayerOverWhite(merged, layer))
-        picture.CopyRectTo(merged, 0, 0, layer.PosX(), layer.PosY(), picture.Width(), picture.Height());
-    merged.ReplaceAlphaChannel(PlacePlane(*picture.AlphaChannelOpt(), {layer.PosX(), layer.PosY()}, merged));
+    merged.ReplaceAlphaChannel(
+        PlacePlane(*layer.Bitmap()->AlphaChannelOpt(), {layer.PosX(), layer.PosY()}, merged));
 }
 
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers) {

@@ -31,8 +31,10 @@ struct TPsdPicture {
 // What a layer of any kind shows, in the colour mode of `merged` and with an alpha channel, but without its
 // opacity and its blend mode. With `mask`, seen through that.
 TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged);
-// The merged picture gets the transparency of the only layer, and its colours where it has them mixed with
-// white. Both in the document's own colour mode: inks mix otherwise than the colours that they make.
+// The merged picture gets the colours of the only layer when it shows just these, plain or mixed with white;
+// false when it shows others. Both are in the document's own colour mode: inks mix otherwise than the colours
+// that they make.
+bool TakeColors(TPXBitmap& merged, TPXLayer& layer);
 void TakeTransparency(TPXBitmap& merged, TPXLayer& layer);
 // In px8g.
 TPsdPicture RenderPsdMask(TPXLayer& mask);

@@ -463,9 +463,11 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
         if (channels > ColorChannels())
             reader.ReadChannel(AlphaToFill(picture), 0, progress);
     });
-    if (fParams.PSD_HasPremultipliedAlpha && fHeader.Mode == psdRGB && picture.HasAlphaChannel())
+    const bool hasTransparency = onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel();
+    const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
+    if (!isKnown && fParams.PSD_HasPremultipliedAlpha && fHeader.Mode == psdRGB && picture.HasAlphaChannel())
         (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
-    if (onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel())
+    if (hasTransparency)
         TakeTransparency(picture, *onlyLayer);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())

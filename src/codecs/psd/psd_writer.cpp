@@ -246,7 +246,7 @@ void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TPro
 void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                     const std::vector<TPXLayer*>& layers, TPoint corner) {
     RunCodec(progress, [&] {
-        CheckWrittenSize("PSD", bitmap);
+        CheckWrittenSize("PSD", bitmap, params.PSD_LargeDocumentFormat ? 300'000 : 30'000);
         if (layers.empty() && !bitmap.HasAlphaChannel())
             return TPsdWriter(stream, bitmap, params).Write({}, {}, progress);
         // Beside layers, which only colours and greys can have, stands a picture without transparency.
