@@ -72,7 +72,7 @@ TEST_F(MultiIO, EveryFormatBringsItsImagesBackAlsoFromTheMiddleOfAStream) {
         EXPECT_EQ(io.PXMBitmap()->Count(), 6);
     }
     EXPECT_TRUE(ReadFile(Saved("a.ps", {1, 2, 3})).contains("%%Page: 3"));
-    EXPECT_EQ(GetFileImageCount(Saved("many.ico", std::vector(40, 5))), 32);
+    EXPECT_EQ(GetFileImageCount(Saved("many.ico", std::vector(40, 5))), 40);
 }
 
 // The single loader's frames are compared with other programs' elsewhere.

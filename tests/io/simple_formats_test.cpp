@@ -9,6 +9,7 @@
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "support/printing.h"
+#include "support/shell.h"
 #include "tiny_format.h"
 
 using namespace pixolan;
@@ -132,6 +133,25 @@ TEST(SimpleFormats, AnIconsDirectoryTellsTheDepthOfItsImages) {
         EXPECT_EQ(file.mid(6, 8).toHex(), "1010000001002000") << int(format);
         EXPECT_EQ(file.mid(22, 8).toHex(), "1010000001001800") << int(format);
         EXPECT_EQ(file.mid(38, 8).toHex(), "1010ff0000000000") << int(format);
+    }
+}
+
+// What is behind an icon is combined with the colours under its mask, bit by bit.
+TEST(SimpleFormats, AnIconIsBlackWhereItIsTransparent) {
+    QTemporaryDir folder;
+    TPixolanIO io;
+    for (const int colors : {2, 9, 200}) {
+        Paint(*io.PXBitmap(), colors, 20);
+        io.PXBitmap()->SetPixels(7, 2, {255, 255, 255});
+        io.PXBitmap()->SetAlpha(7, 2, 0);
+        for (const int bits : {1, 4, 8, 24}) {
+            io.Params().ICO_Sizes = {TSize{20, 5}};
+            io.Params().ICO_BitCount = {bits};
+            io.SaveToFile(folder.filePath("a.ico"), ioICO);
+            EXPECT_EQ(Shell(folder.path(), "convert a.ico -alpha off -format '%[hex:p{7,2}]' info:").left(6),
+                      "000000")
+                << colors << ' ' << bits;
+        }
     }
 }
 

@@ -143,6 +143,7 @@ void TIconReader::ReadPng(TPXBitmap* bitmap) {
 TSize TIconReader::ImageSize(const TBmpHeader& header) const {
     if (header.Width <= 0 || header.Height < 2)
         return fEntry.Size();
+    CheckImageSize("ICO", header.Width, header.Height, px32RGB, BytesLeft(fStream));
     const int64_t fullSize = 40 + int64_t(header.Palette.size()) * 4 +
                              CalcRowLength(header.Width, header.BitCount) * header.Height;
     const bool countsPictureOnly = fEntry.Height == header.Height && fEntry.DataSize >= fullSize;

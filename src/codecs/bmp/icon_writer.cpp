@@ -43,8 +43,11 @@ private:
     TIconContent fContent;
     std::unique_ptr<TPXBitmap> fCopy;
     std::unique_ptr<TIndexedPicture> fIndexed;
-    bool fReservesBlack = false; // entry 0 is black, and stands for the pixels that aren't opaque
+    bool fReservesBlack = false; // as entry 0
     std::vector<TRGB> fPalette;
+    // The entry of pixels that aren't opaque. What is behind the icon is combined with their colour bit by
+    // bit, so any but black would show.
+    uint8_t fBlack = 0;
 };
 
 }
@@ -73,6 +76,8 @@ void TIconBitmapWriter::PreparePicture() {
     }
     if (fCopy)
         fImage = fCopy.get();
+    const auto brightness = [](TRGB color) { return color.r + color.g + color.b; };
+    fBlack = uint8_t(std::ranges::min_element(fPalette, {}, brightness) - fPalette.begin());
 }
 
 void TIconBitmapWriter::WriteHeader(const TIOParams& params) {
@@ -103,8 +108,8 @@ void TIconBitmapWriter::FillRow(int y, uint8_t* row) {
     if (fIndexed) {
         std::vector<uint8_t> indexes(static_cast<size_t>(width));
         fIndexed->GetRow(y, indexes.data());
-        for (int x = 0; fReservesBlack && x < width; ++x)
-            indexes[size_t(x)] = AlphaAt(x, y) == 255 ? uint8_t(indexes[size_t(x)] + 1) : 0;
+        for (int x = 0; x < width; ++x)
+            indexes[size_t(x)] = AlphaAt(x, y) == 255 ? uint8_t(indexes[size_t(x)] + fReservesBlack) : fBlack;
         if (fBitCount == 4)
             PackNibbles(indexes, row);
         else
@@ -115,6 +120,13 @@ void TIconBitmapWriter::FillRow(int y, uint8_t* row) {
             reinterpret_cast<TRGBA*>(row)[x] = {colors[x].b, colors[x].g, colors[x].r, AlphaAt(x, y)};
     } else {
         CopyPixels(fImage->Scanline(y), row, width, fBitCount);
+        for (int x = 0; x < width; ++x)
+            if (AlphaAt(x, y) != 255) {
+                if (fBitCount == 1)
+                    SetBufferBit(row, x, fBlack != 0);
+                else
+                    reinterpret_cast<TRGB*>(row)[x] = {};
+            }
     }
 }
 

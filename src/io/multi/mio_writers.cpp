@@ -86,9 +86,7 @@ void TPixolanMIO::SaveToStreamPS(TStream& stream, bool selectedOnly) {
 }
 
 void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
-    constexpr size_t MostImages = 32;
-    std::vector<int> sources = ImagesToWrite(selectedOnly);
-    sources.resize(std::min(sources.size(), MostImages));
+    const std::vector<int> sources = ImagesToWrite(selectedOnly);
     std::vector<TPXBitmap> bitmaps(sources.size());
     std::vector<TIOParams> params(sources.size());
     std::vector<TIconImage> icons;
