@@ -80,8 +80,8 @@ for name, bits, widths, height in (('11_11_10', 32, (0, 11, 11, 10), 7), ('2_3_1
         sample = random.randint(0, most + 1, (7, 13))
         values |= sample << shift
         masks.append(most << shift)
-        # Colours are shifted into their byte; only alpha is spread, so that it can be opaque.
-        planes.append(sample << 8 >> width if at else sample * 255 / most if width else sample + 255)
+        # A byte's worth of bits is taken as it is, fewer are spread so that white stays white.
+        planes.append(sample >> width - 8 if width > 8 else sample * 255 / most if width else sample + 255)
     rows = [row.astype(f'<u{bits // 8}').tobytes() for row in (values if height < 0 else values[::-1])]
     bmp(f'bmp/masks_{name}.bmp', (13, height), bits, 3, padded(rows), masks=struct.pack('<4I', *masks[1:], masks[0]))
     save(f'bmp/masks_{name}.bmp.png', numpy.dstack(planes[1:] + planes[:1]))

@@ -14,7 +14,8 @@ TBmpChannel::TBmpChannel(uint32_t mask) : Mask(mask) {
     Shift = std::countr_zero(mask);
     const int width = std::countr_one(mask >> Shift);
     Drop = std::max(width - 8, 0);
-    Grow = std::max(8 - width, 0);
+    const uint32_t white = (1 << std::min(width, 8)) - 1;
+    Scale = ((255 << 16) + white / 2) / white;
 }
 
 static constexpr int CoreHeaderSize = 12;

@@ -153,7 +153,7 @@ void TBmpReader::StoreMasked(const uint8_t* data, int row) {
     } else if (fBitmap.PixelFormat() == px32RGB) {
         std::transform(pixels, pixels + width, fBitmap.Row<TRGBA>(y), [&header = fHeader](Pixel pixel) {
             return TRGBA{header.Blue.Value(pixel), header.Green.Value(pixel), header.Red.Value(pixel),
-                         header.Alpha.ScaledValue(pixel)};
+                         header.Alpha.Value(pixel)};
         });
     } else if (fHeader.IsGray) {
         std::transform(pixels, pixels + width, fBitmap.Row<TRGB>(y), [](Pixel pixel) {
@@ -167,7 +167,7 @@ void TBmpReader::StoreMasked(const uint8_t* data, int row) {
     }
     if (fAlpha && fHeader.Alpha.Mask != 0)
         std::transform(pixels, pixels + width, fAlpha->GetScanline(y),
-                       [&alpha = fHeader.Alpha](Pixel pixel) { return alpha.ScaledValue(pixel); });
+                       [&alpha = fHeader.Alpha](Pixel pixel) { return alpha.Value(pixel); });
 }
 
 static bool CanRead(const TBmpHeader& header) {

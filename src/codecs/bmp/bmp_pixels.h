@@ -21,16 +21,13 @@ enum TBmpCoding : uint32_t { bcNone, bcRLE8, bcRLE4, bcBitFields, bcJPEG, bcPNG,
 struct TBmpChannel {
     uint32_t Mask = 0;
     int Shift = 0;
-    int Drop = 0; // low bits beyond 8
-    int Grow = 0; // bits missing to 8
+    int Drop = 0;       // low bits beyond 8
+    uint32_t Scale = 0; // from the bits that are left to 0...255, with 16 more behind the point
 
     TBmpChannel() = default;
     explicit TBmpChannel(uint32_t mask);
-    // Missing bits are 0: white of 5 bits is 248.
-    uint8_t Value(uint32_t pixel) const { return uint8_t((pixel & Mask) >> Shift >> Drop << Grow); }
-    // The largest value becomes 255, as opaque pixels need it.
-    uint8_t ScaledValue(uint32_t pixel) const {
-        return uint8_t(uint64_t((pixel & Mask) >> Shift) * 255 / std::max(Mask >> Shift, 1u));
+    uint8_t Value(uint32_t pixel) const {
+        return uint8_t((((pixel & Mask) >> Shift >> Drop) * Scale + 0x8000) >> 16);
     }
 };
 

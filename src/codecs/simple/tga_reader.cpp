@@ -70,7 +70,8 @@ static TRGBA ColorAt(const uint8_t* bytes, int size) {
     if (size > 2)
         return {bytes[0], bytes[1], bytes[2], size == 4 ? bytes[3] : uint8_t(255)};
     const int word = bytes[0] | bytes[1] << 8;
-    return {uint8_t(word << 3), uint8_t(word >> 5 << 3), uint8_t(word >> 10 << 3), 255};
+    const auto channel = [word](int shift) { return uint8_t(((word >> shift & 31) * 255 + 15) / 31); };
+    return {channel(0), channel(5), channel(10), 255};
 }
 
 static bool HasColorMap(const TTgaHeader& header) {
