@@ -115,6 +115,11 @@ TEST(Metadata, TurnsAJPEGUpright) {
     EXPECT_EQ(params.EXIF_Orientation(), 1);
     for (TPoint corner : {TPoint{0, 0}, TPoint{29, 0}, TPoint{0, 39}, TPoint{29, 39}})
         EXPECT_NEAR(bitmap.Pixels(corner.X, corner.Y).g, qGreen(expected.pixel(corner.X, corner.Y)), 2);
+    params.SetJPEG_GetExifThumbnail(true);
+    stream.SetPosition(0);
+    ReadPicture(stream, bitmap, params);
+    EXPECT_LT(bitmap.Width(), bitmap.Height()) << "the thumbnail, too";
+    EXPECT_EQ(params.EXIF_Orientation(), 1);
 }
 
 TEST(Metadata, ShowsAJPEGQuickly) {
@@ -137,6 +142,7 @@ TEST(Metadata, ShowsAJPEGQuickly) {
         ReadPicture(stream, bitmap, params);
         EXPECT_EQ((TSize{bitmap.Width(), bitmap.Height()}), c.Size) << c.File;
         EXPECT_EQ(params.JPEG_Scale, c.Scale) << c.File;
+        EXPECT_EQ(params.LoadToWidth, 0) << c.File;
         EXPECT_GE(params.OriginalWidth, 40) << c.File;
     }
 }

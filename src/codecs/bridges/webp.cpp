@@ -135,6 +135,7 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
 
 void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     WebPLibAvailable(true, true);
+    CheckWrittenSize("WebP", bitmap, 16383);
     TPXBitmap picture(bitmap);
     if (picture.AlphaLocation() != iaRGBA) {
         picture.SetPixelFormat(px24RGB);

@@ -6,6 +6,7 @@
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -49,6 +50,7 @@ int64_t FindExifInStream(TStream& stream) {
         int64_t unnamed = FindHeaderNear(stream, start, size);
         if (unnamed >= 0)
             return unnamed;
+        TBudget candidates(1000); // no camera's file has more than a few
         // Chunks overlap, so that no header is cut in two.
         for (int64_t position = start; position < size; position += ChunkSize) {
             stream.SetPosition(position);
@@ -58,6 +60,8 @@ int64_t FindExifInStream(TStream& stream) {
                 const bool isNamed = std::memcmp(bytes, "Exif", 5) == 0;
                 if (!isNamed && FirstDirectory(bytes, size) < 0)
                     continue;
+                if (!candidates.Take(1))
+                    return unnamed;
                 const int64_t found = FindHeaderNear(stream, position + at, size);
                 if (found >= 0 && isNamed)
                     return found;

@@ -349,13 +349,18 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     if (hasThumbnail) {
         // It lies as the whole picture would.
         bitmap.AssignEx(*params.EXIF_Bitmap());
-        if (!params.JPEG_EnableAdjustOrientation)
+        if (params.JPEG_EnableAdjustOrientation)
+            params.SetEXIF_Orientation(1);
+        else
             UndoExifOrientation(bitmap, params.EXIF_Orientation());
     } else if (decodesSmall) {
-        params.LoadToWidth = params.LoadToHeight = 300;
+        const int width = std::exchange(params.LoadToWidth, 300),
+                  height = std::exchange(params.LoadToHeight, 300);
         params.JPEG_Scale = ioJPEG_AUTOCALC;
         ReadPicture(stream, &bitmap, params, progress, options);
         params.JPEG_Scale = ioJPEG_FULLSIZE;
+        params.LoadToWidth = width;
+        params.LoadToHeight = height;
         params.Width = params.OriginalWidth;
         params.Height = params.OriginalHeight;
     }

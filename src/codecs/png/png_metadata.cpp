@@ -176,7 +176,12 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
         if (stream.ReadBytes(Signature.size()) != Signature)
             return false;
         TMetadataReader reader(params);
-        const QByteArrayList readable = {"eXIf", "iCCP", "tEXt", "zTXt", "iTXt"};
+        QByteArrayList readable = {"iCCP"};
+        if (params.GetMetaData)
+            readable << "eXIf"
+                     << "tEXt"
+                     << "zTXt"
+                     << "iTXt";
         for (;;) {
             const QByteArray head = ReadExactly(stream, 8, "PNG"), type = head.mid(4);
             const int64_t length = qFromBigEndian<uint32_t>(head.constData());

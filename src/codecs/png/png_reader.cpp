@@ -1,4 +1,5 @@
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/png/png.h"
 #include "codecs/png/png_engine.h"
@@ -185,8 +186,10 @@ void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params
     ReadPngMetadata(stream, params);
     TPngDecoder png(stream);
     HeaderToParams(png.Header(), params);
-    if (bitmap)
-        ReadPixels(stream, png, *bitmap, params, dataBytes, deepColors, progress);
+    if (!bitmap)
+        return;
+    ReadPixels(stream, png, *bitmap, params, dataBytes, deepColors, progress);
+    ApplyInputProfile(*bitmap, params);
 }
 
 void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {

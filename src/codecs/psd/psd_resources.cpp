@@ -77,7 +77,8 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
             params.UpdateDpi(wordAt(0), wordAt(8));
         break;
     case ridIPTC:
-        params.IPTC_Info().LoadFromStandardBuffer(data);
+        if (params.GetMetaData)
+            params.IPTC_Info().LoadFromStandardBuffer(data);
         break;
     case ridThumbnail:
         if (data.size() > ThumbnailHeaderSize)
@@ -100,7 +101,8 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
             ReadEXIF(data, params, found);
         break;
     case ridXMP:
-        params.SetXMP_Info(data);
+        if (params.GetMetaData)
+            params.SetXMP_Info(data);
         break;
     case ridGround:
         if (data.startsWith(GroundMark) && data.size() == GroundMark.size() + 8) {
