@@ -60,6 +60,18 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Content().count("NETSCAPE2.0"), 1);
 }
 
+TEST_F(GifFrames, RepeatAsOftenAsBefore) {
+    const QByteArray loop = "NETSCAPE2.0";
+    Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    EXPECT_EQ(Frame(10, clBlue, 1).InsertToFileGIF(fFile), 2);
+    QByteArray once = Content();
+    ASSERT_EQ(once.count(loop), 1) << "a picture that becomes an animation repeats";
+    TFileStream(fFile, fmCreate).WriteBytes(once.remove(once.indexOf(loop) - 3, 19));
+    EXPECT_EQ(Frame(10, clLime, 0).ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(Seen(), "10/10 00FF00, 10/10 0000FF, ");
+    EXPECT_EQ(Content().count(loop), 0);
+}
+
 // Later frames hold only what changes, as in most animations.
 TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
     auto shown = [&] {

@@ -75,10 +75,9 @@ struct TGifFrameChange {
 };
 bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes);
 
-// How often the animation repeats, 0 for ever, and the least size of its screen. Without a count it repeats
-// as it did; one of two frames, which was a picture before, for ever. False when refused.
+// How often the animation repeats, 0 for ever, and the least size of its screen. False when refused.
 bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight);
-bool CopyGIFWithLoop(TStream& source, TStream& target, std::optional<int> loopCount, int minWidth,
-                     int minHeight);
+// It repeats as it did. One that was a picture before does so for ever, unless it says how often.
+bool CopyGIFWithRoom(TStream& source, TStream& target, int minWidth, int minHeight, bool wasPicture);
 
 }

@@ -1,5 +1,6 @@
 // Frames put into a file and taken out of it, with the others left as they are.
 #include <algorithm>
+#include <functional>
 
 #include <QtEndian>
 
@@ -259,21 +260,28 @@ bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGif
     return true;
 }
 
-bool CopyGIFWithLoop(TStream& source, TStream& target, std::optional<int> loopCount, int minWidth,
-                     int minHeight) {
+static bool CopyGIF(TStream& source, TStream& target, int minWidth, int minHeight,
+                    const std::function<void(TGifBlocks&)>& change) {
     TGifBlocks file;
     if (!file.Read(source) || file.IsDamaged())
         return false;
     file.EnlargeScreen(minWidth, minHeight);
-    if (loopCount || (file.FrameCount() == 2 && !file.HasLoop()))
-        file.SetLoop(loopCount.value_or(0));
+    change(file);
     file.Write(target);
     return true;
 }
 
 bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight) {
     return RewriteFile(fileName, [&](TStream& source, TStream& target) {
-        return CopyGIFWithLoop(source, target, loopCount, minWidth, minHeight);
+        return CopyGIF(source, target, minWidth, minHeight,
+                       [=](TGifBlocks& file) { file.SetLoop(loopCount); });
+    });
+}
+
+bool CopyGIFWithRoom(TStream& source, TStream& target, int minWidth, int minHeight, bool wasPicture) {
+    return CopyGIF(source, target, minWidth, minHeight, [=](TGifBlocks& file) {
+        if (constexpr int ForEver = 0; wasPicture && !file.HasLoop())
+            file.SetLoop(ForEver);
     });
 }
 

@@ -246,8 +246,9 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 work.SetPosition(0);
                 frames = GifInsertFrameStream(work, bitmap, params, progress);
                 work.SetPosition(0);
+                const bool wasPicture = !replaces && *others == 1;
                 if (frames == 0 ||
-                    !CopyGIFWithLoop(work, sized, {}, params.GIF_WinWidth, params.GIF_WinHeight))
+                    !CopyGIFWithRoom(work, sized, params.GIF_WinWidth, params.GIF_WinHeight, wasPicture))
                     return false;
                 const bool isWhole = replaces && !params.GIF_RAWLoad && x == 0 && y == 0 &&
                                      bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
