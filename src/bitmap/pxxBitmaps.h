@@ -773,7 +773,7 @@ private:
     bool KeepsNativePixelFormat() const;
     TSize SizeFor(int maxWidth, int maxHeight) const;
     // `windowed` grey images are seen through their black and white values.
-    void ConvertRows(const TPXBitmap& source, bool windowed);
+    void ConvertRows(const TPXBitmap& source);
     void ConvertToBilevel(const TPXBitmap& source);
     void ConvertToPalette(const TPXBitmap& source);
     template <typename Sample, typename Change>

@@ -3,6 +3,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "platform/graphics/bitmap.h"
 
 namespace pixolan {
 namespace {
@@ -70,6 +71,36 @@ TEST(Conversion, GreyImagesAreSeenThroughTheirWindow) {
     for (int x = 0; x < 4; ++x)
         EXPECT_EQ(image.Pixels(x, 0).r, expected[x]);
     EXPECT_EQ(image.WhiteValue(), 0);
+}
+
+TEST(Conversion, APictureLooksTheSameInEveryFormatThroughItsWindow) {
+    TPlainInks inks;
+    const auto shown = [](const TPXBitmap& picture) {
+        TBitmap bitmap;
+        picture.AssignTo(bitmap);
+        std::vector<int> greys;
+        for (int x = 0; x < picture.Width(); ++x)
+            greys.push_back(qGreen(bitmap.AsImage().pixel(x, 0)));
+        return greys;
+    };
+    const std::pair<TPXPixelFormat, double> windowed[] = {
+        {px8g, 255}, {px16g, 65535}, {px32f, 1}, {px24RGB, 255}, {px48RGB, 65535}};
+    for (const auto& [from, white] : windowed)
+        for (const TPXPixelFormat to : {px8g, px16g, px24RGB, px48RGB, px32RGB, pxCMYK}) {
+            TPXBitmap image(5, 1, px24RGB);
+            for (int x = 0; x < 5; ++x)
+                image.Row<TRGB>(0)[x] = {uint8_t(x * 60), uint8_t(x * 60), uint8_t(x * 60)};
+            image.SetPixelFormat(from);
+            image.SetBlackValue(white * 0.25);
+            image.SetWhiteValue(white * 0.75);
+            const std::vector<int> before = shown(image);
+            EXPECT_EQ(before.front(), 0);
+            EXPECT_EQ(before.back(), 255);
+            image.SetPixelFormat(to);
+            const std::vector<int> after = shown(image);
+            for (size_t x = 0; x < 5; ++x)
+                EXPECT_NEAR(after[x], before[x], 2) << from << " to " << to << " at " << x;
+        }
 }
 
 TEST(Conversion, KeepsTheAlphaAndLeavesTheSourceAlone) {

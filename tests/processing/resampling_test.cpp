@@ -3,6 +3,7 @@
 #include "foundation/pxsettings.h"
 #include "pictures.h"
 #include "processing/analysis/statistics.h"
+#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
@@ -114,6 +115,11 @@ TEST(Resampling, AlphaChannelGoesAlong) {
     ASSERT_TRUE(bitmap.HasAlphaChannel());
     EXPECT_EQ(bitmap.Alpha(4, 8), 0);
     EXPECT_EQ(bitmap.Alpha(28, 8), 255);
+
+    // A target may still have that of the picture before.
+    TPXBitmap opaque(100, 100, px24RGB, clRed);
+    TPixolanProc(opaque).ResampleTo(bitmap, 32, 16, rfTriangle, false);
+    EXPECT_EQ(bitmap.Alpha(4, 8), 255);
 }
 
 TEST(Resampling, ThreadsChangeNothing) {

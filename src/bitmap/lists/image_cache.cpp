@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "bitmap/color_profile/icc.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/storage/bits.h"
 #include "foundation/tasks/occupancy.h"
@@ -51,7 +52,25 @@ struct TPXVirtualImageList::TImage {
     uint32_t Identifier = 0;
     int64_t Position = -1;
     const uint8_t* View = nullptr;
+    // What the store doesn't hold of a bitmap.
     TPXTurns Turns = {};
+    double Black = 0, White = 0;
+    std::shared_ptr<const TPXICC> Profile = {};
+
+    void Describe(const TPXBaseBitmap& source) {
+        const auto* bitmap = dynamic_cast<const TPXBitmap*>(&source);
+        if (!bitmap)
+            return;
+        Turns = bitmap->Turns();
+        Black = bitmap->BlackValue();
+        White = bitmap->WhiteValue();
+        const TPXICC* profile = bitmap->ColorProfileOpt();
+        if (!profile || !profile->IsValid())
+            return;
+        const auto copy = std::make_shared<TPXICC>();
+        copy->Assign(*profile);
+        Profile = copy;
+    }
 
     int64_t RowLen() const { return CalcRowLength(Width, PixelFormatBitCount(Format)); }
     int64_t AlphaRowLen() const { return CalcRowLength(Width, 8); }
@@ -154,11 +173,6 @@ static bool HasAlpha(const TPXBaseBitmap& bitmap) {
     return image && (image->HasAlphaChannel() || image->AlphaLocation() == iaRGBA);
 }
 
-static TPXTurns TurnsOf(const TPXBaseBitmap& bitmap) {
-    auto* image = dynamic_cast<const TPXBitmap*>(&bitmap);
-    return image ? image->Turns() : TPXTurns();
-}
-
 void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     int64_t position = image.Position;
     std::vector<uint8_t> row;
@@ -210,6 +224,12 @@ void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
         }
     }
     bitmap.SetTurns(image.Turns);
+    bitmap.SetBlackValue(image.Black);
+    bitmap.SetWhiteValue(image.White);
+    if (image.Profile)
+        bitmap.ColorProfile().Assign(*image.Profile);
+    else if (bitmap.ColorProfileOpt())
+        bitmap.ColorProfile().Clear();
     if (!image.View)
         fStore->UnMap(data);
     if (!isAllocated && image.PaletteOffset() > 0)
@@ -274,7 +294,7 @@ TPXVirtualImageList::THandle TPXVirtualImageList::AddPXBitmap(TPXBaseBitmap& bit
         return nullptr;
     try {
         Write(*image, bitmap);
-        image->Turns = TurnsOf(bitmap);
+        image->Describe(bitmap);
         return image;
     } catch (const EStreamError&) {
         Delete(image);
@@ -379,7 +399,7 @@ void TPXVirtualImageList::CopyToPXBitmap(THandle image, TPXBitmap& bitmap) {
 void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
     std::lock_guard lock(fLock);
     TImage stored{bitmap.Width(), bitmap.Height(), bitmap.PixelFormat(), HasAlpha(bitmap), image->Identifier};
-    stored.Turns = bitmap.Turns();
+    stored.Describe(bitmap);
     if (stored.IsValid())
         stored.Position = Reserve(stored.Size());
     const bool inPlace = stored.Position < 0 && stored.IsValid() && stored.Size() == image->Size();

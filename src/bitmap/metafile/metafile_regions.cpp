@@ -109,6 +109,8 @@ void TMetafileDevice::FillArea(const QRectF& area, TRasterOp rasterOp) {
         FillArea(RectanglePath(area), State.Brush);
     else if (rasterOp == ropInvert)
         InvertArea(RectanglePath(area));
+    else if (rasterOp != ropNothing)
+        IsPartial = true;
 }
 
 void TMetafileDevice::FillArea(const QPainterPath& area, const QBrush& brush) {

@@ -142,21 +142,24 @@ void ConvertRow(const Source& source, TPXPixelFormat format, void* row, int widt
     }
 }
 
-// Black and white values as a ramp from 0 to 255.
-std::vector<uint8_t> WindowTable(const TPXBitmap& source) {
-    double black = source.BlackValue(), range = source.WhiteValue() - black;
-    std::vector<uint8_t> table(source.PixelFormat() == px16g ? 65536 : 256);
-    for (size_t i = 0; i < table.size(); ++i) {
-        double share = (double(i) - black) / range;
-        table[i] = double(i) <= black ? 0 : share > 1 ? 255 : uint8_t(std::floor(share * 255 + 0.5));
-    }
-    return table;
-}
-
 bool IsRGB(TPXPixelFormat format) {
     return format == px8p || format == px24RGB || format == px48RGB || format == px32RGB;
 }
 
+}
+
+// As the picture is shown.
+static void ConvertInks(const TPXBitmap& source, int y, TRGB* colors) {
+    static const std::unique_ptr<const TPXICC> screen = [] {
+        auto profile = std::make_unique<TPXICC>();
+        profile->Assign_sRGBProfile();
+        return profile;
+    }();
+    const TCMYK* inks = source.Row<TCMYK>(y);
+    TPXICC* own = PXGlobalSettings().ApplyColorProfileOnRendering() ? source.ColorProfileOpt() : nullptr;
+    if (!own || !own->IsValid() ||
+        !own->Transform(*screen, pxcmsCMYK, pxcmsBGR, inks, colors, source.Width()))
+        ConvertCMYKRowToRGB(inks, colors, source.Width());
 }
 
 // The row as px24RGB, in `buffer` unless it is that already.
@@ -178,7 +181,7 @@ static const TRGB* RowAsColors(const TPXBitmap& source, int y, std::vector<TRGB>
         break;
     }
     case pxCMYK:
-        ConvertCMYKRowToRGB(source.Row<TCMYK>(y), buffer.data(), width);
+        ConvertInks(source, y, buffer.data());
         break;
     case pxCIELab: {
         const TCIELab* row = source.Row<TCIELab>(y);
@@ -207,22 +210,13 @@ static const TRGB* RowAsColors(const TPXBitmap& source, int y, std::vector<TRGB>
     return buffer.data();
 }
 
-void TPXBitmap::ConvertRows(const TPXBitmap& source, bool windowed) {
+void TPXBitmap::ConvertRows(const TPXBitmap& source) {
     TPXPixelFormat from = source.PixelFormat(), to = PixelFormat();
     TGreyFormula grey;
-    std::vector<uint8_t> window;
-    if (windowed && (from == px8g || from == px16g) && to == px24RGB &&
-        source.BlackValue() != source.WhiteValue())
-        window = WindowTable(source);
 
     auto convertRow = [&](int y, std::vector<TRGB>& colors) {
         uint8_t* target = Scanline(y);
-        if (!window.empty()) {
-            for (int x = 0; x < fWidth; ++x) {
-                uint8_t value = window[from == px8g ? source.Scanline(y)[x] : source.Row<uint16_t>(y)[x]];
-                Row<TRGB>(y)[x] = {value, value, value};
-            }
-        } else if (to == pxCMYK) {
+        if (to == pxCMYK) {
             ConvertRGBRowToCMYK(RowAsColors(source, y, colors), Row<TCMYK>(y), fWidth);
         } else if (to == pxCIELab) {
             const TRGB* row = RowAsColors(source, y, colors);
@@ -255,7 +249,7 @@ void TPXBitmap::ConvertRows(const TPXBitmap& source, bool windowed) {
 void TPXBitmap::ConvertToPalette(const TPXBitmap& source) {
     if (source.PixelFormat() != px24RGB) {
         TPXBitmap colors(source.Width(), source.Height(), px24RGB);
-        colors.ConvertRows(source, false);
+        colors.ConvertRows(source);
         ConvertToPalette(colors);
         return;
     }
@@ -274,6 +268,12 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
     TPXPixelFormat from = source.PixelFormat(), to = PixelFormat();
     if (!source.IsSize(Width(), Height()) || from == pxNull || from == to || IsEmpty())
         return;
+    // Its window counts in samples of the old format: what it shows becomes the pixels.
+    if (source.BlackValue() != source.WhiteValue()) {
+        TPXBitmap stretched(source);
+        stretched.StretchValues();
+        return CopyAndConvertFormat(stretched);
+    }
     if (to == px1g) {
         ConvertToBilevel(source);
     } else if (to == px8p && from == px1g) {
@@ -287,7 +287,7 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
         for (size_t i = 0; i < fRGBPalette.size(); ++i)
             fRGBPalette[i] = {uint8_t(i), uint8_t(i), uint8_t(i)};
         LoadPaletteIntoBitmap(); // before the next look at a TBitmap brings its old one back
-        ConvertRows(source, true);
+        ConvertRows(source);
     }
     fFull = false;
     LoadPaletteIntoBitmap();
@@ -322,8 +322,7 @@ void TPXBitmap::SetPixelFormat(TPXPixelFormat value) {
     if (!converted.AllocatePixels(fWidth, fHeight, value))
         throw std::bad_alloc();
     converted.CopyAndConvertFormat(*this);
-    if (value == px24RGB && (fPixelFormat == px8g || fPixelFormat == px16g))
-        fBlackValue = fWhiteValue = 0;
+    fBlackValue = fWhiteValue = 0;
     if (!(IsRGB(value) && IsRGB(fPixelFormat)) && !(GreyFormats.Has(value) && GreyFormats.Has(fPixelFormat)))
         fColorProfile.reset();
     TakePixels(converted);

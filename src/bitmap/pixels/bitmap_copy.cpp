@@ -187,7 +187,10 @@ void TPXBitmap::AssignTo(TBitmap& dest, int maxWidth, int maxHeight, TResampleFi
     if (&dest == fStore.Bitmap().get())
         return TPXBitmap(*this).AssignTo(dest, maxWidth, maxHeight, filter);
     TSize size = SizeFor(maxWidth, maxHeight);
-    const bool isRendered = fPixelFormat == pxCMYK || fPixelFormat == px48RGB || fPixelFormat == pxCIELab;
+    const bool isAdjusted = fBlackValue != fWhiteValue || fContrast != 0 || GetChannelOffset(pxcRed) != 0 ||
+                            GetChannelOffset(pxcGreen) != 0 || GetChannelOffset(pxcBlue) != 0;
+    const bool isRendered =
+        isAdjusted || fPixelFormat == pxCMYK || fPixelFormat == px48RGB || fPixelFormat == pxCIELab;
     if (size == TSize{Width(), Height()} && !isRendered) {
         CopyToTBitmap(dest);
         dest.SetPixelFormat(pf24bit);

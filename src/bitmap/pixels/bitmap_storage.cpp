@@ -516,8 +516,11 @@ void TPXBitmap::SaveState() {
 void TPXBitmap::RestoreState() {
     if (fSavedBitmaps.empty())
         return;
-    fSavedBitmaps.back()->SwitchTo(*this);
+    const std::unique_ptr<TPXBitmap> saved = std::move(fSavedBitmaps.back());
     fSavedBitmaps.pop_back();
+    if (!ExchangeImage(*saved))
+        Assign(*saved);
+    fModified = saved->fModified;
 }
 
 // ---- Notification ----

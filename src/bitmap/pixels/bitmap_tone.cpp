@@ -97,6 +97,8 @@ void TPXBitmap::StretchValues() {
         ChangeSamples<uint8_t>(3, 3, [&](uint8_t& v, int) { v = uint8_t(stretch(v, 255)); });
     else if (fPixelFormat == px16g)
         ChangeSamples<uint16_t>(1, 1, [&](uint16_t& v, int) { v = uint16_t(stretch(v, 65535)); });
+    else if (fPixelFormat == px48RGB)
+        ChangeSamples<uint16_t>(3, 3, [&](uint16_t& v, int) { v = uint16_t(stretch(v, 65535)); });
     else if (fPixelFormat == px32f)
         ChangeSamples<float>(1, 1,
                              [&](float& v, int) { v = float(std::clamp((v - black) / range, 0.0, 1.0)); });

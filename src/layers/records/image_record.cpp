@@ -1,6 +1,7 @@
 // Image layers in streams.
 #include <new>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/text/numbers.h"
 #include "layers/pxxLayers.h"
@@ -149,6 +150,10 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
         picture->SetTurns(turns);
         if (fOwner)
             fOwner->WaitForImageReady();
+        // A record has no colour profile.
+        if (const TPXICC* profile = fBitmap->ColorProfileOpt();
+            profile && picture->PixelFormat() == fBitmap->PixelFormat())
+            picture->ColorProfile().Assign(*profile);
         fBitmap->AssignEx(*picture, false);
     } else if (fBitmap->IsEmpty()) {
         fBitmap->Allocate(1, 1, clWhite); // older files leave out a blank picture

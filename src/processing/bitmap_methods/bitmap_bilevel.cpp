@@ -12,7 +12,7 @@ void TPXBitmap::ConvertToBilevel(const TPXBitmap& source) {
     if (source.PixelFormat() == px24RGB)
         source.CopyRectTo(dithered, 0, 0, 0, 0, fWidth, fHeight);
     else
-        dithered.ConvertRows(source, false);
+        dithered.ConvertRows(source);
     DitherToBWOrdered(dithered);
     dithered.CopyRectTo(*this, 0, 0, 0, 0, fWidth, fHeight);
 }

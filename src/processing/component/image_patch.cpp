@@ -14,15 +14,15 @@ void TImagePatch::Keep(const TPXBitmap& image, const TRect& area) {
     const TPXBitmap* firstTile = fTiles.empty() ? nullptr : fTiles.begin()->second.get();
     for (int top = area.Top / TileSize * TileSize; top < area.Bottom; top += TileSize)
         for (int left = area.Left / TileSize * TileSize; left < area.Right; left += TileSize) {
-            std::unique_ptr<TPXBitmap>& tile = fTiles[{top, left}];
-            if (tile)
+            if (fTiles.contains({top, left}))
                 continue;
-            tile = NewBitmap(std::min(TileSize, image.Width() - left),
-                             std::min(TileSize, image.Height() - top), image.PixelFormat());
+            auto tile = NewBitmap(std::min(TileSize, image.Width() - left),
+                                  std::min(TileSize, image.Height() - top), image.PixelFormat());
             tile->SetAlphaLocation(image.AlphaLocation());
             // All get the first palette, whose entries keep their colours.
             (firstTile ? *firstTile : image).CopyPaletteTo(*tile);
             image.CopyRectTo(*tile, left, top, 0, 0, tile->Width(), tile->Height(), true);
+            fTiles[{top, left}] = std::move(tile);
         }
 }
 

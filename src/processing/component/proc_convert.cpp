@@ -72,6 +72,7 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
     TOperation operation = BeginWholeImageProcessing(allowed, PXMsg_ConvertToPalette, code);
     if (!operation)
         return false;
+    fPXBitmap->StretchValues(); // its window would count in samples of the old format
     TPXBitmap converted;
     ConvertWithPalette(*fPXBitmap, converted, format, palette, dither, OnPercent());
     CheckLegacyBitmap(format);

@@ -35,6 +35,7 @@ void Turn(TPixolanProc& proc, TPXProcessedView* view, double angle, const QStrin
         return;
     }
     proc.CheckActiveLayerBitmap();
+    CheckFree(proc.AttachedPXBitmap());
     if (proc.AutoUndo())
         proc.SaveUndo(caption, pxuFullLayer, true, operation);
     view->TurnPlacedPicture(angle, [&] { proc.ProcessWholeImage({}, {}, pxopNoUndo, turn, pxtRotating); });

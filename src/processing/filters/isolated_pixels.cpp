@@ -137,7 +137,8 @@ void RemoveIsolatedPixels1Bit(TPXBitmap& bitmap, const TRect& region, bool noise
         for (int x = area.Left; x < area.Right; ++x)
             if (isNoise({x, y}))
                 for (TPoint p : clusters.Collect({x, y}, isNoise))
-                    SetBufferBit(bitmap.Scanline(p.Y), p.X, !noiseIsWhite);
+                    if (area.Contains(p))
+                        SetBufferBit(bitmap.Scanline(p.Y), p.X, !noiseIsWhite);
         report.RegionRow(y, area);
     }
 }
@@ -156,6 +157,8 @@ void RemoveIsolatedPixelsBitmap(TPXBitmap& bitmap, const TRect& region, int maxP
             const std::vector<TPoint>& cluster =
                 clusters.Collect({x, y}, [&](TPoint p) { return bitmap.Row<TRGB>(p.Y)[p.X] == color; });
             for (TPoint p : cluster) {
+                if (!area.Contains(p))
+                    continue;
                 // None in a picture of a single colour.
                 const std::optional<TRGB> other = NearestOtherColor(bitmap, p);
                 if (!other) {

@@ -18,6 +18,7 @@ void SobelBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     // A surface that is painted on takes no greys.
     const TPXPixelFormat format = bitmap.Location() == pxTBitmap ? px24RGB : px8g;
     AllocateBitmap(edges, width, height, format, 0);
+    bitmap.StretchValues();                  // they are those that are seen
     bitmap.SetAlphaLocation(iaAlphaChannel); // the edges have no fourth byte
     SpreadVisibleColors(bitmap);
     CopyInFormat(bitmap, gray, px8g);

@@ -86,7 +86,7 @@ void ApplyExifOrientation(TPXBitmap& bitmap, int orientation) {
         return;
     const TTurn& turn = turns[orientation - 2];
     std::unique_ptr<TPXBitmap> alpha = bitmap.DetachAlphaChannel();
-    bitmap.AssignImage(*Turned(bitmap, turn));
+    bitmap.TakePixels(*Turned(bitmap, turn)); // the colour profile stays
     if (alpha) {
         std::unique_ptr<TPXBitmap> turnedAlpha =
             TPXBitmap::CreateAsAlphaChannel(turn.Transpose ? alpha->Height() : alpha->Width(),

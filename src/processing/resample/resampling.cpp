@@ -322,7 +322,7 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
         ResampleFiltered(source, target, filter, nullptr, onPercent);
     }
     if (!hasAlpha)
-        return;
+        return target.RemoveAlphaChannel(); // of a picture that was there before
     const TPXBitmap& alpha = *source.AlphaChannelOpt();
     TPXBitmap& targetAlpha = *target.AlphaChannel();
     if (filter == rfNone)

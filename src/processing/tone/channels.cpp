@@ -74,8 +74,10 @@ void SplitChannels(const TPXBitmap& source, TColorModel model, std::span<TPXBitm
     for (TPXBitmap* target : targets)
         if (target && source.IsEmpty())
             target->Clear();
-        else if (target)
+        else if (target) {
             AllocateBitmap(*target, source.Width(), source.Height(), px24RGB);
+            target->RemoveAlphaChannel();
+        }
     const TOpacities opacities(source);
     ForEachRow(WholeBitmap(source), onPercent, [&](int y) {
         auto channels = ChannelsOfRow(PixelsOf<TRGB>(source, y), model);

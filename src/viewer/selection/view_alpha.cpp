@@ -3,6 +3,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/fitting.h"
 #include "processing/component/selection_box.h"
 #include "processing/geometry/projection.h"
@@ -149,7 +150,13 @@ void TPixolanView::CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground) {
         fVectorizedSelection->RasterizeTo(present);
     }
     const TColor unselected = fillBackground || !fEnableAlphaChannel ? fBackground : clNone;
-    fPXBitmap->CopyWithMask1(dest, behind ? present : *fSelectionMask, unselected);
+    const TPXBitmap* picture = fPXBitmap;
+    std::optional<TPXBitmap> colors; // greys and palettes may lack the background's
+    if (unselected != clNone && (GreyFormats.Has(picture->PixelFormat()) || picture->PixelFormat() == px8p)) {
+        colors.emplace(*picture).SetPixelFormat(px24RGB);
+        picture = &*colors;
+    }
+    picture->CopyWithMask1(dest, behind ? present : *fSelectionMask, unselected);
 }
 
 void TPixolanView::CopySelectionToBitmap(TBitmap& dest, bool fillBackground) {
