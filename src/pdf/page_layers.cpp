@@ -7,14 +7,13 @@
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "pdf/pxxPdfiumCore.h"
+#include "platform/files/streams.h"
 #include "viewer/layers/page_layers.h"
 
 namespace pixolan {
 
 static TPageLayers ReadPageLayers(TStream& stream, int page, TProgressRec progress) {
     TPageLayers read;
-    TIOParams params;
-    params.SetImageIndex(page);
     const auto add = [&](TPdfDocument::TPart part) {
         TPXLayer& layer =
             *read.Layers.emplace_back(std::make_unique<TPXImageLayer>(nullptr, std::move(part.Picture)));
@@ -24,25 +23,30 @@ static TPageLayers ReadPageLayers(TStream& stream, int page, TProgressRec progre
     const bool isRead = RunCodec(progress, [&] {
         // A plug-in knows pictures only.
         if (PXGlobalSettings().ActivePDFEngine(true) != pxenDLL) {
+            const auto params = std::make_shared<TIOParams>();
+            params->SetImageIndex(page);
             TPdfDocument::TPart whole{.Picture = std::make_unique<TPXBitmap>()};
-            if (whole.Picture->Read(stream, ioPDF, &params))
+            if (whole.Picture->Read(stream, ioPDF, params.get()))
                 add(std::move(whole));
+            read.Describe = [=](TIOParams& shown) { shown.UpdateDpi(params->DpiX(), params->DpiY()); };
             return;
         }
-        TPdfDocument document;
-        document.SetGoesOn([&] { return NotifyProgress(progress, 0); });
-        document.LoadFromStream(stream);
-        RenderPdfPageToBitmap(nullptr, document, page, {}, clWhite, params);
+        const auto document = std::make_shared<TPdfDocument>();
+        document->SetGoesOn([&] { return NotifyProgress(progress, 0); });
+        // Whoever is asked for its password may know it by the name.
+        const auto* file = dynamic_cast<const TFileStream*>(&stream);
+        document->LoadFromStream(stream, {}, file ? file->FileName() : QString());
+        const TSize size = CalcPdfPageRaster(document->PageSize(page), {}).Size;
         const bool annotations = PXGlobalSettings().PdfViewerDefaults().Options.Has(pxpoAnnotations);
-        for (TPdfDocument::TPart& part : document.RenderParts(
-                 page, {.Size = {params.Width, params.Height}, .Options = {.Annotations = annotations}}))
+        for (TPdfDocument::TPart& part :
+             document->RenderParts(page, {.Size = size, .Options = {.Annotations = annotations}}))
             add(std::move(part));
+        document->SetGoesOn({});
+        read.Describe = [=](TIOParams& params) {
+            RenderPdfPageToBitmap(nullptr, *document, page, {}, clWhite, params);
+        };
     });
-    if (!isRead)
-        return {};
-    read.DpiX = params.DpiX();
-    read.DpiY = params.DpiY();
-    return read;
+    return isRead ? std::move(read) : TPageLayers();
 }
 
 void OfferPagesAsLayers() {

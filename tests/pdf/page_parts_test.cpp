@@ -192,6 +192,15 @@ TEST(PdfPageAsLayers, OpenedOnesAreNoWayBackIntoTheDocument) {
     EXPECT_EQ(view.IO().Params().Filename, Sample());
     EXPECT_EQ(view.IO().Params().DpiX(), PXGlobalSettings().PdfViewerDefaults().DPI);
     EXPECT_EQ(WayBackInto(Sample(), view.IO()), TWayBack::None);
+
+    const QTemporaryDir folder;
+    const QString copy = folder.filePath("copy.pdf");
+    ASSERT_TRUE(SavePicture(view, copy));
+    TPixolanIO io;
+    ASSERT_TRUE(io.ParamsFromFile(copy, false));
+    EXPECT_EQ(io.Params().PDF_Title, "Sample");
+    EXPECT_EQ(io.Params().Width, view.PXBitmap()->Width());
+    EXPECT_EQ(io.Params().Height, view.PXBitmap()->Height());
 }
 
 }

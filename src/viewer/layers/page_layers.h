@@ -10,13 +10,14 @@
 
 namespace pixolan {
 
+class TIOParams;
 class TStream;
 
-// From the lowest, which fills the page, to the highest. None when the page can't be read.
 struct TPageLayers {
+    // From the lowest, which fills the page, to the highest. None when the page can't be read.
     std::vector<std::unique_ptr<TPXLayer>> Layers;
-    int DpiX = 0;
-    int DpiY = 0;
+    // What a reader of pictures would tell of the page: its resolution, its paper, the document's title.
+    std::function<void(TIOParams& params)> Describe;
 };
 using TPageLayersReader = std::function<TPageLayers(TStream& stream, int page, TProgressRec progress)>;
 TPageLayersReader& PageLayersReader();

@@ -180,7 +180,9 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         if (!append) {
             LayersClear(true);
             Assign(*page.Layers.front()->Bitmap());
-            SetDPI(page.DpiX, page.DpiY);
+            TIOParams& params = IO().Params();
+            params.ReadFrom(QString(params.Filename), params.FileType, [&] { page.Describe(params); });
+            SetDPI(params.DpiX(), params.DpiY());
             page.Layers.erase(page.Layers.begin());
         }
         TakeLoadedLayers(std::move(page.Layers), true, false);
