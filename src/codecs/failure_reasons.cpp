@@ -4,20 +4,22 @@
 
 #include <QLoggingCategory>
 
+#include "platform/events.h"
+
 namespace pixolan {
 
 Q_LOGGING_CATEGORY(CodecLog, "pixolan.codecs")
 
 static thread_local TFailureReasons* gCollector = nullptr;
 
-TFailureReasons::TFailureReasons() : fOuter(std::exchange(gCollector, this)) {}
+TFailureReasons::TFailureReasons() : fOuter(std::exchange(gCollector, this)), fDepth(HandlerDepth()) {}
 
 TFailureReasons::~TFailureReasons() {
     gCollector = fOuter;
 }
 
 void ReportFailureReason(const QString& reason) {
-    if (gCollector)
+    if (gCollector && HandlerDepth() <= gCollector->fDepth)
         gCollector->Texts += reason;
     else
         qCWarning(CodecLog).noquote() << reason;

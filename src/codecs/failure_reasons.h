@@ -9,7 +9,7 @@ namespace pixolan {
 void ReportFailureReason(const QString& reason);
 
 // Collects what codecs on this thread report while it lives: the component that runs them knows the file's
-// name.
+// name. What a handler does meanwhile, with whichever component, is not about that file.
 class TFailureReasons {
 public:
     TFailureReasons();
@@ -20,7 +20,10 @@ public:
     QStringList Texts;
 
 private:
+    friend void ReportFailureReason(const QString& reason);
+
     TFailureReasons* fOuter;
+    int fDepth; // among the handlers
 };
 
 }

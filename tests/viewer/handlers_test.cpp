@@ -493,6 +493,51 @@ TEST(Handlers, MaySaveWhatHasJustBeenLoadedAndFailWithoutHarmToTheLoad) {
     }
 }
 
+// Such as a program that keeps a copy, or looks at another file, whenever something has ended.
+TEST(Handlers, OfTheEndOfAWorkLeaveItsOutcome) {
+    const QString missing = Files().Saved("missing/a.qzn"), broken = Files().Saved("broken.png");
+    TFileStream(broken, fmCreate).WriteBytes("no picture");
+    const std::pair<std::function<bool(TPixolanView&)>, bool> works[] = {
+        {[&](auto& view) { return SavePicture(view, missing); }, false},
+        {[](auto& view) { return SavePicture(view, Files().Saved("ended.qzn")); }, true},
+        {[](auto& view) { return SavePicture(view, Files().Saved("ended.png")); }, true},
+        {[&](auto& view) { return OpenPicture(view, {broken}); }, false},
+        {[](auto& view) { return OpenPicture(view, {Files().Small()}); }, true},
+    };
+    for (const auto& [work, succeeds] : works)
+        for (const bool deedSucceeds : {true, false})
+            for (const bool hearsNotice : {true, false}) {
+                SCOPED_TRACE(testing::Message() << "work " << &work - &works[0].first << ", deed "
+                                                << deedSucceeds << ", notice " << hearsNotice);
+                TPixolanView view;
+                view.show();
+                view.IO().LoadFromFile(Files().Large(), true);
+                AddTile(view, 20, clRed);
+                int calls = 0;
+                const auto deed = [&] {
+                    if (++calls > 1)
+                        return;
+                    EXPECT_EQ(view.IO().Aborting(), !succeeds);
+                    EXPECT_EQ(deedSucceeds ? view.LayersSaveMergedTo(Files().Saved("copy.png"), false)
+                                           : view.IO().LoadFromBuffer("no picture", 10, 0),
+                              deedSucceeds);
+                    EXPECT_EQ(view.IO().Aborting(), !deedSucceeds);
+                };
+                if (hearsNotice)
+                    view.OnIONotify = [&](TPixolanIO&, TPXIOWorkType type) {
+                        if (type != pxftBeforeLoad && type != pxftBeforeSave)
+                            deed();
+                    };
+                else
+                    view.SetOnFinishWork([&](void*) { deed(); });
+                EXPECT_EQ(work(view), succeeds);
+                EXPECT_GT(calls, 0);
+                EXPECT_EQ(view.IO().Aborting(), !succeeds);
+                EXPECT_EQ(view.IO().FailureText().isEmpty(), succeeds);
+                EXPECT_EQ(view.Modified(), !succeeds);
+            }
+}
+
 // Many layers take longer to merge than their picture takes to save.
 TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
     const QString saved = Files().Saved("merged.png");

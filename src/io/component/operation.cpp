@@ -29,8 +29,18 @@ bool TPXIOOperation::End() {
     return fFailed;
 }
 
-TPXIOOperation::TInterlude::TInterlude(TPXIOOperation& operation) : fOperation(operation) {
+void TPXIOOperation::RestoreOutcome(bool failed, const QString& failureText) {
+    std::lock_guard lock(fMutex);
+    if (fThread != std::thread::id()) // the next one is running
+        return;
+    fFailed = failed;
+    fFailureText = failureText;
+}
+
+TPXIOOperation::TInterlude::TInterlude(TPXIOOperation& operation)
+    : fOperation(operation), fOuter(operation.fInterlude) {
     std::lock_guard lock(operation.fMutex);
+    operation.fInterlude = this;
     fRun = std::exchange(operation.Run, {});
     fFailed = operation.fFailed;
     fStopRequested = operation.fStopRequested;
@@ -39,6 +49,7 @@ TPXIOOperation::TInterlude::TInterlude(TPXIOOperation& operation) : fOperation(o
 
 TPXIOOperation::TInterlude::~TInterlude() {
     std::lock_guard lock(fOperation.fMutex);
+    fOperation.fInterlude = fOuter;
     fRun.HandlersFailure = fOperation.fFailed;
     fOperation.Run = std::move(fRun);
     fOperation.fFailed = fFailed;
@@ -48,7 +59,7 @@ TPXIOOperation::TInterlude::~TInterlude() {
 
 bool TPXIOOperation::Aborting() const {
     if (RunsOnThisThread())
-        return Run.HandlersFailure.value_or(fFailed);
+        return HasCalledHandler() ? Run.HandlersFailure.value_or(fFailed) : fFailed.load();
     if (IsGuiThread() && ReportedFailure)
         return *ReportedFailure;
     std::lock_guard lock(fMutex);
@@ -63,6 +74,10 @@ void TPXIOOperation::SetAborting(bool value) {
         fFailed = value;
     else if (value)
         fFailed = fStopRequested = true;
+    // Who asks from another thread means all that runs, not only what a handler is doing.
+    for (TInterlude* each = fInterlude; value && each; each = each->fOuter)
+        if (each->fThread != std::this_thread::get_id())
+            each->fFailed = each->fStopRequested = true;
 }
 
 QString TPXIOOperation::FailureText() const {
@@ -86,10 +101,12 @@ QString TPixolanIO::FailureText() const {
 
 // Each reason with the file's name, in the log; the last one is why it failed.
 static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
+    if (operation.StopRequested()) // whoever has called it off knows why
+        return operation.SetFailureText({});
     const QString name = WithoutLogin(operation.Run.FileName);
     if (operation.Aborting() && !PXGlobalSettings().FileFormats())
         reasons += QStringLiteral("No file format is known before the program has made a TPXLibrary object");
-    if (operation.Aborting() && !operation.StopRequested() && reasons.isEmpty() && !name.isEmpty())
+    if (operation.Aborting() && reasons.isEmpty() && !name.isEmpty())
         reasons += QStringLiteral("There is no picture in it that can be read");
     for (QString& reason : reasons) {
         if (!reason.contains(name))
@@ -157,6 +174,8 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         operation->Run.Finish = Aborting() ? pxftAborted : pxftAfterOther;
     const std::optional<TPXIOWorkType> finish = operation->Run.Finish;
     const bool failed = operation->End();
+    const QScopeGuard outcome(
+        [&, text = operation->FailureText()] { operation->RestoreOutcome(failed, text); });
     try {
         if (finish)
             DoFinishWork(*finish);

@@ -26,6 +26,9 @@ public:
     void Begin(bool stopped);
     // True when it has failed.
     bool End();
+    // For the last one again, after the handlers of its end: what they have done meanwhile has an outcome of
+    // its own.
+    void RestoreOutcome(bool failed, const QString& failureText);
     bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
 
     bool Aborting() const;
@@ -82,7 +85,11 @@ public:
         TInterlude& operator=(const TInterlude&) = delete;
 
     private:
+        friend TPXIOOperation;
+
         TPXIOOperation& fOperation;
+        TInterlude* const fOuter;
+        const std::thread::id fThread = std::this_thread::get_id();
         TRun fRun;
         bool fFailed, fStopRequested;
     };
@@ -97,6 +104,7 @@ private:
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
+    TInterlude* fInterlude = nullptr; // the innermost
     QString fFailureText;
 };
 
