@@ -493,6 +493,28 @@ TEST(Handlers, MaySaveWhatHasJustBeenLoadedAndFailWithoutHarmToTheLoad) {
     }
 }
 
+// Such as a program that turns or brightens each picture at once, or goes on to the next.
+TEST(Handlers, MayEditOrReplaceWhatHasJustBeenLoaded) {
+    for (const bool later : {false, true})
+        for (const bool edits : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "later " << later << ", edits " << edits);
+            TPixolanView view;
+            view.IO().AsyncMode = later;
+            bool hasHeard = false;
+            view.OnImageChange = [&](TPixolanView&) {
+                if (!std::exchange(hasHeard, true))
+                    edits ? view.Proc().Negative() : void(OpenPicture(view, {Files().Small()}));
+            };
+            bool hasEnded = false;
+            OpenPicture(view, {Files().Large()}, [&](TPXWorkOutcome) { hasEnded = true; });
+            EXPECT_TRUE(WaitUntil([&] { return hasEnded && view.IO().ThreadsCount() == 0; }));
+            QCoreApplication::processEvents();
+            EXPECT_EQ(view.Modified(), edits);
+            EXPECT_EQ(view.PXBitmap()->Pixels(0, 0).ToColor(), edits ? clAqua : clBlue);
+            EXPECT_EQ(view.IO().PictureSource.FileName, edits ? Files().Large() : Files().Small());
+        }
+}
+
 // Such as a program that keeps a copy, or looks at another file, whenever something has ended.
 TEST(Handlers, OfTheEndOfAWorkLeaveItsOutcome) {
     const QString missing = Files().Saved("missing/a.qzn"), broken = Files().Saved("broken.png");

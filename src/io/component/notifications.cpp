@@ -20,7 +20,8 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
         view.DoIONotify(TPXIOWorkType(message.WParam));
         return true;
     case PXM_IO_UNMODIFIED:
-        if (message.WParam || view.LayersCount() == 1)
+        // The picture may have been edited since it came.
+        if (message.WParam || (view.LayersCount() == 1 && !view.FileBitmap()->Modified()))
             view.SetModified(false);
         return true;
     case PXM_IO_BACKGROUND:

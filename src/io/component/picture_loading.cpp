@@ -18,6 +18,7 @@ static bool FitsSurface(TPXPixelFormat format) {
 // The bitmap keeps its place, its layout and its settings; all that describes pixels comes with the picture.
 void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     const TControlScope taking = Temporarily(fTakingOver, true);
+    const bool modified = picture.Modified(); // before it is taken to pieces
     // The picture would lie behind the pages, and beneath what is drawn over them.
     TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr;
     if (document)
@@ -50,7 +51,7 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     if (picture.ColorProfileOpt() || bitmap.ColorProfileOpt())
         bitmap.ColorProfile().Assign(picture.ColorProfile());
     bitmap.ReplaceAlphaChannel(fBitmap ? nullptr : std::move(alpha));
-    bitmap.SetModified(picture.Modified());
+    bitmap.SetModified(modified);
 }
 
 bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
@@ -116,18 +117,25 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
     return RunWork(pxftBeforeLoad, [&] {
         if (!fileName.isEmpty())
             fOperation->Run.FileName = fileName;
+        const TPictureSource before = PictureSource;
+        bool isDamaged = false;
         const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             TurnUprightAsWanted(Params(), picture);
             TieMetadataToPicture(Params(), picture);
             picture.SetModified(false);
+            isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
+            PictureSource = {fileName, Params().ImageIndex()};
         });
-        if (!replaced)
+        if (!replaced) {
+            PictureSource = before;
             return;
-        if (fileType == ioJPEG && Params().JPEG_WarningTot > 0)
+        }
+        if (isDamaged)
             ReportFailureReason("JPEG: the data is damaged, and a part of the picture may be missing");
-        PictureSource = {fileName, Params().ImageIndex()};
-        ClearModified(false);
+        // A handler that has heard of the picture may have edited it, or opened the next one.
+        if (CalledFromWorkerThread() || !fPixolanView || !fPXBitmap->Modified())
+            ClearModified(false);
     });
 }
 
