@@ -3,6 +3,7 @@
 // is meant for the address sanitizer; "OnProgress" or "OnProgress/Blur" there runs the part that it names.
 #include <cstdio>
 #include <random>
+#include <thread>
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -558,6 +559,53 @@ TEST(Handlers, OfTheEndOfAWorkLeaveItsOutcome) {
                 EXPECT_EQ(view.IO().FailureText().isEmpty(), succeeds);
                 EXPECT_EQ(view.Modified(), !succeeds);
             }
+}
+
+TEST(Handlers, ThatCallOffALoadGetAllOrNothing) {
+    for (const QString& file : {Files().Large(), Files().Pages(), Files().Layers(), Files().Drawing()})
+        for (const bool opens : {true, false}) {
+            SCOPED_TRACE(file.toStdString() + (opens ? ", opened" : ", loaded"));
+            int calls = 0, calledOff = 0;
+            for (int when = 1; calls >= when - 1; ++when) {
+                TPixolanView view;
+                view.IO().LoadFromFile(Files().Small(), true);
+                calls = 0;
+                view.SetOnProgress([&](void*, int) {
+                    if (++calls == when)
+                        view.IO().SetAborting(true);
+                });
+                const bool loaded = opens ? OpenPicture(view, {.FileName = file, .AsLayers = true})
+                                          : view.IO().LoadFromFile(file, true);
+                calledOff += !loaded;
+                EXPECT_EQ(view.IO().Aborting(), !loaded);
+                EXPECT_EQ(view.IO().FailureText(), "");
+                EXPECT_EQ(view.IO().Params().Filename, loaded ? file : Files().Small()) << when;
+                EXPECT_EQ(view.PXBitmap()->Width() == 40, !loaded) << when;
+                EXPECT_FALSE(view.Modified());
+            }
+            EXPECT_GT(calledOff, 0);
+        }
+}
+
+// Whoever calls it off from another thread means the whole, and why the handler's own work has failed is not
+// about the file in front.
+TEST(Handlers, ThatWorkInsideALoadAreStoppedWithIt) {
+    TPixolanView view;
+    view.show();
+    view.IO().LoadFromFile(Files().Small(), true);
+    int calls = 0;
+    view.OnIONotify = [&](TPixolanIO&, TPXIOWorkType) {
+        if (++calls > 1)
+            return;
+        TPixolanIO other;
+        EXPECT_THROW(other.LoadFromFile(Files().Saved("missing.png"), true), std::exception);
+        view.IO().RunOperation([&] { std::thread([&] { view.IO().SetAborting(true); }).join(); });
+    };
+    EXPECT_FALSE(view.IO().LoadFromFile(Files().Layers(), true));
+    EXPECT_EQ(view.IO().FailureText(), "");
+    EXPECT_GT(calls, 0);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_EQ(view.PXBitmap()->Width(), 40);
 }
 
 // Many layers take longer to merge than their picture takes to save.

@@ -3,7 +3,9 @@
 #include "viewer/services/io_layers_file.h"
 
 #include "codecs/failure_reasons.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
+#include "io/component/operation.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -64,6 +66,14 @@ TPixolanView* ViewOf(TPixolanIO& io) {
     return dynamic_cast<TPixolanView*>(io.AttachedPixolan());
 }
 
+// Whoever calls the load off ends it by an exception, while the view is still as it was.
+TPXProgressEvent LoadProgress(TPixolanIO& io) {
+    return [progress = io.ProgressRecord()](void*, int percent) mutable {
+        if (!NotifyProgress(progress, percent))
+            throw EPXException("The load was called off");
+    };
+}
+
 }
 
 bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append) {
@@ -71,7 +81,14 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
         FinishWith(pxftAfterLoad);
         ClearAborting();
         DoStartWork(pxftBeforeLoad);
+        fOperation->ComponentUse = Occupy(this);
+        TIOParams before;
+        before.Assign(Params());
         bool loaded = false;
+        const TControlScope restore = AtEnd([&] {
+            if (!loaded)
+                Params().Assign(before);
+        });
         const auto read = [&] {
             try {
                 loaded = load();
@@ -89,8 +106,10 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             return;
         if (!append)
             ForgetStepsToOtherFile(*ViewOf(*this));
+        // The handlers that hear of the new layers may work on them at once.
+        LetGoOfPicture();
         Update();
-        ClearModified(true);
+        ClearModified(!append);
     });
 }
 
@@ -99,7 +118,7 @@ bool TPixolanIO::LoadFromStreamQZN(TStream& stream, bool append) {
     if (!view || Params().QZN_GetThumbnail)
         return LoadCodecStream(*this, MergedFormat, stream).value_or(0) >= 0;
     return LoadLayers(
-        {}, [&] { return view->LayersLoadFromStream(stream, append, OnProgress); }, append);
+        {}, [&] { return view->LayersLoadFromStream(stream, append, LoadProgress(*this)); }, append);
 }
 
 bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
@@ -108,7 +127,7 @@ bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
         return LoadCodecFile(*this, MergedFormat, fileName).value_or(0) >= 0;
     TFileStream file(fileName, fmOpenRead);
     return LoadLayers(
-        fileName, [&] { return view->LayersLoadFromStream(file, append, OnProgress); }, append);
+        fileName, [&] { return view->LayersLoadFromStream(file, append, LoadProgress(*this)); }, append);
 }
 
 // What goes wrong is told, and doesn't raise.

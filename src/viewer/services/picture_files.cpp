@@ -96,7 +96,7 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     // A drawing's own frame cuts off what lies outside it.
     for (int i = 1; i < reader.LayersCount(); ++i)
         reader.GetLayer(i).SetCropped(true);
-    if (!isWhole && type == ioSVG)
+    if (!isWhole && type == ioSVG && !reader.IO().Aborting())
         ReportFailureReason(fileName + ": SVG: the drawing is damaged, or too large");
     return isWhole;
 }
@@ -115,7 +115,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
         reader.IO().OnProgress = ProgressOfPart(io, reader.IO());
         const bool loaded = type == ioSVG || type == ioPDF ? ImportLayers(reader, fileName, type, page)
                                                            : reader.IO().LoadFromFile(fileName, type);
-        if (!loaded)
+        if (!loaded || io.Aborting()) // a handler has called it off
             return io.SetAborting(true);
         reader.IO().Params().PSD_LoadLayers = io.Params().PSD_LoadLayers;
         reader.IO().Params().PSD_ReplaceLayers = io.Params().PSD_ReplaceLayers;
