@@ -127,8 +127,11 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
                                 const std::function<void()>& taken) {
     Close();
     if (fEnabled) {
+        fParent.AbortTransition();
         fParent.BeginDocument();
-        fParent.Blank();
+        // No picture lies behind the pages. That is no change which anybody should hear of.
+        fParent.PXBitmap()->Allocate(1, 1, px24RGB, ColorToRGB(fParent.Background()));
+        fParent.PXBitmap()->RemoveAlphaChannel();
     }
     fDocument = std::move(document);
     fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };

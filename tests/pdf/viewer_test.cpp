@@ -324,8 +324,7 @@ TEST_F(PdfViewer, APageSavedAsAPictureNeverGivesItsDocumentsNameToTheNextFile) {
 TEST_F(PdfViewer, ADocumentMayBeSavedAsSoonAsItIsHeardOf) {
     int saved = 0;
     view.OnImageChange = [&](TPixolanView&) {
-        if (pdf.PageCount() == 0) // the old one goes first
-            return;
+        EXPECT_GT(pdf.PageCount(), 0) << "nobody hears of the empty view in between";
         saved += view.LayersSaveMergedTo(folder.filePath("copy.png"), false);
         view.IO().SaveToFile(folder.filePath("copy.pdf"), 0);
     };

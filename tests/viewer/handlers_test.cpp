@@ -480,9 +480,9 @@ TEST(Handlers, MaySaveWhatHasJustBeenLoadedAndFailWithoutHarmToTheLoad) {
                 ends.push_back(type);
         };
         view.OnImageChange = [&](TPixolanView&) {
-            if (!ends.empty() || view.IsEmpty(true)) // the old layers go first
+            if (!ends.empty())
                 return;
-            EXPECT_FALSE(view.IsEmpty());
+            EXPECT_FALSE(view.IsEmpty() || view.IsEmpty(true));
             EXPECT_EQ(view.LayersSaveMergedTo(works ? Files().Saved("copy.png") : QString(), false), works);
             io.SaveToFile(works ? Files().Saved("copy.bmp") : QString(), 0);
             EXPECT_EQ(io.Aborting(), !works);

@@ -6,6 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/psd/psd.h"
 #include "foundation/tasks/progress.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "processing/pixolanproc.h"
 #include "support/printing.h"
@@ -51,6 +52,31 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     view.IO().Params().PSD_SelectLayer = "Half";
     ASSERT_TRUE(view.IO().LoadFromFilePSD(TestData("psd/layers.psb")));
     EXPECT_EQ(Stack(view), stack + (QStringList{" 0,0 13x7", "Half 8,2 7x3"}));
+}
+
+TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
+    QTemporaryDir folder;
+    const QString photo = folder.filePath("photo.png"), document = TestData("psd/layers.psb");
+    TPXBitmap(20, 20, clRed).Write(photo);
+    TPixolanView view;
+    ASSERT_TRUE(view.IO().LoadFromFile(photo, true));
+    EXPECT_GT(view.LayersImport(document, true), 0);
+    EXPECT_EQ(view.IO().Params().Filename, photo);
+    EXPECT_TRUE(view.Modified());
+    const QString layers = folder.filePath("layers.qzn");
+    view.LayersSaveToFile(layers);
+    ASSERT_TRUE(view.IO().LoadFromFile(photo, true));
+    view.SetModified(false);
+    EXPECT_TRUE(view.IO().LoadFromFileQZN(layers, /*append=*/true));
+    EXPECT_EQ(view.IO().Params().Filename, photo);
+    EXPECT_TRUE(view.Modified());
+
+    // It may hold more than was read from it, so it isn't written over unasked.
+    view.IO().Params().PSD_LoadLayers = view.IO().Params().PSD_ReplaceLayers = true;
+    ASSERT_TRUE(view.IO().LoadFromFile(document, true));
+    EXPECT_EQ(view.IO().Params().Filename, document);
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(WayBackInto(document, view.IO()), TWayBack::None);
 }
 
 // Whichever layer is the current one.

@@ -75,14 +75,17 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
         if (layers.empty())
             layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
         LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
-            io.Params().Assign(found);
+            // What layers are added to keeps its name: saving it must not replace their file.
+            io.Params().Assign(found.PSD_ReplaceLayers ? found : before);
+            if (found.PSD_ReplaceLayers)
+                io.PictureSource = {fileName};
             letGo();
         });
     }
     if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
         io.AdjustDPI();
     io.Update();
-    io.ClearModified(true);
+    io.ClearModified(found.PSD_ReplaceLayers);
 }
 
 static bool LoadIntoView(TPixolanIO& io, const std::function<void()>& read) {

@@ -65,7 +65,8 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
         fView.AttachedPdfViewer()->Close();
     if (replace) {
         ForgetStepsToOtherFile(fView);
-        fView.LayersClear(true);
+        fView.LayersClear(false);
+        fView.GetLayer(0).SetDefaults(); // its picture is replaced below
     }
     if (area)
         take(*area);
