@@ -44,7 +44,7 @@ TEST(LayersToPDF, EachKindLandsOnThePageWithoutHavingBeenPainted) {
     params.PDF_PaperWidth = params.PDF_PaperHeight = 220; // half the size, inside the margins
     params.PDF_PageMargin = 10;
     const std::tuple<TPXLayerKind, const char*, const char*> cases[] = {
-        {pxlkImage, "PosX=20|Width=40|Height=60|Rotate=30", "image 20,10,40,40 30"},
+        {pxlkImage, "PosX=20|Width=41|Height=61|Rotate=30", "image 20,10,40.5,40.5 30"},
         {pxlkImage, "PosX=20|Width=40|Height=60|Rotate=90|RotateCenterX=0", "image 10,0,30,30 90"},
         {pxlkShape, "Rotate=30|FillColor=clNone", "path 10.*,10.*,[56][09].*,[56][09].*"},
         {pxlkLine, "LineStartShape=1|LineEndShape=2",
