@@ -80,6 +80,8 @@ void JpegResetErrors(j_common_ptr info) {
 }
 
 QString ErrorText(int code) {
+    if (code == JERR_OUT_OF_MEMORY)
+        return QStringLiteral("JPEG: there is no memory for the picture");
     if (code == JERR_SOF_UNSUPPORTED)
         return FormatTextDot("Unsupported JPEG process (#%d)", code + 1);
     return FormatTextDot("JPEG Corrupted (#%d)", code + 1);
