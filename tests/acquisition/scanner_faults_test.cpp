@@ -29,6 +29,7 @@ struct TFaults {
     int ScannersOn = 2;
     int TimesPluggedIn = 1;
     int UnannouncedRows = 0;
+    bool IsFirstOff = false;
 };
 
 std::mutex FaultsLock;
@@ -55,7 +56,8 @@ extern "C" {
 [[gnu::visibility("default")]] SANE_Status sane_open(SANE_String_Const name, SANE_Handle* handle) {
     ++TimesOpened;
     const QByteArray id = name, plug = '#' + QByteArray::number(Faults().TimesPluggedIn);
-    return id.endsWith(plug) ? DRIVERS_OWN(sane_open)(id.chopped(plug.size()), handle) : SANE_STATUS_INVAL;
+    const bool isOff = !id.endsWith(plug) || (Faults().IsFirstOff && id.startsWith("test:0"));
+    return isOff ? SANE_STATUS_INVAL : DRIVERS_OWN(sane_open)(id.chopped(plug.size()), handle);
 }
 
 [[gnu::visibility("default")]] SANE_Status sane_start(SANE_Handle handle) {
@@ -82,10 +84,10 @@ extern "C" {
     const SANE_Device** all = nullptr;
     const SANE_Status status = DRIVERS_OWN(sane_get_devices)(&all, local);
     std::ranges::fill(list, nullptr);
-    for (int i = 0; i < Faults().ScannersOn; ++i) {
+    for (int i = Faults().IsFirstOff, on = 0; i < Faults().ScannersOn; ++i) {
         scanners[i] = *all[i];
         scanners[i].name = ids[i] = all[i]->name + ('#' + QByteArray::number(Faults().TimesPluggedIn));
-        list[i] = &scanners[i];
+        list[on++] = &scanners[i];
     }
     *devices = list;
     return status;
@@ -308,6 +310,16 @@ TEST_F(ScannerFaults, AScannerThatWasOffForAWhileIsFoundAgain) {
         EXPECT_TRUE(List.Acquire()) << int(api);
     }
     Prepare({});
+    ForgetScanners();
+}
+
+TEST_F(ScannerFaults, AnotherOneOfItsKindIsNotTakenForAScannerThatIsOff) {
+    UseFeeder(pxaTwain);
+    ASSERT_TRUE(List.Acquire());
+    Prepare({.IsFirstOff = true});
+    EXPECT_FALSE(List.Acquire());
+    Prepare({});
+    EXPECT_TRUE(List.Acquire());
     ForgetScanners();
 }
 

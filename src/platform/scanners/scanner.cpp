@@ -93,15 +93,24 @@ void RunAtLength(std::function<void()> work) {
 std::mutex ListLock;
 std::optional<std::vector<TScannerInfo>> FoundScanners;
 
+// Of the scanner's thread. Who is still there keeps its name: it is no other scanner when one of its kind has
+// gone.
 std::vector<TScannerInfo> Search() {
+    static auto* const last = new std::vector<TScannerInfo>;
     std::vector<TScannerInfo> scanners = Engine<IScannerEngine>().Search();
     TDistinctNames names;
     for (TScannerInfo& scanner : scanners) {
+        const auto known = std::ranges::find(*last, scanner.Id, &TScannerInfo::Id);
+        if (known != last->end() && known->Model == scanner.Model)
+            scanner.Name = names.Take(known->Name);
+    }
+    for (TScannerInfo& scanner : scanners) {
         const bool hasVendor = scanner.Model.startsWith(scanner.Vendor, Qt::CaseInsensitive);
         const QString name = (hasVendor ? scanner.Model : scanner.Vendor + u' ' + scanner.Model).simplified();
-        scanner.Name = names.Take(name.isEmpty() ? scanner.Id : name);
+        if (scanner.Name.isEmpty())
+            scanner.Name = names.Take(name.isEmpty() ? scanner.Id : name);
     }
-    return scanners;
+    return *last = scanners;
 }
 
 // Of the scanner's thread, for one that can't be opened. Who was off for a while has another id on the USB.
@@ -119,7 +128,7 @@ std::optional<TScannerInfo> FindAgain(const TScannerInfo& lost) {
         scanners = Search();
         found = std::ranges::find_if(scanners, isFound);
         if (found == scanners.end()) {
-            pause.setRemainingTime(10s);
+            pause.setRemainingTime(2s);
         } else {
             const std::lock_guard lock(ListLock);
             FoundScanners = scanners;
