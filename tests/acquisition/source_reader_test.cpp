@@ -218,6 +218,28 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     EXPECT_LT(time.elapsed(), heldUp);
 }
 
+TEST_F(SourceReader, AnAVIFilmShowsTheRightPictureWhereItsServerCannotBeginInTheMiddle) {
+    const QString name = folder.filePath("made.avi");
+    TPixolanIO io(picture);
+    ASSERT_EQ(io.CreateAVIFile(name, 25, "DIB ", {}), pxaviOK);
+    for (int number = 0; number < 60; ++number) {
+        picture.Assign(TPXBitmap(64, 32, clBlack));
+        for (int field = 0; field < 8; ++field)
+            if (number >> (7 - field) & 1)
+                picture.FillRect(field * 8, 0, field * 8 + 7, 31, clWhite);
+        io.SaveToAVI();
+    }
+    io.CloseAVIFile();
+    const QByteArray film = ReadFile(name);
+    TServer server{{"/made.avi", "HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(film.size()) +
+                                     "\r\n\r\n" + film}};
+    ASSERT_TRUE(plain.SetURLInput(server.Url("/made.avi")) && plain.SelectMediaType("Video", 0));
+    for (const int number : {50, 20, 45, 44, 10, 59}) {
+        plain.SetPosition(number * 400'000);
+        EXPECT_EQ(Decoded(plain.GetNextSample()), number);
+    }
+}
+
 TEST(MediaTypes, GoThroughTheirDescription) {
     const TPXMediaType type{.MajorType = TPXMajorType::Video,
                             .SubType = FourCC("NV12"),

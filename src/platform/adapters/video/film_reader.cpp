@@ -529,8 +529,11 @@ bool TFilmReader::Seek(TMediaTime time) {
     if (fMain < 0 || fTracks[size_t(fMain)].Use() != TStreamUse::Decoded)
         return (time > 0 && Jump(time)) || Rewind();
     const TMediaTime half = FrameTime() / 2;
-    // Palettes stand between the pictures and in no index: a jump would pass them.
-    const bool mayJump = !fTracks[size_t(fMain)].HasPalette();
+    // Palettes stand between the pictures and in no index: a jump would pass them. An AVI film whose server
+    // can't begin in the middle takes the place that it lands at for the one that was meant.
+    const bool landsBlindly = fContainer && fContainer->iformat == av_find_input_format("avi") &&
+                              !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
+    const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
     if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
         (!mayJump || time - fLastPicture->Time <= std::max(NearAhead, 3 * half)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
