@@ -129,6 +129,7 @@ public:
     // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
     // picture where no header can be read alone: in archives and some films. That is tried once.
     bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) override;
+    bool IsSpare(int idx) override;
 
     // True while a cell in sight waits for its thumbnail.
     bool IsLoading();
@@ -380,7 +381,6 @@ private:
     std::optional<TEntryRequest> RequestFor(int idx, TSize box);
     void TakeFacts(int idx, TEntryRead& read);
     void TakeSavedParams(int idx);
-    bool IsSpare(int idx);
 
     std::pair<int, int> CellsInSight() const;
     bool NeedsThumbnail(int idx, TSize box);

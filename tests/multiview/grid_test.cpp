@@ -274,6 +274,23 @@ TEST_F(Grid, APictureThatTheListHasLentStaysWhoeverElseLooksAtIt) {
     EXPECT_EQ(NumbersOf(view.PXMBitmap()), std::vector(1, 200));
 }
 
+TEST_F(Grid, WhoGoesThroughTheListDoesNotFillTheDisk) {
+    view.SetStoreType(pxtThumb);
+    TPXCustomMultiBitmap& list = view.PXMBitmap();
+    for (const char* name : {"edited.png", "1.png", "2.png", "3.png"}) {
+        ASSERT_TRUE(TPXBitmap(10000, 6000, px1g).SaveToFile(folder.filePath(name)));
+        view.SetImageFileName(view.AppendImage(), folder.filePath(name));
+    }
+    TPXLentImage(list, 0).SaveChanges();
+    for (int idx = 1; idx < 4; ++idx)
+        EXPECT_EQ(list.ImageWidth(idx), 10000);
+    std::vector<int> kept;
+    for (int idx = 0; idx < 4; ++idx)
+        if (list.GetImageInfo(idx)->image)
+            kept.push_back(idx);
+    EXPECT_EQ(kept, std::vector({0, 2, 3}));
+}
+
 // What an editor leaves that changes a photograph and not the small picture in it.
 static void GiveOldThumbnail(const QString& photo, const QString& thumbnail) {
     QFile file(photo), small(thumbnail);

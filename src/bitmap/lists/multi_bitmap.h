@@ -48,6 +48,8 @@ public:
     virtual TPXCustomMultiBitmap& PXMBitmap() = 0;
     // An entry without pixels is needed now: the owner loads it, in place of the list.
     virtual bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) = 0;
+    // It could do so again: the list may drop the pixels.
+    virtual bool IsSpare(int /*idx*/) { return false; }
     virtual void Update() = 0;
     // Entries have come, gone or changed places; the values are those of TIOMultiParams::UpdateEx.
     virtual void DoChangedEx(TPXUpdateParamsOp operation, int index, int paramEx) = 0;

@@ -268,6 +268,7 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
         } catch (const std::exception&) {
             // The entry stays without pixels, which is what its getters then say.
         }
+        DropSpareImages(idx);
     }
     return HasIndex(idx) ? GetImageInfo(idx)->image : nullptr;
 }
@@ -287,20 +288,21 @@ void TPXCustomMultiBitmap::MakeImage(int idx) {
         info.Make = make;
         info.MadeSize = {made->Width(), made->Height()};
     }
-    DropSpareImages(idx);
 }
 
-// Pictures that can be made again must not fill the store. The nearest to the one that was just made stay.
+// Pictures that can be had again must not fill the store when somebody goes through the list. The nearest to
+// the one that was just loaded stay.
 void TPXCustomMultiBitmap::DropSpareImages(int idx) {
     constexpr int64_t mostPixels = 100'000'000;
     int64_t pixels = 0;
     for (int distance = 1; distance < Count(); ++distance)
         for (const int other : {idx - distance, idx + distance}) {
             TPXImageInfo* info = GetImageInfo(other);
-            if (!info || !info->image || !info->Make || fImageList->IsLent(info->image))
+            if (!info || !info->image || fImageList->IsLent(info->image))
                 continue;
-            pixels += int64_t(info->MadeSize.Width) * info->MadeSize.Height;
-            if (pixels > mostPixels)
+            pixels +=
+                int64_t(fImageList->GetImageWidth(info->image)) * fImageList->GetImageHeight(info->image);
+            if (pixels > mostPixels && (info->Make || (fOwner && fOwner->IsSpare(other))))
                 fImageList->Delete(std::exchange(info->image, nullptr));
         }
 }
