@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QWidget>
@@ -14,7 +15,9 @@
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/desktop/own_verbs.h"
+#include "platform/controls/application.h"
 #include "support/printing.h"
+#include "support/waiting.h"
 
 namespace pixolan {
 
@@ -57,11 +60,16 @@ TEST(FileMenu, ProgramMayDoTheCommandsItself) {
 TEST(FileMenu, PicturesArePrintedAndAFileTellsItsProperties) {
     static QStringList done;
     const TTemporarily verbs(OwnVerbs(),
-                             TOwnVerbs{[](const QString& file) { done << "print " + ExtractFileName(file); },
+                             TOwnVerbs{[](const QString& file) {
+                                           if (file.endsWith("bad.png"))
+                                               throw EPXException("damaged");
+                                           done << "print " + ExtractFileName(file);
+                                       },
                                        [](const QString& file) { done << "show " + ExtractFileName(file); }});
     const QTemporaryDir folder;
-    const QString a = folder.filePath("a.png"), b = folder.filePath("b.jpg"), text = folder.filePath("c.txt");
-    for (const QString& name : {a, b, text})
+    const QString a = folder.filePath("a.png"), b = folder.filePath("b.jpg"), text = folder.filePath("c.txt"),
+                  bad = folder.filePath("bad.png");
+    for (const QString& name : {a, b, text, bad})
         QFile(name).open(QIODevice::WriteOnly);
     QWidget control;
     control.show();
@@ -69,7 +77,11 @@ TEST(FileMenu, PicturesArePrintedAndAFileTellsItsProperties) {
         Choose(entry);
         EXPECT_TRUE(ShowShellContextMenu(control, files, {}));
     };
-    choose({a, b}, "Print");
+    QStringList told;
+    SetExceptionViewer([&](const QString& reason) { told << reason; });
+    const auto boxIsBack = qScopeGuard([] { SetExceptionViewer({}); });
+    choose({a, bad, b}, "Print");
+    EXPECT_TRUE(WaitUntil([&] { return told == QStringList("damaged"); }));
     choose({a, text}, "Print"); // not there
     choose({text}, "Properties");
     choose({a, b}, "Properties"); // those of which?

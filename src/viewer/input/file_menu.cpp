@@ -11,6 +11,7 @@
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
 #include "io/formats/detection.h"
+#include "platform/controls/application.h"
 #include "platform/desktop/windows.h"
 #include "platform/files/file_operations.h"
 
@@ -20,8 +21,9 @@ namespace {
 
 void Run(QWidget& control, const QStringList& files, const QString& verb) {
     if (verb == QLatin1String("open") || verb == QLatin1String("print")) {
+        // One that can't be read doesn't keep the others back.
         for (const QString& file : files)
-            ShellExecuteFile(file, verb == QLatin1String("open") ? sevOpen : sevPrint);
+            Guarded([&] { ShellExecuteFile(file, verb == QLatin1String("open") ? sevOpen : sevPrint); });
     } else if (verb == QLatin1String("properties")) {
         ShellExecuteFile(files.front(), sevProperties);
     } else if (verb == QLatin1String("cut")) {
@@ -74,6 +76,7 @@ bool ShowShellContextMenu(QWidget& control, const QStringList& files, QPoint at,
             if (!isDone && alive)
                 Run(control, files, verb);
         } catch (const std::exception&) {
+            ReportCaughtException();
             return false;
         }
     }
