@@ -554,9 +554,14 @@ public:
 
     // Where the last loaded picture came from. Unlike the parameters, no dialog and no caller changes it.
     struct TPictureSource {
-        QString FileName;
+        QString FileName = {};
         int ImageIndex = 0;
+        // The parameters may have the name of this file, too, which holds another picture.
+        QString OtherFile = {};
+        bool IsReduced = false; // the file's picture has more pixels
     } PictureSource;
+    // The file has the picture now, and the picture its name.
+    void TakeNameOfSaved(const QString& fileName, TIOFileType fileType);
     // Raises when there is nothing to load into, or nothing to save.
     void CheckBitmapAvailable(bool forSave);
     // False when there is no bitmap, or it can't get one of the allowed pixel formats (none: any will do).

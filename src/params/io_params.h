@@ -258,8 +258,8 @@ public:
     TPXDicomTags& DICOM_Tags();
 
     // ---- From one file to the next (io_params_last_file.cpp) ----
-    // Forgets the metadata, what only a reader has set of the form, and an index that was tied to another
-    // file.
+    // Forgets name and type, the metadata, what only a reader has set of the form, and an index that was tied
+    // to another file.
     void ForgetLastFile(const QString& nextFileName);
     // Does that, takes name and type, and runs the reader. Whoever brings a picture by another way than the
     // IO component's sets its form in here too.

@@ -17,7 +17,10 @@ static void ForEachField(F&& work, TFields fields, TOthers... others) {
 
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
+    Filename = nextFileName;
+    FileType = 0;
     fTIFFOrientation = 1;
+    JPEG_WarningTot = JPEG_WarningCode = 0;
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
     ForEachField(
@@ -85,7 +88,6 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
     ForgetLastFile(fileName);
     const std::optional<QString> indexedFile = fIndexedFile;
     const TIOFileForm callers = fFormBeforeRead;
-    Filename = fileName;
     FileType = fileType;
     read();
     // Readers set these for their own ends.

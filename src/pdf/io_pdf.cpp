@@ -161,6 +161,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
         TPXPdfViewer* viewer = GetPdfViewer(*this);
         if (!viewer)
             return SetAborting(true);
+        PictureSource = {fileName, page};
         viewer->ShowDocument(std::move(document), page, [this] { LetGoOfPicture(); });
         Update();
         ClearModified(false);
@@ -189,8 +190,7 @@ void TPixolanIO::SaveToFilePDF(const QString& fileName) {
         if (Aborting())
             return;
         file.Commit();
-        Params().Filename = fileName;
-        Params().FileType = ioPDF;
+        TakeNameOfSaved(fileName, ioPDF);
         if (TPXPdfViewer* viewer = ViewerWithDocument(*this))
             viewer->MarkSaved(fileName);
     };

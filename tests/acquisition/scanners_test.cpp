@@ -13,6 +13,7 @@
 #include "acquisition/pxxAcquireForm.h"
 #include "acquisition/scanners/twain_capabilities.h"
 #include "acquisition/scanners/twain_strips.h"
+#include "bitmap/color_profile/icc.h"
 #include "dialogs/hand.h"
 #include "foundation/pxsettings.h"
 #include "io/pxmio.h"
@@ -166,6 +167,25 @@ TEST_F(Scanners, WithWiaOnlyWhatCanArriveIsOffered) {
     IO.SetNativePixelFormat(true);
     ASSERT_TRUE(IO.Acquire(true));
     EXPECT_EQ(IO.PXBitmap()->BitCount(), 8);
+}
+
+// It would be saved over that, or with the place where that was taken.
+TEST_F(Scanners, APageHasNothingOfThePictureBefore) {
+    for (const TPXAcquireApi api : {pxaTwain, pxaWIA}) {
+        ASSERT_TRUE(IO.SetAcquireSource(api, FirstScanner));
+        Front.SetVisibleDialog(false);
+        IO.Params().Filename = "photo.jpg";
+        IO.Params().EXIF_Make = "Maker";
+        IO.Params().InputICCProfile().Assign_AdobeRGB1998();
+        IO.Params().JPEG_Quality = 55;
+        IO.PictureSource = {"photo.jpg"};
+        ASSERT_TRUE(IO.Acquire(false));
+        EXPECT_EQ(IO.Params().Filename, "") << int(api);
+        EXPECT_EQ(IO.PictureSource.FileName, "");
+        EXPECT_EQ(IO.Params().EXIF_Make, "");
+        EXPECT_FALSE(IO.Params().InputICCProfile_Assigned());
+        EXPECT_EQ(IO.Params().JPEG_Quality, 55) << "is the program's";
+    }
 }
 
 TEST_F(Scanners, SixteenBitsArriveWhole) {

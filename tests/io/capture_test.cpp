@@ -40,10 +40,12 @@ TEST(Capture, TakesEverySource) {
     EXPECT_NE(io.CaptureError(), "");
     EXPECT_EQ(io.PXBitmap()->Width(), 7) << "the picture stays";
 
+    io.Params().Filename = "photo.jpg";
     io.Params().EXIF_Make = "Maker";
     io.Params().BitsPerSample = 1;
     ASSERT_TRUE(io.CaptureFromScreen(pxcsScreen));
-    EXPECT_EQ(io.Params().EXIF_Make, "") << "of the picture before";
+    EXPECT_EQ(io.Params().Filename, "") << "it would be saved over the picture before";
+    EXPECT_EQ(io.Params().EXIF_Make, "");
     EXPECT_EQ(io.Params().BitsPerSample, 8);
 
     const uint32_t red = screen.ShowWindow({50, 60, 250, 160}, 0xFF0000);

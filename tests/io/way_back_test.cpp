@@ -15,6 +15,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     const QTemporaryDir folder;
     Shell(folder.path(), R"(
         convert -size 16x16 xc:red -quality 97 photo.jpg
+        echo nothing > none.jpg
         cp photo.jpg $'caf\xe9.jpg'
         convert -size 64x64 plasma: whole.gif
         convert whole.gif whole.jpg
@@ -49,6 +50,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(name, true)) << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native;
+        EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
+        EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
         if (isAlone) {
             TPixolanIO shown; // has its picture from a list
@@ -70,4 +73,24 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         EXPECT_EQ(WayBackInto(folder.path() + name, io), TWayBack::WholeFile) << name;
     }
     Shell(folder.path(), "rm caf*"); // Qt can't
+}
+
+TEST(WayBack, LeadsIntoNoFileOfAnotherPicture) {
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath("photo.jpg"), other = folder.filePath("other.jpg"),
+                  text = folder.filePath("photo.txt");
+    Shell(folder.path(), "convert -size 16x16 xc:red photo.jpg; convert -size 16x16 xc:blue other.jpg");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(photo, true));
+    io.SaveToText(text, ioJPEG, pxtfBase64);
+    ASSERT_FALSE(io.Aborting());
+    EXPECT_EQ(io.Params().Filename, photo);
+
+    ASSERT_TRUE(io.ParamsFromFile(other, true));
+    EXPECT_EQ(io.Params().Filename, other);
+    EXPECT_EQ(WayBackInto(other, io), TWayBack::None);
+    io.SaveToFile(other, 0);
+    EXPECT_EQ(WayBackInto(other, io), TWayBack::WholeFile) << "it has the picture now";
+    ASSERT_TRUE(io.ParamsFromFile(other, true));
+    EXPECT_EQ(WayBackInto(other, io), TWayBack::WholeFile);
 }

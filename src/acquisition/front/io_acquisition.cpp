@@ -115,6 +115,7 @@ bool TPixolanIO::Acquire(bool resetParams) {
     params.Assign(Params());
     if (resetParams)
         params.SetDefaultParams();
+    params.ForgetLastFile({});
     const auto onProgress = [&](void* sender, int percent) {
         if (acquisition->IsOwned())
             ForDriver([&] { DoProgress(sender, percent); });
@@ -141,6 +142,8 @@ bool TPixolanIO::Acquire(bool resetParams) {
             const bool isWorker = CalledFromWorkerThread();
             hasCome = PrepareBitmap(false, {}, false) && ReplacePicture([&](TPXBitmap& picture) {
                           Params().Assign(params);
+                          // What a scanner calls its page isn't the name of a file that has it.
+                          PictureSource.OtherFile = params.Filename;
                           page.SwitchTo(picture);
                           picture.SetModified(true);
                           if (isWorker)

@@ -143,8 +143,7 @@ void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fi
         if (io.Aborting())
             return;
         file.Commit();
-        io.Params().Filename = fileName;
-        io.Params().FileType = format.FileType;
+        io.TakeNameOfSaved(fileName, format.FileType);
     });
 }
 

@@ -22,6 +22,8 @@ bool TPixolanIO::ReadParams(TStream& stream, TIOFileType format, const QString& 
             RefuseWork();
             return;
         }
+        if (fileName != params.Filename)
+            PictureSource.OtherFile = fileName;
         FinishWith(pxftAfterOther);
         TProgressRec progress = InitProgressRecNoEventPtr(ProgressRecord().Aborting, false);
         params.ReadFrom(fileName, format, [&] {

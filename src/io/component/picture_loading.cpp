@@ -72,6 +72,11 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     TIOParams& params = Params();
     TIOParams before;
     before.Assign(params);
+    const auto restore = [&, warnings = params.JPEG_WarningTot, source = std::exchange(PictureSource, {})] {
+        params.Assign(before);
+        params.JPEG_WarningTot = warnings; // which assigning leaves out
+        PictureSource = source;
+    };
     auto picture = std::make_unique<TPXBitmap>();
     picture->SetMinFileSize(fPXBitmap->MinFileSize());
     // Its memory can then be taken over; it would be copied otherwise.
@@ -85,7 +90,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     } catch (const EControlDestroyed&) {
         throw;
     } catch (...) {
-        params.Assign(before);
+        restore();
         throw;
     }
     // A medical report has tags and no pixels.
@@ -95,7 +100,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     const bool isRefused = fOperation->Run.OpensDocument && Aborting();
     if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
         IsAbandoned(fPXBitmap)) {
-        params.Assign(before);
+        restore();
         SetAborting(true);
         return false;
     }

@@ -43,6 +43,15 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         Fail(*this);
 }
 
+void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) {
+    Params().Filename = fileName;
+    Params().FileType = fileType;
+    if (PictureSource.OtherFile == fileName)
+        PictureSource.OtherFile.clear();
+    if (PictureSource.FileName == fileName)
+        PictureSource.IsReduced = false;
+}
+
 void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
     fileType = TypeOrDefault(fileType, *this);
     if (!FormatRow(fileType).Is(ftMadeByView))

@@ -1,5 +1,6 @@
 // Pictures as text: source code, hexadecimal lists, Base64 and drawings made of characters.
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -56,34 +57,24 @@ static void WriteAsDrawing(TStream& stream, const TPXBitmap& bitmap) {
     }
 }
 
-void TPixolanIO::SaveToText(const QString& fileName, TIOFileType imageFormat, TPXTextFormat textFormat) {
-    CheckBitmapAvailable(true);
-    TFileReplacement file(fileName);
-    Params().Filename = fileName;
-    const std::weak_ptr<const void> life = Life();
-    const TPXUse kept = Keep(this);
-    SaveToText(file.Stream(), imageFormat, textFormat);
-    if (!life.expired() && !Aborting())
-        file.Commit();
-}
-
-void TPixolanIO::SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFormat textFormat) {
-    CheckBitmapAvailable(true);
-    WaitThreads(false);
+// `fileName` gives the constants of source code their name.
+static void WriteAsText(TPixolanIO& io, TStream& stream, TIOFileType imageFormat, TPXTextFormat textFormat,
+                        const QString& fileName) {
+    io.WaitThreads(false);
     if (textFormat == pxtfASCIIArt) {
-        ClearAborting();
-        TPXBitmap copy(*fPXBitmap);
+        io.ClearAborting();
+        TPXBitmap copy(*io.PXBitmap());
+        LayOverWhite(copy);
         copy.SetPixelFormat(px24RGB);
         WriteAsDrawing(stream, copy);
         return;
     }
-    const QString fileName = Params().Filename;
     TMemoryStream encoded;
-    const std::weak_ptr<const void> life = Life();
-    const TPXUse kept = Keep(this);
-    if (!RunOperation([&] { SaveToStream(encoded, imageFormat); }) || encoded.Size() == 0) {
+    const std::weak_ptr<const void> life = io.Life();
+    const TPXUse kept = Keep(&io);
+    if (!io.RunOperation([&] { io.SaveToStream(encoded, imageFormat); }) || encoded.Size() == 0) {
         if (!life.expired())
-            SetAborting(true);
+            io.SetAborting(true);
         return;
     }
     switch (textFormat) {
@@ -98,6 +89,21 @@ void TPixolanIO::SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFor
         Base64EncodeStream(encoded, stream, Base64LineLength);
         break;
     }
+}
+
+void TPixolanIO::SaveToText(const QString& fileName, TIOFileType imageFormat, TPXTextFormat textFormat) {
+    CheckBitmapAvailable(true);
+    TFileReplacement file(fileName);
+    const std::weak_ptr<const void> life = Life();
+    const TPXUse kept = Keep(this);
+    WriteAsText(*this, file.Stream(), imageFormat, textFormat, fileName);
+    if (!life.expired() && !Aborting())
+        file.Commit();
+}
+
+void TPixolanIO::SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFormat textFormat) {
+    CheckBitmapAvailable(true);
+    WriteAsText(*this, stream, imageFormat, textFormat, Params().Filename);
 }
 
 bool TPixolanIO::LoadFromText(const QString& fileName, TPXTextFormat textFormat) {

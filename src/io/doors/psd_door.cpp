@@ -70,7 +70,10 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     TIOParams found;
     found.Assign(params);
     if (layers.empty() && !params.PSD_ReplaceLayers) {
-        io.ReplacePicture([&](TPXBitmap& picture) { merged->SwitchTo(picture); });
+        io.ReplacePicture([&](TPXBitmap& picture) {
+            merged->SwitchTo(picture);
+            io.PictureSource.FileName = fileName;
+        });
     } else {
         if (layers.empty())
             layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));

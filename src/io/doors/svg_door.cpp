@@ -61,8 +61,7 @@ void TPixolanIO::SaveToFileSVG(const QString& fileName) {
         if (Aborting())
             return;
         file.Commit();
-        Params().Filename = fileName;
-        Params().FileType = ioSVG;
+        TakeNameOfSaved(fileName, ioSVG);
     });
 }
 

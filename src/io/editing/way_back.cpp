@@ -124,6 +124,9 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
 }
 
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    if (fileName == source.OtherFile || (fileName == source.FileName && source.IsReduced))
+        return TWayBack::None;
     // An address, a member of an archive and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
@@ -136,7 +139,6 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
-    const TPixolanIO::TPictureSource& source = io.PictureSource;
     // Those of a picture that a list has read stayed there.
     const std::optional<int> warnings =
         source.FileName.isEmpty() ? std::nullopt : std::optional(io.Params().JPEG_WarningTot);

@@ -104,8 +104,10 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             Params().ReadFrom(fileName, ioPXN, read);
         if (!loaded)
             return;
-        if (!append)
+        if (!append) {
+            PictureSource = {};
             ForgetStepsToOtherFile(*ViewOf(*this));
+        }
         // The handlers that hear of the new layers may work on them at once.
         LetGoOfPicture();
         Update();
@@ -166,8 +168,7 @@ void TPixolanIO::SaveToFileQZN(const QString& fileName, bool selectedOnly) {
         if (Aborting())
             return;
         file.Commit();
-        Params().Filename = fileName;
-        Params().FileType = ioPXN;
+        TakeNameOfSaved(fileName, ioPXN);
     });
 }
 

@@ -248,7 +248,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     // Pages see to that themselves.
     const bool holdsAll = !document && (merges ? !isCopy : asLayers);
     // Else the view's component has taken the new name.
-    const bool setsName = isCopy || (merges && !IsFlat(view));
+    const bool setsName = merges && !IsFlat(view);
 
     const auto work = [&] {
         const auto save = [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); };
@@ -260,10 +260,11 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done) {
             // The next save must not go to the photograph that this one was to spare.
-            if (setsName) {
-                TIOParams& params = view.IO().Params();
-                params.Filename = isCopy ? name : fileName;
-                params.FileType = isCopy ? type : GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+            if (isCopy) {
+                view.IO().Params().Filename = name;
+                view.IO().Params().FileType = type;
+            } else if (setsName) {
+                view.IO().TakeNameOfSaved(fileName, GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
             }
             // All that is in the file now came from here.
             if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0 &&
