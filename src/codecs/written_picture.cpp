@@ -4,6 +4,7 @@
 #include <limits>
 #include <span>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exact_colors.h"
 #include "foundation/definitions/pixel_formats.h"
@@ -15,6 +16,7 @@ namespace pixolan {
 
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
+    ConvertToSRGB();
     if (fRow.Pixels.IsEmpty())
         return;
     // What the last file said of itself alone.
@@ -24,7 +26,8 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
 
     // Brings the alpha of the fourth bytes into a channel. And inks that are mixed with white don't look like
     // the same colours on a white screen.
-    if (picture.PixelFormat() == px32RGB || (picture.PixelFormat() == pxCMYK && !fRow.Pixels.Has(pxCMYK)))
+    const TPXPixelFormat format = fBitmap->PixelFormat();
+    if (format == px32RGB || (format == pxCMYK && !fRow.Pixels.Has(pxCMYK)))
         Copy().SetPixelFormat(px24RGB);
     AdjustAlpha();
     UseFewColors();
@@ -47,6 +50,28 @@ TPXBitmap& TWrittenPicture::Copy() {
     if (!fCopy)
         Replace(std::make_unique<TPXBitmap>(*fBitmap));
     return *fCopy;
+}
+
+// Others take the colours for sRGB where the file has no place for their profile.
+void TWrittenPicture::ConvertToSRGB() {
+    if (fRow.Is(ftColorProfile) || !fParams.InputICCProfile_Assigned())
+        return;
+    const TPXICC& profile = fParams.InputICCProfile();
+    if (!profile.IsValid() || profile.IsApplied() || profile.InputColorSpace() != "RGB " ||
+        profile.Description().contains("sRGB"))
+        return;
+    TPXICC from, sRGB;
+    from.Assign(profile);
+    sRGB.Assign_sRGBProfile();
+    auto converted = std::make_unique<TPXBitmap>(*fBitmap);
+    if (converted->PixelFormat() == px32RGB)
+        converted->SetPixelFormat(px24RGB); // the alpha becomes a channel
+    const bool isConverted = converted->PixelFormat() == px8p
+                                 ? from.Transform(sRGB, pxcmsBGR, pxcmsBGR, converted->PaletteBuffer(),
+                                                  converted->PaletteBuffer(), converted->PaletteLength())
+                                 : from.ConvertBitmap(*converted, converted->PixelFormat(), sRGB);
+    if (isConverted)
+        Replace(std::move(converted));
 }
 
 // ---- Transparency ----

@@ -1,5 +1,6 @@
 // A picture in the form in which a file will have it: with the fewest bits that hold its colours and its
-// transparency, as well as the format can, unless the caller has asked for a depth of his own.
+// transparency, as well as the format can, unless the caller has asked for a depth of his own. In sRGB, where
+// the format has no place for its colour profile.
 #pragma once
 
 #include <memory>
@@ -29,6 +30,7 @@ public:
 private:
     TPXBitmap& Copy();
     void Replace(std::unique_ptr<TPXBitmap> picture);
+    void ConvertToSRGB();
     void AdjustAlpha();
     void MakeAlphaOnOff();
     void UseFewColors();

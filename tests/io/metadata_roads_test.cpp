@@ -178,12 +178,18 @@ TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, RGB(200, 60, 50));
     io.Params().InputICCProfile().Assign_AdobeRGB1998();
-    for (const char* name : {"a.bmp", "a.gif", "a.tga"}) {
-        io.SaveToFile(Path(name), 0);
+    TPXMultiBitmap list;
+    list.AppendImage(*io.PXBitmap());
+    list.Params(0)->Assign(io.Params());
+    ASSERT_TRUE(list.SaveToFile(Path("list.gif")));
+    for (const char* name : {"a.bmp", "a.gif", "a.tga", "a.svg", "list.gif"}) {
+        if (QString(name) != "list.gif")
+            io.SaveToFile(Path(name), 0);
         TPixolanIO again;
         ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
-        again.PXBitmap()->SetPixelFormat(px24RGB);
-        const TRGB color = again.PXBitmap()->Pixels(3, 3);
+        TPXBitmap& picture = *again.PXBitmap();
+        picture.SetPixelFormat(px24RGB);
+        const TRGB color = picture.Pixels(picture.Width() / 2, picture.Height() / 2);
         EXPECT_NEAR(color.r, 231, 2) << name;
         EXPECT_NEAR(color.g, 57, 2) << name;
         EXPECT_NEAR(color.b, 46, 2) << name;

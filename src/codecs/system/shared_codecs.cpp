@@ -159,6 +159,8 @@ void WriteShared(TStream& stream, TIOFileType fileType, const TPXBitmap& source,
     params.BitsPerSample = 8;
     params.SamplesPerPixel = 3;
     params.TakeFormAsRead(); // the bitmap alone decides
+    if (!FormatRow(fileType).Is(ftColorProfile))
+        params.ResetInfo({pxrICC}); // the picture comes in sRGB
     params.BMP_HandleTransparency = source.PixelFormat() == px32RGB;
     TPXBitmap copy(source);
     TWrittenPicture picture(copy, params, fileType);

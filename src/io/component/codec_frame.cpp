@@ -113,9 +113,7 @@ static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader
     io.RunWork(pxftBeforeSave, [&] {
         TIOParams& params = io.Params();
         FitMetadataToPicture(params, *io.PXBitmap());
-        const std::unique_ptr<TPXBitmap> converted =
-            PictureWithoutProfile(*io.PXBitmap(), params, format.FileType);
-        TPXBitmap& bitmap = converted ? *converted : *io.PXBitmap();
+        TPXBitmap& bitmap = *io.PXBitmap();
         std::optional<TPXBitmap> cleaned;
         if (format.SyncAlpha && PXGlobalSettings().AutoOptimizeOnSave() && bitmap.HasAlphaChannel())
             cleaned.emplace(bitmap).SyncAlphaChannel();

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
@@ -104,28 +103,6 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const std::optional<int> orientation =
         hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));
-}
-
-std::unique_ptr<TPXBitmap> PictureWithoutProfile(const TPXBitmap& picture, TIOParams& params,
-                                                 TIOFileType fileType) {
-    if (FormatRow(fileType).Is(ftColorProfile) || !params.InputICCProfile_Assigned())
-        return nullptr;
-    const TPXICC& profile = params.InputICCProfile();
-    if (!profile.IsValid() || profile.IsApplied() || profile.InputColorSpace() != "RGB " ||
-        profile.Description().contains("sRGB"))
-        return nullptr;
-    TPXICC from, sRGB;
-    from.Assign(profile);
-    sRGB.Assign_sRGBProfile();
-    auto converted = std::make_unique<TPXBitmap>(picture);
-    if (converted->PixelFormat() == px8p)
-        return from.Transform(sRGB, pxcmsBGR, pxcmsBGR, converted->PaletteBuffer(),
-                              converted->PaletteBuffer(), converted->PaletteLength())
-                   ? std::move(converted)
-                   : nullptr;
-    if (converted->PixelFormat() == px32RGB)
-        converted->SetPixelFormat(px24RGB); // the alpha becomes a channel
-    return from.ConvertBitmap(*converted, converted->PixelFormat(), sRGB) ? std::move(converted) : nullptr;
 }
 
 }

@@ -1,10 +1,6 @@
 // What EXIF data and XMP packet say of the picture itself: its size, which side is up, and its thumbnail.
 #pragma once
 
-#include <memory>
-
-#include "foundation/pxxDefs.h"
-
 namespace pixolan {
 
 class TIOParams;
@@ -16,10 +12,5 @@ void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture);
 void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture);
 // Before a save: where that isn't the picture any more, the metadata becomes that of the present one.
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture);
-
-// Formats without a place for its colour profile get a picture in sRGB, which is what others take it for.
-// Nothing where the picture can be written as it is.
-std::unique_ptr<TPXBitmap> PictureWithoutProfile(const TPXBitmap& picture, TIOParams& params,
-                                                 TIOFileType fileType);
 
 }

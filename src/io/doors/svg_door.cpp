@@ -1,5 +1,8 @@
 // SVG documents, drawn into the picture, and written from it or from the layers of the view.
+#include <optional>
+
 #include "codecs/failure_reasons.h"
+#include "codecs/written_picture.h"
 #include "io/doors/door.h"
 #include "layers/model/layer_host.h"
 #include "layers/pxxSVG.h"
@@ -49,8 +52,11 @@ void TPixolanIO::SaveToStreamSVG(TStream& stream) {
     SaveView([&] {
         TProgressRec progress = ProgressRecord();
         auto* view = dynamic_cast<TPXLayerHost*>(AttachedPixolan());
-        SvgWriteStream(stream, view, view || !PrepareBitmap(true, {}, false) ? nullptr : PXBitmap(), progress,
-                       Params().SVG_Title, Params().SVG_ImageCompression);
+        std::optional<TWrittenPicture> picture;
+        if (!view && PrepareBitmap(true, {}, false))
+            picture.emplace(*PXBitmap(), Params(), ioSVG);
+        SvgWriteStream(stream, view, picture ? &picture->Bitmap() : nullptr, progress, Params().SVG_Title,
+                       Params().SVG_ImageCompression);
     });
 }
 
