@@ -4,7 +4,9 @@
 #include <QGuiApplication>
 #include <QMimeData>
 
+#include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "io/component/bitmap_clipboard.h"
 #include "support/printing.h"
 
 using namespace pixolan;
@@ -13,6 +15,7 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
     TPXBitmap picture(7, 5, clRed);
     picture.Row<TRGB>(1)[2] = {10, 20, 30};
     picture.SetAlpha(3, 4, 77);
+    picture.SetAlpha(5, 2, 0);
     const QByteArray before = picture.GetHash();
     ASSERT_TRUE(picture.CopyToClipboard());
     EXPECT_EQ(picture.GetHash(), before);
@@ -24,6 +27,16 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
         EXPECT_EQ(seen.pixelColor(2, 1).name(), "#1e140a") << format;
         EXPECT_EQ(seen.pixelColor(6, 0).name(), "#ff0000") << format;
     }
+
+    const auto transparentPixel = [](const QMimeData& copied) {
+        return QImage::fromData(copied.data("image/bmp")).pixelColor(5, 2).name();
+    };
+    EXPECT_EQ(transparentPixel(*data), "#ffffff");
+    TPXMask all;
+    all.AllocateBits(7, 5, 8, 255);
+    all.SyncRect();
+    EXPECT_EQ(transparentPixel(*CreateClipboardData(picture, {.Mask = &all, .Background = {255, 0, 0}})),
+              "#0000ff");
 
     TPXBitmap pasted;
     ASSERT_TRUE(pasted.PasteFromClipboard());

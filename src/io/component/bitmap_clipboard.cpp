@@ -10,6 +10,7 @@
 #include "foundation/storage/bits.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
+#include "processing/geometry/mixing.h"
 #include "processing/painting/painting.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -38,8 +39,21 @@ QByteArray AddFileHeader(const QByteArray& dib, int width, int height) {
     return header + dib;
 }
 
+// For forms without alpha. `opaque` is used only where something is transparent.
+const TPXBitmap& LaidOver(TColor background, const TPXBitmap& bitmap, TPXBitmap& opaque) {
+    if (!IsTranslucent(bitmap))
+        return bitmap;
+    opaque.AssignEx(bitmap, false);
+    if (opaque.PixelFormat() == px32RGB)
+        opaque.SetPixelFormat(px24RGB); // the alpha becomes a channel
+    opaque.RemoveAlphaChannel(true, background);
+    return opaque;
+}
+
 // The selected pixels on the background colour.
-QByteArray CutOutAsDIB(const TPXBitmap& bitmap, const TPXMask& mask, const TClipboardCopy& copy) {
+QByteArray CutOutAsDIB(const TPXBitmap& picture, const TPXMask& mask, const TClipboardCopy& copy) {
+    TPXBitmap opaque;
+    const TPXBitmap& bitmap = LaidOver(copy.Background.ToColor(), picture, opaque);
     auto box = NewBitmap(mask.X2 - mask.X1 + 1, mask.Y2 - mask.Y1 + 1, bitmap.PixelFormat(), 0);
     bitmap.CopyPaletteTo(*box);
     FillRegion(*box, WholeBitmap(*box), copy.Background);
@@ -98,8 +112,9 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
         part.AssignRect(bitmap, {region.Left, region.Top, region.Right - 1, region.Bottom - 1}, false);
     const TPXBitmap& picture = part.IsEmpty() ? bitmap : part;
 
-    const QByteArray dib =
-        isMasked ? CutOutAsDIB(bitmap, *copy.Mask, copy) : CopyBitmapToDIB(picture, {}, copy.Dpi);
+    TPXBitmap opaque;
+    const QByteArray dib = isMasked ? CutOutAsDIB(bitmap, *copy.Mask, copy)
+                                    : CopyBitmapToDIB(LaidOver(clWhite, picture, opaque), {}, copy.Dpi);
     if (dib.isEmpty())
         return nullptr;
     auto data = std::make_unique<QMimeData>();

@@ -19,7 +19,7 @@ struct TClipboardCopy {
     TRGB Background{};       // around what the mask selects, in the form that has no alpha
 };
 
-// The bitmap in all its forms, for a caller who has more to add. nullptr below 2 x 2 pixels.
+// The bitmap in all its forms, for a caller who has more to add. nullptr when it is empty.
 std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TClipboardCopy& copy);
 // False when the clipboard stays as it was.
 bool CopyBitmapToClipboard(const TPXBitmap& bitmap, const TClipboardCopy& copy);
