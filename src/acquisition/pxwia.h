@@ -138,6 +138,8 @@ public:
     bool ShowAcquireDialog(bool systemDialog);
     // False also when a page can't be read, and when a camera that is to take a picture takes none.
     bool Transfer(TPXWiaItem* item, bool multiPage);
+    // Whether the last one broke off on the device's side.
+    bool HasDeviceFailed() const { return fHasDeviceFailed; }
 
     TPXBitmap* ProcessingBitmap = nullptr; // gets each page that could be read; borrowed
     TIOParams* ProcessingParams = nullptr; // get its description; null: the owner's
@@ -176,6 +178,7 @@ private:
     std::map<QString, std::shared_ptr<TImagingItem>> fScanners; // by ID, with the settings chosen for them
     int fCurrentIndex = 0;
     bool fIsCamera = false;
+    bool fHasDeviceFailed = false;
     TPXWiaEvent fLastEvent = pxeNone;
 };
 

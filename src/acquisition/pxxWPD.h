@@ -93,7 +93,8 @@ public:
     bool CopyStreamFromDevice(const QString& deviceID, const QString& objectID, TStream& destination,
                               bool thumbnail);
     bool CopyStreamFromDevice(int index, TStream& destination, bool thumbnail);
-    // Replaces a file of that name when the copy is complete. Nothing is deleted for its thumbnail.
+    // Replaces a file of that name when the copy is complete. Nothing is deleted for its thumbnail. Where the
+    // device keeps a file that was to be moved, it is copied, and `LastError` says why.
     bool CopyFileFromDevice(const QString& deviceID, const QString& objectID, const QString& fileName,
                             bool thumbnail, bool moveFile);
     bool CopyFileFromDevice(int index, const QString& fileName, bool thumbnail, bool moveFile);

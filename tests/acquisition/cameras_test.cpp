@@ -21,6 +21,7 @@ namespace {
 
 struct TCameraFaults {
     QString BreaksOffIn; // a part of the name of a file, half of which comes, as if it were all
+    QString HidesFolder; // by its ID
     bool TakesNothing = false;
     bool TakesRubbish = false;
 };
@@ -33,7 +34,11 @@ public:
 
     TDeviceAbilities Abilities() override { return {true, true, true}; }
     TDeviceObject Object(const QString& id) override { return fCard->Object(id); }
-    std::vector<TDeviceObject> Children(const QString& id) override { return fCard->Children(id); }
+    std::vector<TDeviceObject> Children(const QString& id) override {
+        if (id == fFaults.HidesFolder && !id.isEmpty())
+            throw EDeviceError(EIO);
+        return fCard->Children(id);
+    }
     void Read(const QString& id, const TSink& sink) override {
         const bool breaksOff = !fFaults.BreaksOffIn.isEmpty() && id.contains(fFaults.BreaksOffIn);
         fCard->Read(id,
@@ -89,13 +94,14 @@ TEST_F(Cameras, EqualNamesBothSurviveAMove) {
     const QByteArray second = ReadFile(Card.filePath(Old[1]));
     PutFile(Home.filePath("IMG_0001.JPG"), "last year's");
     PutFile(Card.filePath("DCIM/101/..\\..\\film.MP4"), "film");
+    PutFile(Card.filePath("DCIM/101/FILM.MOV"), "film of a kind that can't be shown");
     const timespec taken[] = {{1'000'000'000}, {1'000'000'000}};
     utimensat(AT_FDCWD, qPrintable(Card.filePath(Old[1])), taken, 0);
     TPXDcimAcquire dcim;
     dcim.SetSelectedSource(dcim.SourceNameToIndex("test camera"));
     ASSERT_TRUE(dcim.CopyImages(Home.path(), {}, true));
     EXPECT_EQ(FilesBelow(Home.path()),
-              (QStringList{"IMG_0001 (2).JPG", "IMG_0001 (3).JPG", "IMG_0001.JPG", "film.MP4"}));
+              (QStringList{"FILM.MOV", "IMG_0001 (2).JPG", "IMG_0001 (3).JPG", "IMG_0001.JPG", "film.MP4"}));
     EXPECT_EQ(ReadFile(Home.filePath("IMG_0001 (3).JPG")), second);
     EXPECT_EQ(QFileInfo(Home.filePath("IMG_0001 (3).JPG")).lastModified().toSecsSinceEpoch(),
               taken[1].tv_sec);
@@ -151,7 +157,7 @@ TEST_F(Cameras, OnlyANewPictureThatHasArrivedIsDeleted) {
     EXPECT_EQ(FilesBelow(Card.path()), Old);
 
     for (const TCameraFaults& faults :
-         {TCameraFaults{.TakesNothing = true}, {"NEW"}, {.TakesRubbish = true}}) {
+         {TCameraFaults{.TakesNothing = true}, {.BreaksOffIn = "NEW"}, {.TakesRubbish = true}}) {
         Faults = faults;
         EXPECT_FALSE(io.Acquire(true));
         EXPECT_EQ(io.PXBitmap()->Width(), 77);
@@ -168,6 +174,11 @@ TEST_F(Cameras, WhatTheDeviceDoesNotHandOverIsNotPassedOverInSilence) {
     EXPECT_TRUE(list.Aborting());
     EXPECT_EQ(list.PXMBitmap()->Count(), 2);
     EXPECT_TRUE(TakeMessage().contains("IMG_0001.JPG"));
+
+    Faults = {.HidesFolder = "/DCIM/101"};
+    EXPECT_FALSE(list.Acquire());
+    EXPECT_EQ(list.PXMBitmap()->Count(), 4);
+    EXPECT_TRUE(TakeMessage().contains("Cannot read a folder"));
 }
 
 TEST_F(Cameras, ACardThatIsPutInLaterIsOffered) {
@@ -211,6 +222,14 @@ TEST_F(Cameras, AListGetsAllThatWerePicked) {
     ASSERT_TRUE(list.Acquire());
     ASSERT_EQ(list.PXMBitmap()->Count(), 2);
     EXPECT_EQ(list.Params(1)->Width, 12);
+
+    Faults.BreaksOffIn = "101";
+    const hand::TInDialog<> pickAgain([](QDialog& dialog) {
+        dialog.findChild<QListWidget*>()->selectAll();
+        dialog.accept();
+    });
+    EXPECT_FALSE(list.Acquire()) << "the device has kept one";
+    EXPECT_EQ(list.PXMBitmap()->Count(), 3);
 }
 
 TEST_F(Cameras, AWebcamGivesAPictureAndIsFreeAgain) {

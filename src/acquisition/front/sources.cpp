@@ -248,10 +248,13 @@ bool TPXAcquireParams::AcquireWithWia(TPXWia& wia, bool multiple, TPXBitmap* bit
     const TTemporarily native(wia.NativePixelFormat, nativePixelFormat);
     if (multiple && fWIAVisibleDialog && wia.Device()->Children.size() > 1 && !wia.TakePicture) {
         // The tree holds the pictures that the user has picked; one that can't be read spoils no other.
-        bool hasAny = false;
-        for (size_t index = 0; wia.Device() && index < wia.Device()->Children.size() && !Aborting; ++index)
-            hasAny |= wia.Transfer(wia.Device()->Children[index].get(), false);
-        return hasAny && !Aborting;
+        bool hasAny = false, isMissingAny = false;
+        for (size_t index = 0; wia.Device() && index < wia.Device()->Children.size() && !Aborting; ++index) {
+            const bool hasCome = wia.Transfer(wia.Device()->Children[index].get(), false);
+            hasAny |= hasCome;
+            isMissingAny |= !hasCome && wia.HasDeviceFailed();
+        }
+        return hasAny && !isMissingAny && !Aborting;
     }
     multiple = multiple && WiaHas(WIA_DPS_DOCUMENT_HANDLING_SELECT, WIA_FEEDER);
     if (multiple) {

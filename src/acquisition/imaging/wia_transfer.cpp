@@ -50,6 +50,7 @@ std::shared_ptr<TImagingItem> TPXWia::TakeNewPicture() {
 }
 
 bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
+    fHasDeviceFailed = true;
     if (!CheckConnected())
         return false;
     // A picture that was taken into the camera's memory is gone when the connection is.
@@ -67,6 +68,7 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
 
     QUuid format;
     std::optional<TMemoryStream> page;
+    bool isStopped = false; // from this side
     const bool hasArrived = source->Transfer([&](const TImagingBand& band) {
         if (band.Message == IT_MSG_DATA_HEADER) {
             format = band.Format;
@@ -78,11 +80,13 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
                 page.emplace(band.Data).SetPosition(band.Data.size());
         } else if (band.Message != IT_MSG_STATUS && page) {
             if (!ReadPage(format, page->Bytes()))
-                return false;
+                return !(isStopped = true);
             page.reset();
         }
-        return !OnProgress || Fire(OnProgress, std::max(band.Percent, 0));
+        isStopped = OnProgress && !Fire(OnProgress, std::max(band.Percent, 0));
+        return !isStopped;
     });
+    fHasDeviceFailed = !hasArrived && !isStopped;
     if (hasArrived && takesPicture && DeleteTakenPicture)
         source->Delete();
     return hasArrived;

@@ -157,22 +157,26 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     };
     report(0, 1);
 
-    // Films are copied, but not fetched into memory only to find that they are no pictures.
-    const QString masks =
-        AcquireFormats.isEmpty() ? GetFileFormatMasks(true, true, !folder.isEmpty()) : AcquireFormats;
+    // Whoever copies pictures empties the card afterwards: he gets all that is there. But what is no picture
+    // isn't fetched into memory only to find that out.
+    const QString masks = !AcquireFormats.isEmpty() ? AcquireFormats
+                          : folder.isEmpty()        ? GetFileFormatMasks(true, true, false)
+                                                    : QString();
     const std::shared_ptr<IPortableDevice> connection = fPortableDevices.OpenDevice(deviceID);
     if (!connection)
         throw EPXException("Cannot access device: " + fPortableDevices.LastError());
     if (!fPortableDevices.FindFilesOfType(deviceID, fSelectedFolderID, masks, -1))
         throw EPXException("Cannot access device");
+    // One that the device doesn't hand over spoils no other, but is not passed over in silence.
+    QStringList missing;
+    if (!fPortableDevices.LastError().isEmpty())
+        missing << "a folder";
     std::vector<TPXWPDObject> objects;
     for (int index = 0; index < fPortableDevices.ObjectCount(); ++index)
         objects.push_back(fPortableDevices.GetObjects(index));
-    if (objects.empty())
+    if (objects.empty() && missing.isEmpty())
         PostErrorBox("No images were found on the specified device.");
 
-    // One that the device doesn't hand over spoils no other, but is not passed over in silence.
-    QStringList missing;
     bool hasAny = false;
     for (size_t index = 0; index < objects.size() && !Aborting && (multiple || !hasAny); ++index) {
         const TPXWPDObject& object = objects[index];
