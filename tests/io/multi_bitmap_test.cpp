@@ -6,12 +6,16 @@
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
+#include "io/pxxSevenZip.h"
 #include "params/multi_params.h"
 #include "platform/files/streams.h"
 #include "platform/graphics/canvas.h"
 #include "processing/transitions/transitions.h"
 #include "support/numbered_pictures.h"
+#include "support/test_data.h"
 
 using namespace pixolan;
 using testing::ElementsAre;
@@ -103,6 +107,28 @@ TEST(MultiBitmap, ALoanChangesTheListOnlyWhenItIsSaved) {
     list.AppendImage(list);
     EXPECT_THAT(NumbersOf(list), ElementsAre(9, 9));
     EXPECT_THROW(list.DeleteImage(2), EPXException);
+}
+
+TEST(MultiBitmap, MayBeFilledAnewWhileAFileAsksForItsPassword) {
+    const QString locked = TestData("archives/locked.zip");
+    TPXMultiBitmap list;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            list.Clear();
+            list.AppendImage(NumberedPicture(7));
+            password = "open";
+            handled = true;
+        });
+    SetLastArchivePassword({});
+    list.AppendImage();
+    list.SetImageFileName(0, locked);
+    list.ImageWidth(0);
+    EXPECT_THAT(NumbersOf(list), ElementsAre(7));
+    SetLastArchivePassword({});
+    EXPECT_FALSE(list.SetImage(0, locked));
+    EXPECT_THAT(NumbersOf(list), ElementsAre(7));
+    SetLastArchivePassword({});
 }
 
 TEST(MultiBitmap, EntriesLoadTheirPageWhenItIsNeededAndFailQuietly) {

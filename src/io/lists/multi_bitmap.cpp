@@ -258,6 +258,7 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
     if (fIsVirtual || !HasIndex(idx))
         return nullptr;
     if (!GetImageInfo(idx)->image) {
+        const std::weak_ptr<const void> life = Life();
         try {
             if (GetImageInfo(idx)->Make)
                 MakeImage(idx);
@@ -268,6 +269,8 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
         } catch (const std::exception&) {
             // The entry stays without pixels, which is what its getters then say.
         }
+        if (life.expired())
+            throw EControlDestroyed();
         DropSpareImages(idx);
     }
     return HasIndex(idx) ? GetImageInfo(idx)->image : nullptr;

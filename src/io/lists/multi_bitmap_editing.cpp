@@ -33,8 +33,8 @@ bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int i
     idx = std::min(idx, Count());
     const TControlScope filling = Filling();
     InsertImage(idx);
-    QScopeGuard takeBack([&] {
-        if (HasIndex(idx))
+    QScopeGuard takeBack([&, life = Life()] {
+        if (!life.expired() && HasIndex(idx))
             DeleteImage(idx);
     });
     if (!fill(idx))

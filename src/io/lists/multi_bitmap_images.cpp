@@ -8,6 +8,17 @@
 
 namespace pixolan {
 
+// A question for a password lets anything happen while a file is read: the list may be emptied, filled anew,
+// or gone. `images` is its store, of which it gets another one when it is emptied.
+static auto WatchEntry(TPXCustomMultiBitmap& list, int idx,
+                       const std::shared_ptr<TPXVirtualImageList>& images) {
+    return [&, life = list.Life(), before = images, idx, entry = list.GetImageInfo(idx),
+            name = list.ImageFileName(idx)] {
+        return !life.expired() && images == before && list.HasIndex(idx) && list.GetImageInfo(idx) == entry &&
+               entry->Filename == name;
+    };
+}
+
 // ---- Loading on demand ----
 
 std::unique_ptr<TPXBitmap> TPXCustomMultiBitmap::FetchImageByID(int, TIOParams*, int) {
@@ -27,8 +38,9 @@ void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     TPXBitmap bitmap;
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
+    const auto isThere = WatchEntry(*this, idx, fImageList);
     // What is left of a picture would be saved as if it were all of it.
-    if (!io.LoadFromFileAuto(info.Filename) || bitmap.IsEmpty())
+    if (!io.LoadFromFileAuto(QString(info.Filename)) || bitmap.IsEmpty() || !isThere())
         return;
     KeepLoadedImage(idx, bitmap, &io.Params());
     info.Background = io.Background();
@@ -48,6 +60,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
     io.Params().SetImageIndex(sourceImageIndex);
+    const auto isThere = WatchEntry(*this, idx, fImageList);
     try {
         if (stream)
             io.LoadFromStream(*stream, fileFormat);
@@ -58,7 +71,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     } catch (const std::exception&) {
         return false;
     }
-    if (io.Aborting())
+    if (io.Aborting() || !isThere())
         return false;
 
     StorePixels(info, bitmap);
