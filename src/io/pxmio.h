@@ -334,6 +334,7 @@ private:
     void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                    const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close);
     void FreeEntriesFrom(const QString& fileName);
+    void NoteSaved(const QString& fileName);
 
     TPXAttachedMView* fMView = nullptr;
     void* fMViewChangeHandle = nullptr;
@@ -342,6 +343,7 @@ private:
     std::weak_ptr<const void> fListLife; // the list may go in a handler
 
     std::atomic<bool> fAborting = false;
+    bool fHasWrittenAll = false; // the list's images, by the last save
     bool fStopRequested = false; // by a handler of OnProgress, which is more than one file's failure
     TPXTask fProgressTask = pxtUnknown;
     int fOperationDepth = 0;

@@ -42,6 +42,21 @@ protected:
 
 }
 
+TEST_F(MultiIO, UnsavedChangesStayUnsavedUntilAllIsWritten) {
+    const QString file = Saved("a.tif", {10, 20});
+    TPixolanMIO io;
+    TPXCustomMultiBitmap& list = *io.PXMBitmap();
+    ASSERT_TRUE(io.LoadFromFile(file));
+    list.DeleteImage(0);
+    ASSERT_TRUE(io.LoadFromFile(file));
+    EXPECT_TRUE(list.Modified());
+    io.SaveToFileTIFF(file, false);
+    EXPECT_FALSE(list.Modified());
+    list.Clear();
+    ASSERT_TRUE(io.LoadFromFile(file));
+    EXPECT_FALSE(list.Modified());
+}
+
 TEST_F(MultiIO, EveryFormatBringsItsImagesBackAlsoFromTheMiddleOfAStream) {
     for (const auto& [name, type] : {std::pair("a.tif", ioTIFF),
                                      {"a.gif", ioGIF},

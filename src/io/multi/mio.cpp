@@ -286,8 +286,8 @@ bool TPixolanMIO::AddingImages(const std::function<void()>& add) {
             const int countBefore = List().Count();
             const TControlScope settle = AtEnd([=, this] {
                 Update();
-                // A load that has brought nothing must not make unsaved changes look saved.
-                if (HasImageList() && (!wasModified || List().Count() != countBefore))
+                // What comes to unsaved changes doesn't make them look saved.
+                if (HasImageList() && (!wasModified || (countBefore == 0 && List().Count() > 0)))
                     List().SetModified(false);
             });
             add();
@@ -471,6 +471,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         }
         if (close && !fAborting)
             close();
+        fHasWrittenAll = !fAborting && count == List().Count();
     });
 }
 
@@ -499,6 +500,12 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
         List().SetModified(false);
 }
 
+void TPixolanMIO::NoteSaved(const QString& fileName) {
+    List().SetFilename(fileName);
+    if (fHasWrittenAll)
+        List().SetModified(false);
+}
+
 void TPixolanMIO::SaveFile(const QString& fileName, const std::function<void(TStream&)>& save) {
     RunOperation(pxtSaving, [&] {
         TFileReplacement file(fileName);
@@ -507,7 +514,7 @@ void TPixolanMIO::SaveFile(const QString& fileName, const std::function<void(TSt
             return;
         FreeEntriesFrom(fileName);
         file.Commit();
-        List().SetFilename(fileName);
+        NoteSaved(fileName);
     });
 }
 

@@ -37,15 +37,17 @@ bool TPixolanMIO::LoadFromMediaFile(const QString& fileName) {
 
 void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec, bool selectedOnly,
                                 const QString& wavFileName) {
-    if (!HasImageList() || ImagesToWrite(selectedOnly).empty())
+    const std::vector<int> images = HasImageList() ? ImagesToWrite(selectedOnly) : std::vector<int>();
+    if (images.empty())
         return SetAborting(true);
     CheckAVISound(wavFileName);
     const std::optional<uint32_t> coding = ChooseAVICoding(codec);
     if (!coding)
         return SetAborting(true);
-    const bool withPalette = WantsPaletteFilm(*Params(0));
+    const bool withPalette = WantsPaletteFilm(*Params(images.front()));
     RunOperation(pxtSaving, [&] {
-        const std::optional<TRatio> rate = AVIRate(1000 / std::clamp(List().ImageDelayTime(0), 1.0, 1e8));
+        const double delayTime = List().ImageDelayTime(images.front());
+        const std::optional<TRatio> rate = AVIRate(1000 / std::clamp(delayTime, 1.0, 1e8));
         if (!rate)
             return SetAborting(true);
         TAVIWriter file(fileName, *rate, *coding, wavFileName);
@@ -60,7 +62,7 @@ void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec
                 SetAborting(!file.Close());
             });
         if (!Aborting())
-            List().SetFilename(fileName);
+            NoteSaved(fileName);
     });
 }
 
