@@ -1,4 +1,6 @@
 // The list of formats and its lookups.
+#include <mutex>
+
 #include <QStringTokenizer>
 
 #include "foundation/desktop/file_names.h"
@@ -15,10 +17,16 @@ static TPXFileFormatList& Formats() {
     return formats ? *formats : none;
 }
 
-// The extensions of the system's decoders are a setting, which may change at any time.
+// The extensions of the system's decoders are a setting, which may change at any time. Many threads look them
+// up at once: only a change is written.
 static TPXFileFormatInfo* WithCurrentExtensions(TPXFileFormatInfo* info) {
-    if (info && info->FileType == ioOtherWIC)
-        info->Extensions = PXGlobalSettings().WICFileTypes().toUpper().remove('*').remove('.');
+    static std::mutex mutex;
+    if (info->FileType != ioOtherWIC)
+        return info;
+    const QString extensions = PXGlobalSettings().WICFileTypes().toUpper().remove('*').remove('.');
+    const std::lock_guard lock(mutex);
+    if (info->Extensions != extensions)
+        info->Extensions = extensions;
     return info;
 }
 
@@ -51,10 +59,13 @@ TPXFileFormatInfo* GetFileFormatInfoByExtension(const QString& extension) {
         return nullptr;
     if (ExtMatchesMask(name, PXGlobalSettings().WICFileTypes()))
         return GetFileFormatInfoByType(ioOtherWIC);
-    for (const auto& info : Formats())
+    for (const auto& info : Formats()) {
+        if (info->FileType == ioOtherWIC)
+            continue;
         for (const QStringView listed : qTokenize(info->Extensions, u';'))
             if (listed.compare(name, Qt::CaseInsensitive) == 0)
                 return info.get();
+    }
     return nullptr;
 }
 
