@@ -84,9 +84,10 @@ struct TPXVideoState;
 // raises EPXException, and a file that can't be opened raises EFileError.
 //
 // With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only put
-// the work in line and return at once: with True, or -1 where they answer a count. One thread of the
-// component does it in order, and each work ends with a notice. Streams handed over must live until then.
-// A view goes on showing its old picture until the GUI thread has taken the new one over.
+// the work in line and return at once: with True, or -1 where they answer a count. (`LoadFromFile` answers
+// False then for TIFF and GIF files, and LoadFromAVI always.) One thread of the component does it in order,
+// and each work ends with a notice. Streams handed over must live until then. A view goes on showing its old
+// picture until the GUI thread has taken the new one over.
 //
 // A load that brings no pixels changes nothing: picture, parameters and `Modified` stay as they were.
 class TPixolanIO : public TIOParamsOwner, public TEventSource {

@@ -124,6 +124,9 @@ TEST_F(Films, AVIFilesAreWrittenAndReadAgain) {
     } cases[] = {{"DIB ", 3, 0}, {"DIB ", 1, 3}, {"hfyu", 3, 0}, {"FFV1", 3, 0},
                  {"MJPG", 3, 8}, {"XVID", 3, 8}, {"WMV2", 3, 8}};
     const QString name = folder.filePath("made.avi");
+    Draw(0);
+    io.SaveToAVI();
+    EXPECT_TRUE(io.Aborting()) << "no file takes it";
     for (const auto& [codec, samples, tolerance] : cases) {
         SCOPED_TRACE(std::string(codec) + std::to_string(samples));
         io.Params().BitsPerSample = 8;

@@ -80,6 +80,7 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             if (!member.LoadFromStream(bytes, cache->Picture.FileType))
                 SetAborting(true);
             Params().Assign(member.Params());
+            Params().JPEG_WarningTot = member.Params().JPEG_WarningTot; // which assigning leaves out
             if (!isNamed) {
                 Params().SetImageIndex(cache->Index);
                 Params().SetImageCount(cache->Count);

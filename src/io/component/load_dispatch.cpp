@@ -146,16 +146,10 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
 
 bool TPixolanIO::LoadFromDevice(const QString& path, std::optional<int> index, TIOFileType fileFormat,
                                 bool checkContent) {
-    return LoadIndexed(path, std::nullopt, [&] {
+    return LoadIndexed(path, index, [&] {
         const std::unique_ptr<TMemoryStream> file = LoadPortableDeviceFile(path);
         if (!file)
             return void(RefuseWork());
-        if (index)
-            Params().SetImageIndex(*index);
-        const TControlScope tie = AtEnd([&] {
-            if (index)
-                Params().TieImageIndexTo(path);
-        });
         if (fileFormat != 0 && (LoadFromStream(*file, fileFormat) || !checkContent))
             return;
         file->SetPosition(0);

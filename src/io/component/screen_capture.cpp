@@ -34,7 +34,8 @@ static TBitmap Capture(TPXCSSource source, bool withMouseCursor, uint32_t window
         if (IsForegroundSource(source))
             window = screen.ForegroundWindow();
         if (window == 0)
-            throw EScreenError("There is no window in the foreground");
+            throw EScreenError(IsForegroundSource(source) ? "There is no window in the foreground"
+                                                          : "There is no such window");
         place = screen.PlaceOf(window);
     }
     const TRect area = CaptureArea(source, screen.Monitors(), int(window), place);

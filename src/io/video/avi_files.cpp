@@ -83,9 +83,8 @@ TPXCreateAVIFileResult TPixolanIO::CreateAVIFile(const QString& fileName, double
 void TPixolanIO::SaveToAVI() {
     WaitThreads(false);
     CheckBitmapAvailable(true);
-    if (!fVideoState || !fVideoState->AVIWriter || !PrepareBitmap(true, {}, false))
-        return;
-    if (!fVideoState->AVIWriter->AddFrame(*PXBitmap(), WantsPaletteFilm(Params())))
+    if (!fVideoState || !fVideoState->AVIWriter || !PrepareBitmap(true, {}, false) ||
+        !fVideoState->AVIWriter->AddFrame(*PXBitmap(), WantsPaletteFilm(Params())))
         SetAborting(true);
 }
 
