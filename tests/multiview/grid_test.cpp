@@ -470,6 +470,18 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     EXPECT_EQ(view.MIO().Params(1)->EXIF_Orientation(), 6);
 }
 
+TEST_F(Grid, AFrameOfAnyFilmHasItsParametersBeforeItIsShown) {
+    for (const char* film : {"video/mpeg4.avi::3", "video/h264.mp4::3"}) {
+        const int idx = view.AppendImage();
+        view.SetImageFileName(idx, TestData(film));
+        TIOParams& params = *view.MIO().Params(idx);
+        EXPECT_GT(params.Width, 0) << film;
+        params.EXIF_Artist = "Ada";
+        EXPECT_TRUE(view.GetTPXBitmap(idx, true)) << film;
+        EXPECT_EQ(view.MIO().Params(idx)->EXIF_Artist, "Ada") << film;
+    }
+}
+
 // 0 is a value as any other.
 TEST_F(Grid, AnAnimationMayBeToldToShowItsFramesAtOnceAndForEver) {
     TPXMultiBitmap list;

@@ -5,6 +5,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/component/picture_metadata.h"
+#include "io/formats/detection.h"
 #include "io/formats/video_masks.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
@@ -21,7 +22,8 @@ using TParamsState = TPXCell::TParams;
 // That can be read alone. Pictures in archives have none, nor have the frames of some films.
 bool HasHeader(const QString& fileName) {
     const QString file = SplitFileNameAndIndex(fileName).Name;
-    return !IsArchivePath(file, true, true) && MediaTypeOfFileName(file) == 0;
+    return !IsArchivePath(file, true, true) && MediaTypeOfFileName(file) == 0 &&
+           DetectFileFormat(file, dmContentThenExtension) != ioAVI;
 }
 
 // `params` are those of the header, or of a reduced picture, with what the program has set since.
