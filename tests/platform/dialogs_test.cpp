@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QFile>
 #include <QFileDialog>
+#include <QFontDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -72,6 +73,43 @@ TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     EXPECT_EQ(ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}),
               folder.filePath("b.png"));
     EXPECT_EQ(questions, 1);
+}
+
+// Heights in pixels are seldom whole points, and a positive one is that of the line.
+TEST(FontDialog, ChangesOnlyWhatTheUserEdits) {
+    for (const int height : {-11, -14, -30, 14}) {
+        TFont font;
+        font.SetHeight(height);
+        QTimer::singleShot(0, qApp, [] {
+            auto* dialog = qobject_cast<QFontDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            QFont underlined = dialog->currentFont();
+            EXPECT_GT(underlined.pointSize(), 7);
+            underlined.setUnderline(true);
+            dialog->setCurrentFont(underlined);
+            dialog->accept();
+        });
+        TFont expected = font;
+        expected.SetStyle({fsUnderline});
+        EXPECT_TRUE(ExecuteFontDialog(font));
+        EXPECT_EQ(font, expected) << height << " became " << font.Height();
+    }
+}
+
+TEST(ColorDialog, ChangesOnlyWhatTheUserEdits) {
+    const std::pair<TColor, TColor> cases[] = {
+        {clWindowText, clWindowText}, {clRed, clRed}, {clNone, clWhite}};
+    for (const auto& [color, expected] : cases) {
+        TColor chosen = color;
+        std::vector<TColor> custom;
+        QTimer::singleShot(0, qApp, [] {
+            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->accept();
+        });
+        EXPECT_TRUE(ExecuteColorDialog(chosen, custom, {}));
+        EXPECT_EQ(chosen, expected);
+    }
 }
 
 // The dialogs stand on the stack.

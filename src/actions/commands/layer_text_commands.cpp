@@ -39,7 +39,7 @@ bool Changes(TTextChange change, const TPXLayer& layer) {
     if (change.Adjust == pxtaSetAlignment)
         return AlignmentOf(layer).value_or(change.Value) != change.Value;
     if (change.Adjust == pxtaSetFontSize)
-        return layer.Font()->Size() != change.Value;
+        return std::abs(layer.Font()->Size()) != change.Value;
     return change.Adjust != pxtaAdjustFontSize || change.Value > 0 || std::abs(layer.Font()->Size()) > 1;
 }
 

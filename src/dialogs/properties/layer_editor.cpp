@@ -322,7 +322,8 @@ void TPXLayerProps::PromptForFont(const QWidget& button) {
     const TPXLayer* asked = LoadedLayer();
     const QPoint below = button.mapToGlobal(QPoint(0, button.height()));
     TFont font = *asked->Font();
-    if (ExecuteFontDialog(font, TPoint{below.x(), below.y()}) && alive && LoadedLayer() == asked)
+    if (ExecuteFontDialog(font, TPoint{below.x(), below.y()}) && alive && LoadedLayer() == asked &&
+        font != *asked->Font())
         ActAtOnce([&](TPXLayer& layer) { *layer.Font() = font; });
 }
 

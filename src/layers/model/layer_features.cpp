@@ -30,9 +30,9 @@ TDialogPlace UnpackedPlace(int value) {
 
 void PromptForFontSize(TFont& font) {
     const QString title = LookupMsgWord(PXMsg_FontSize);
-    const std::optional<QString> answer =
-        ExecuteInputDialog(title, title + u':', QString::number(font.Size()));
-    if (const int size = answer ? answer->trimmed().toInt() : 0; size != 0)
+    const int shown = std::abs(font.Size());
+    const std::optional<QString> answer = ExecuteInputDialog(title, title + u':', QString::number(shown));
+    if (const int size = answer ? answer->trimmed().toInt() : 0; size != 0 && size != shown)
         font.SetSize(size);
 }
 

@@ -121,13 +121,13 @@ std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prom
 
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     // The list shows what stands in for a family that isn't installed.
-    QFont initial(QFontInfo(ToQFont(font)).family(), std::max(font.Size(), 1));
+    QFont initial(QFontInfo(ToQFont(font)).family(), std::max(std::abs(font.Size()), 1));
     initial.setBold(font.Style().Has(fsBold));
     initial.setItalic(font.Style().Has(fsItalic));
     initial.setUnderline(font.Style().Has(fsUnderline));
     initial.setStrikeOut(font.Style().Has(fsStrikeOut));
     QFontDialog dialog(initial, QApplication::activeWindow());
-    const QString shownFamily = dialog.currentFont().family();
+    const QFont shown = dialog.currentFont();
     Place(dialog, place);
     if (!ExecuteModal(dialog))
         return false;
@@ -138,9 +138,11 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
           std::pair(chosen.underline(), fsUnderline), std::pair(chosen.strikeOut(), fsStrikeOut)})
         if (has)
             styles.Include(style);
-    if (chosen.family() != shownFamily)
+    // Not every height is a whole number of points: one that the user leaves alone stays.
+    if (chosen.family() != shown.family())
         font.SetName(chosen.family());
-    font.SetSize(chosen.pointSize());
+    if (chosen.pointSize() != shown.pointSize())
+        font.SetSize(chosen.pointSize());
     font.SetStyle(styles);
     return true;
 }
@@ -149,13 +151,16 @@ bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const 
     const int count = std::min(QColorDialog::customCount(), int(customColors.size()));
     for (int i = 0; i < count; ++i)
         QColorDialog::setCustomColor(i, ToQColor(customColors[i]));
-    QColorDialog dialog(ToQColor(color), QApplication::activeWindow());
+    const QRgb shown = ToQColor(color).rgb();
+    QColorDialog dialog(shown, QApplication::activeWindow());
     Place(dialog, place);
     const bool accepted = ExecuteModal(dialog);
     for (int i = 0; i < count; ++i)
         customColors[i] = FromQRgb(QColorDialog::customColor(i).rgb());
-    if (accepted)
-        color = FromQRgb(dialog.selectedColor().rgb());
+    // A system colour stays one until the user chooses another. Where there was none, white is a choice too.
+    const QRgb chosen = dialog.selectedColor().rgb();
+    if (accepted && (chosen != shown || color == clNone))
+        color = FromQRgb(chosen);
     return accepted;
 }
 
