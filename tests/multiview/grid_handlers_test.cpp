@@ -1,6 +1,7 @@
 // A handler of a grid may do anything: every event meets every deed in every operation that fires it. The
 // suite runs a fifth of the table, with PIXOLAN_ALL_HANDLERS=1 all of it.
 #include <QMouseEvent>
+#include <QScrollBar>
 
 #include "io/pxmio.h"
 #include "multiview/grid_fixture.h"
@@ -104,6 +105,12 @@ TEST_F(GridHandlers, MayDoAnything) {
                  owned->DeleteImage(1);
          }},
         {"zoom", [&] { owned->SetZoom(150); }},
+        {"click on a scroll bar",
+         [&] {
+             for (QScrollBar* bar : owned->findChildren<QScrollBar*>(Qt::FindDirectChildrenOnly))
+                 if (bar->isVisible())
+                     return bar->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+         }},
         {"paint",
          [&] {
              owned->Update();

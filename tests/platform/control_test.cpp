@@ -10,6 +10,7 @@
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QPointer>
 #include <QScrollBar>
 #include <QWheelEvent>
 
@@ -26,7 +27,7 @@ namespace {
 class TRecorder : public TCustomControl {
 public:
     std::vector<std::string> Log;
-    std::function<void()> OnPaint;
+    std::function<void()> OnPaint, OnScroll;
 
     TRecorder() { resize(200, 100); }
 
@@ -64,6 +65,8 @@ protected:
     void KeyUp(uint16_t& key, uint32_t, TShiftState) override { Note("key up", {key}); }
     void ScrollBarMoved(TScrollBarKind kind, TScrollCode code, int position) override {
         Note("scroll", {kind, code, position});
+        if (OnScroll)
+            OnScroll();
     }
 };
 
@@ -77,6 +80,13 @@ void SendWheel(QWidget& widget, QPoint angle, Qt::KeyboardModifiers modifiers = 
     QWheelEvent event({5, 5}, widget.mapToGlobal(QPointF(5, 5)), {}, angle, Qt::NoButton, modifiers,
                       Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(&widget, &event);
+}
+
+QScrollBar* VerticalBar(QWidget& control) {
+    for (QScrollBar* bar : control.findChildren<QScrollBar*>())
+        if (bar->orientation() == Qt::Vertical)
+            return bar;
+    return nullptr;
 }
 
 void RunEvents() {
@@ -165,10 +175,7 @@ TEST(Control, OnlyTheControlMovesTheThumb) {
     control.show();
     control.ShowScrollBar(sbVertical, true);
     control.SetScrollInfo(sbVertical, 65535, 10000, 60000);
-    QScrollBar* bar = nullptr;
-    for (QScrollBar* each : control.findChildren<QScrollBar*>())
-        if (each->orientation() == Qt::Vertical)
-            bar = each;
+    QScrollBar* bar = VerticalBar(control);
     EXPECT_EQ(bar->maximum(), 55536);
     EXPECT_EQ(bar->value(), 55536);
     control.SetScrollPos(sbVertical, 500);
@@ -183,6 +190,44 @@ TEST(Control, OnlyTheControlMovesTheThumb) {
     EXPECT_EQ(bar->value(), 500);
     EXPECT_THAT(control.TakeLog(),
                 ElementsAre("scroll 1 3 10500", "scroll 1 5 3000", "scroll 1 4 3000", "scroll 1 8 0"));
+}
+
+TEST(Control, MayEndOrFailWhileABarMovesIt) {
+    SetExceptionViewer([](const QString&) {});
+    const std::pair<const char*, void (*)(QScrollBar&)> actions[] = {
+        {"click on an arrow",
+         [](QScrollBar& bar) { bar.triggerAction(QAbstractSlider::SliderSingleStepAdd); }},
+        {"thumb let go",
+         [](QScrollBar& bar) {
+             bar.blockSignals(true);
+             bar.setSliderDown(true);
+             bar.setSliderPosition(50);
+             bar.blockSignals(false);
+             bar.setSliderDown(false);
+         }},
+    };
+    for (const auto& [name, act] : actions)
+        for (const bool ends : {true, false}) {
+            SCOPED_TRACE(name);
+            auto control = std::make_unique<TRecorder>();
+            control->show();
+            control->ShowScrollBar(sbVertical, true);
+            control->SetScrollInfo(sbVertical, 100, 10, 20);
+            const QPointer<QScrollBar> bar = VerticalBar(*control);
+            control->OnScroll = [&, ends] {
+                if (!ends)
+                    throw std::runtime_error("Handler");
+                control.reset();
+                EXPECT_TRUE(bar) << "Qt still works with it";
+            };
+            act(*bar);
+            EXPECT_EQ(control == nullptr, ends);
+            EXPECT_TRUE(!control || bar->sliderPosition() == 20) << "the thumb isn't back";
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+            EXPECT_EQ(bar.isNull(), ends);
+        }
+    RunEvents();
+    SetExceptionViewer({});
 }
 
 TEST(Control, MouseEventsComeInTheOrderOfTheLibrary) {

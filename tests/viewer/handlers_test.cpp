@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QScrollBar>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -292,6 +293,13 @@ const std::vector<TStep>& Operations() {
          }},
         {"Select", [](TBench& b) { b.View->Select(5, 5, 30, 20); }},
         {"SetZoom", [](TBench& b) { b.View->SetZoom(300); }},
+        {"click on a scroll bar",
+         [](TBench& b) {
+             b.View->SetZoom(300);
+             if (b.View)
+                 for (QScrollBar* bar : b.View->findChildren<QScrollBar*>(Qt::FindDirectChildrenOnly))
+                     return bar->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+         }},
         {"Repaint",
          [](TBench& b) {
              b.View->Update();

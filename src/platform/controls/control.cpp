@@ -30,6 +30,26 @@ public:
         hide();
     }
 
+    // Calls the control, whose handlers may destroy it. Qt goes on with the bar, which ends after that.
+    template <typename Call>
+    void Tell(Call&& call) {
+        ++fTellings;
+        Guarded(call);
+        if (--fTellings == 0 && !parent())
+            deleteLater();
+    }
+
+    // The control is being destroyed.
+    void Leave() {
+        if (fTellings == 0)
+            return;
+        // Without the bar the mouse is on the control, of which little is left to hear it.
+        parent()->installEventFilter(this);
+        setParent(nullptr);
+    }
+
+    bool eventFilter(QObject*, QEvent*) override { return true; }
+
 protected:
     void wheelEvent(QWheelEvent* event) override { event->ignore(); }
 
@@ -99,11 +119,15 @@ private:
                       QStyle::SC_ScrollBarSlider);
     }
 
+    int fTellings = 0; // one inside the other, where a handler lets events in
     bool fIsPressed = false;
     QPixmap fGroove;
     QPixmap fThumb;
     TLook fLook; // of both
 };
+
+// Beside the actions that Qt numbers.
+constexpr int ThumbLetGo = -1;
 
 // From 24 bits to 32.
 void CopyRows(const TBitmap& source, QImage& dest, const QRect& rect) {
@@ -170,20 +194,15 @@ TCustomControl::TCustomControl(QWidget* parent)
         auto* bar = new TBar(kind == sbHorizontal ? Qt::Horizontal : Qt::Vertical, this);
         connect(bar, &QScrollBar::actionTriggered, this,
                 [this, kind](int action) { ScrollBarAction(kind, action); });
-        connect(bar, &QScrollBar::sliderReleased, this, [this, kind] {
-            const int position = fBars[kind]->sliderPosition();
-            QPointer<TCustomControl> alive(this);
-            ScrollBarMoved(kind, scPosition, position);
-            if (alive)
-                ScrollBarMoved(kind, scEndScroll, 0);
-            if (alive)
-                fBars[kind]->setValue(fScrollPos[kind]);
-        });
+        connect(bar, &QScrollBar::sliderReleased, this, [this, kind] { ScrollBarAction(kind, ThumbLetGo); });
         fBars[kind] = bar;
     }
 }
 
-TCustomControl::~TCustomControl() = default;
+TCustomControl::~TCustomControl() {
+    for (QScrollBar* bar : fBars)
+        static_cast<TBar*>(bar)->Leave();
+}
 
 // Size
 
@@ -396,7 +415,7 @@ void TCustomControl::EnableScrollBar(TScrollBarKind kind, bool enabled) {
 }
 
 void TCustomControl::ScrollBarAction(TScrollBarKind kind, int action) {
-    QScrollBar& bar = *fBars[kind];
+    auto& bar = static_cast<TBar&>(*fBars[kind]);
     const int wanted = bar.sliderPosition();
     TScrollCode code = scTrack;
     switch (action) {
@@ -421,18 +440,19 @@ void TCustomControl::ScrollBarAction(TScrollBarKind kind, int action) {
     case QAbstractSlider::SliderMove:
         code = bar.isSliderDown() ? scTrack : scPosition;
         break;
+    case ThumbLetGo:
+        code = scPosition;
+        break;
     default:
         return;
     }
-    QPointer<TCustomControl> alive(this);
-    try {
-        ScrollBarMoved(kind, code, wanted);
-    } catch (...) {
-        ReportCaughtException();
-    }
+    const QPointer<TCustomControl> alive(this);
+    bar.Tell([&] { ScrollBarMoved(kind, code, wanted); });
+    if (alive && action == ThumbLetGo)
+        bar.Tell([&] { ScrollBarMoved(kind, scEndScroll, 0); });
     // What Qt would move on its own account goes back to where the control put it.
-    if (alive && !bar.isSliderDown())
-        bar.setSliderPosition(fScrollPos[kind]);
+    if (alive)
+        SetScrollPos(kind, fScrollPos[kind]);
 }
 
 void TCustomControl::ScrollBarMoved(TScrollBarKind, TScrollCode, int) {}
