@@ -4,6 +4,7 @@
 
 #include "platform/graphics/canvas.h"
 #include "platform/graphics/graphics.h"
+#include "platform/memory.h"
 
 using namespace pixolan;
 
@@ -42,6 +43,45 @@ TEST(Bitmap, ResizingAndConvertingKeepThePicture) {
             EXPECT_EQ(bitmap.Canvas().Pixels(12, 4), clWhite) << int(format) << int(other);
         }
     }
+}
+
+TEST(Bitmap, TakesImagesOfAnyKindWithoutLoss) {
+    QImage red(9, 1, QImage::Format_Mono);
+    red.setColorTable({qRgb(255, 0, 0), qRgb(255, 255, 255)});
+    red.fill(0);
+    QImage plain = red, seeThrough(9, 1, QImage::Format_Indexed8);
+    plain.setColorTable({qRgb(255, 255, 255), qRgb(0, 0, 0)});
+    seeThrough.setColorTable({qRgba(10, 20, 30, 0), qRgba(10, 20, 30, 128), qRgb(10, 20, 30)});
+    seeThrough.fill(1);
+    seeThrough.setPixel(0, 0, 0);
+    QImage opaque = seeThrough;
+    opaque.setColorTable({qRgb(1, 2, 3), qRgb(4, 5, 6)});
+    const struct {
+        const char* Name;
+        const QImage& Image;
+        TPixelFormat Format;
+    } cases[] = {{"black and white", plain, pf1bit},
+                 {"red and white", red, pf24bit},
+                 {"palette", opaque, pf8bit},
+                 {"palette with transparency", seeThrough, pf32bit}};
+    for (const auto& c : cases) {
+        TBitmap bitmap;
+        bitmap.AssignImage(c.Image);
+        EXPECT_EQ(bitmap.PixelFormat(), c.Format) << c.Name;
+        EXPECT_EQ(bitmap.AsImage().convertToFormat(QImage::Format_ARGB32),
+                  c.Image.convertToFormat(QImage::Format_ARGB32))
+            << c.Name;
+        bitmap.SetPixelFormat(pf8bit);
+        EXPECT_EQ(bitmap.PixelFormat(), pf8bit) << c.Name;
+    }
+}
+
+// The system grants it all the same, and ends the program when it is written to.
+TEST(Bitmap, TakesNoMemoryThatTheMachineLacks) {
+    TBitmap bitmap(5, 2, pf24bit);
+    const int width = 1 << 16;
+    EXPECT_THROW(bitmap.SetSize(width, int(TotalMemory() / (3 * width))), std::bad_alloc);
+    EXPECT_EQ(bitmap.Width(), 5);
 }
 
 TEST(Bitmap, DrawingOnAPaletteMapsToItsNearestColour) {

@@ -37,6 +37,12 @@ QRgb ToQRgb(TColor color) {
     return ToQColor(color).rgb();
 }
 
+bool IsBlackAndWhite(const QImage& image) {
+    return image.depth() == 1 && std::ranges::all_of(image.colorTable(), [](QRgb color) {
+               return color == qRgb(0, 0, 0) || color == qRgb(255, 255, 255);
+           });
+}
+
 int ColorDistance(QRgb a, QRgb b) {
     int red = qRed(a) - qRed(b), green = qGreen(a) - qGreen(b), blue = qBlue(a) - qBlue(b);
     return red * red + green * green + blue * blue;
@@ -154,6 +160,8 @@ void TBitmap::Allocate(int width, int height, TPixelFormat format) {
         if (rowLen > std::numeric_limits<int64_t>::max() / 2 / height)
             throw std::bad_alloc();
         size_t size = (size_t(rowLen) * height + kAlignment - 1) / kAlignment * kAlignment;
+        if (!IsMemoryAvailable(int64_t(size)))
+            throw std::bad_alloc();
         pixels.reset(static_cast<uint8_t*>(std::aligned_alloc(kAlignment, size)));
         if (!pixels)
             throw std::bad_alloc();
@@ -223,6 +231,11 @@ void TBitmap::SetPixelFormat(TPixelFormat format) {
         QImage indexed = image.allGray()
                              ? image.convertToFormat(QImage::Format_Grayscale8)
                              : image.convertToFormat(QImage::Format_Indexed8, Qt::ThresholdDither);
+        // What is transparent becomes black.
+        QList<QRgb> colors = indexed.colorTable();
+        for (QRgb& color : colors)
+            color |= 0xFF000000;
+        indexed.setColorTable(colors);
         AssignImage(indexed);
         return;
     }
@@ -280,9 +293,10 @@ QImage TBitmap::AsImage() const {
 }
 
 void TBitmap::AssignImage(const QImage& image) {
-    bool indexed = image.format() == QImage::Format_Indexed8;
+    // A palette of ours has no transparency, and 1 bit no colours.
+    bool indexed = image.format() == QImage::Format_Indexed8 && !image.hasAlphaChannel();
     bool eight = indexed || image.format() == QImage::Format_Grayscale8;
-    bool one = image.depth() == 1;
+    bool one = IsBlackAndWhite(image);
     QImage source = eight                     ? image
                     : image.hasAlphaChannel() ? image.convertToFormat(QImage::Format_ARGB32)
                                               : image.convertToFormat(QImage::Format_BGR888);
