@@ -141,19 +141,22 @@ TEST_F(FolderWatch, AHandlerMayDestroyTheWatch) {
     EXPECT_EQ(last, std::string(100, 'x'));
 }
 
-TEST_F(FolderWatch, WhatAHandlerRaisesCostsNoOtherNotice) {
+TEST_F(FolderWatch, NoticesKeepTheirOrderWhateverAHandlerDoes) {
     SetExceptionViewer([](const QString&) {});
     fWatch.OnNotify = [&](void*, TWatchAction, const QString& fileName) {
         fEvents.push_back(fileName.back().toLatin1() + std::string());
-        if (fEvents.size() == 1)
-            throw EPXException("Refused");
+        if (fEvents.size() > 1)
+            return;
+        Write("d");
+        EXPECT_TRUE(WaitUntil([&] { return fEvents.back() == "d"; })); // such as in a message box
+        throw EPXException("Refused");
     };
     fWatch.SetWatchActions({waAdded});
     fWatch.Start(fFolder.path());
     for (const char* name : {"a", "b", "c"})
         Write(name);
-    EXPECT_TRUE(WaitUntil([&] { return fEvents.size() == 3; }));
-    EXPECT_THAT(fEvents, ElementsAre("a", "b", "c"));
+    EXPECT_TRUE(WaitUntil([&] { return fEvents.size() == 4; }));
+    EXPECT_THAT(fEvents, ElementsAre("a", "b", "c", "d"));
     QCoreApplication::processEvents();
     SetExceptionViewer({});
 }

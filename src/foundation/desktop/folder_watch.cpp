@@ -1,16 +1,16 @@
 #include "foundation/desktop/folder_watch.h"
 
+#include <list>
 #include <mutex>
 #include <variant>
-#include <vector>
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/file_names.h"
-#include "platform/controls/application.h"
 
 namespace pixolan {
 
-// What the monitor's thread has seen and the GUI thread has not.
+// What the monitor's thread has seen and the GUI thread has not. A message for each item keeps their order,
+// also while a handler lets events in.
 struct TPXFolderWatch::TQueue {
     struct TError {
         int Code;
@@ -21,16 +21,19 @@ struct TPXFolderWatch::TQueue {
     void Add(TItem item, TControlNumber receiver) {
         std::lock_guard lock(Lock);
         Items.push_back(std::move(item));
-        if (Items.size() == 1)
-            PostControlMessage(receiver, {});
+        PostControlMessage(receiver, {});
     }
-    std::vector<TItem> Take() {
+    // The oldest item, or none when the message was for a queue before this one.
+    std::list<TItem> Take() {
         std::lock_guard lock(Lock);
-        return std::exchange(Items, {});
+        std::list<TItem> first;
+        if (!Items.empty())
+            first.splice(first.begin(), Items, Items.begin());
+        return first;
     }
 
     std::mutex Lock;
-    std::vector<TItem> Items;
+    std::list<TItem> Items;
 };
 
 TPXFolderWatch::TPXFolderWatch() : fReceiver([this](const TMessage&) { Deliver(); }) {}
@@ -115,24 +118,13 @@ bool TPXFolderWatch::IsWanted(const TFolderEventInfo& event) const {
 }
 
 void TPXFolderWatch::Deliver() {
-    // A handler may stop the watch, which drops the rest, or destroy it.
-    const std::weak_ptr<TQueue> queue = fQueue;
     if (!fQueue)
         return;
-    for (const TQueue::TItem& item : fQueue->Take()) {
-        try {
-            if (const auto* error = std::get_if<TQueue::TError>(&item))
-                Fire(OnError, this, error->Code, error->Text);
-            else if (const auto& event = std::get<TFolderEventInfo>(item); IsWanted(event))
-                Fire(OnNotify, this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
-        } catch (const EControlDestroyed&) {
-            throw;
-        } catch (...) {
-            ReportCaughtException(); // the other changes are told all the same
-        }
-        if (queue.expired())
-            return;
-    }
+    for (const TQueue::TItem& item : fQueue->Take())
+        if (const auto* error = std::get_if<TQueue::TError>(&item))
+            Fire(OnError, this, error->Code, error->Text);
+        else if (const auto& event = std::get<TFolderEventInfo>(item); IsWanted(event))
+            Fire(OnNotify, this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
 }
 
 }
