@@ -5,8 +5,6 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include <iconv.h>
-
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
@@ -18,6 +16,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "platform/events.h"
+#include "platform/text/charsets.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -135,26 +134,6 @@ QFileInfoList WordFiles(const QString& folderOrFile) {
     return {};
 }
 
-QString DecodeCodePage(const QByteArray& text, const char* codePage) {
-    const iconv_t converter = iconv_open("UTF-8", codePage);
-    if (converter == iconv_t(-1))
-        return QString::fromLatin1(text);
-    QByteArray result(text.size() * 4, '\0');
-    char* input = const_cast<char*>(text.constData());
-    char* output = result.data();
-    size_t inputLeft = size_t(text.size());
-    size_t outputLeft = size_t(result.size());
-    while (inputLeft > 0 && iconv(converter, &input, &inputLeft, &output, &outputLeft) == size_t(-1)) {
-        // A byte that the code page does not have.
-        *output++ = '?';
-        --outputLeft;
-        ++input;
-        --inputLeft;
-    }
-    iconv_close(converter);
-    return QString::fromUtf8(result.left(result.size() - qsizetype(outputLeft)));
-}
-
 bool IsUserEnglish() {
     const QLocale::Language language = QLocale::system().language();
     return language == QLocale::English || language == QLocale::C;
@@ -203,8 +182,9 @@ void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QStr
 }
 
 void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QByteArray& ansiText) {
+    const char* codePage = cLanguages[language <= msUser ? language : 0].CodePage;
     SetCustomizedWord(language, word,
-                      DecodeCodePage(ansiText, cLanguages[language <= msUser ? language : 0].CodePage));
+                      DecodeAnyText(ansiText, codePage).value_or(QString::fromLatin1(ansiText)));
 }
 
 void ClearCustomizedWords() {

@@ -133,6 +133,10 @@ TEST(DebugLog, LinesOfManyThreadsStayWhole) {
     for (int i = 0; i < 200; ++i)
         EXPECT_TRUE(lines[i].endsWith(" : Größe")) << lines[i].constData();
     EXPECT_THROW(SetDebugLogFile(folder.filePath(QStringLiteral("no/such/folder"))), EFileError);
+
+    SetDebugLogFile("/dev/full");
+    EXPECT_NO_THROW(WriteDebugLog("no room")) << "the work goes on";
+    SetDebugLogFile({});
 }
 
 // Soft shadow

@@ -145,9 +145,9 @@ TEST(System, ArgumentsNeverBecomeCommands) {
 }
 
 TEST(System, ClipboardTextHasPlainLineEnds) {
-    CopyTextToClipboard("one\r\ntwo é");
+    CopyTextToClipboard("one\r\ntwo é\rthree");
     EXPECT_TRUE(IsTextOnClipboard());
-    EXPECT_EQ(PasteTextFromClipboard().value_or("nothing"), "one\ntwo é");
+    EXPECT_EQ(PasteTextFromClipboard().value_or("nothing"), "one\ntwo é\nthree");
 }
 
 TEST(System, IntervalsSurviveTheJumpOfTheClock) {

@@ -23,7 +23,8 @@ bool IsTextOnClipboard() {
 std::optional<QString> PasteTextFromClipboard() {
     if (!IsTextOnClipboard())
         return std::nullopt;
-    return QGuiApplication::clipboard()->text().section(QChar(0), 0, 0).remove('\r');
+    QString text = QGuiApplication::clipboard()->text().section(QChar(0), 0, 0);
+    return text.replace("\r\n", "\n").replace('\r', '\n');
 }
 
 QByteArray ExecuteCommandCaptureOutput(const QString& program, const QStringList& arguments,

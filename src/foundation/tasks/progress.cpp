@@ -105,7 +105,11 @@ void WriteDebugLog(const QString& message) {
     const QLocale locale;
     const QString line = locale.toString(now.date(), QLocale::ShortFormat) + ' ' +
                          now.time().toString(QStringLiteral("hh:mm:ss")) + " : " + message + '\n';
-    WriteLog(LogFile(), QIODevice::WriteOnly | QIODevice::Append, line.toUtf8());
+    try {
+        WriteLog(LogFile(), QIODevice::WriteOnly | QIODevice::Append, line.toUtf8());
+    } catch (const EFileError&) {
+        // The work goes on without its log.
+    }
 }
 
 }

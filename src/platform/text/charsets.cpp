@@ -4,7 +4,8 @@
 
 namespace pixolan {
 
-static std::optional<QByteArray> Convert(QByteArray bytes, const char* from, const char* to) {
+static std::optional<QByteArray> Convert(QByteArray bytes, const char* from, const char* to,
+                                         bool takesAny = false) {
     const iconv_t converter = iconv_open(to, from);
     if (converter == iconv_t(-1))
         return std::nullopt;
@@ -12,9 +13,17 @@ static std::optional<QByteArray> Convert(QByteArray bytes, const char* from, con
     QByteArray result(bytes.size() * MostForAByte + MostForClosing, '\0');
     char *input = bytes.data(), *output = result.data();
     size_t inputLeft = size_t(bytes.size()), outputLeft = size_t(result.size());
-    // The second call writes what brings the text back to its first state.
-    const bool isDone = iconv(converter, &input, &inputLeft, &output, &outputLeft) == 0 &&
-                        iconv(converter, nullptr, nullptr, &output, &outputLeft) != size_t(-1);
+    const auto convert = [&] { return iconv(converter, &input, &inputLeft, &output, &outputLeft); };
+    size_t replaced = convert();
+    for (; takesAny && replaced == size_t(-1) && inputLeft > 0 && outputLeft > 0; replaced = convert()) {
+        *output++ = '?';
+        --outputLeft;
+        ++input;
+        --inputLeft;
+    }
+    // The last call writes what brings the text back to its first state.
+    const bool isDone =
+        (replaced == 0 || takesAny) && iconv(converter, nullptr, nullptr, &output, &outputLeft) != size_t(-1);
     iconv_close(converter);
     result.chop(qsizetype(outputLeft));
     return isDone ? std::optional(result) : std::nullopt;
@@ -22,6 +31,11 @@ static std::optional<QByteArray> Convert(QByteArray bytes, const char* from, con
 
 std::optional<QString> DecodeText(const QByteArray& bytes, const char* charset) {
     const std::optional<QByteArray> utf8 = Convert(bytes, charset, "UTF-8");
+    return utf8 ? std::optional(QString::fromUtf8(*utf8)) : std::nullopt;
+}
+
+std::optional<QString> DecodeAnyText(const QByteArray& bytes, const char* charset) {
+    const std::optional<QByteArray> utf8 = Convert(bytes, charset, "UTF-8", true);
     return utf8 ? std::optional(QString::fromUtf8(*utf8)) : std::nullopt;
 }
 
