@@ -78,6 +78,9 @@ TEST_F(FileOperations, NothingReplacesItself) {
     EXPECT_TRUE(ShellCopyFiles(nullptr, {file}, folder, {pxfoRenameOnCollision}));
     EXPECT_EQ(Get("a (2).txt"), "text");
     EXPECT_EQ(List(), "a (2).txt|a.txt|target|");
+    Put("target/2024.05 Holiday/one.txt", "text");
+    EXPECT_TRUE(ShellCopyFiles(nullptr, {fTarget + "/2024.05 Holiday"}, fTarget, {pxfoRenameOnCollision}));
+    EXPECT_EQ(Get("target/2024.05 Holiday (2)/one.txt"), "text");
 }
 
 TEST_F(FileOperations, FoldersAreJoinedAndFilesReplacedAfterAQuestion) {

@@ -3,12 +3,12 @@
 #include "acquisition/pxxDCIM.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/desktop/free_file_name.h"
 #include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "params/io_params.h"
 #include "platform/desktop/message_box.h"
+#include "platform/files/free_file_name.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {

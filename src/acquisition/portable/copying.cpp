@@ -9,8 +9,8 @@
 
 #include "acquisition/pxxWPD.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/desktop/free_file_name.h"
 #include "platform/files/files.h"
+#include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
 #include "platform/portable/portable_devices.h"
 

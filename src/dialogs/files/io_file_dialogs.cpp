@@ -2,7 +2,6 @@
 
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/desktop/free_file_name.h"
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
@@ -10,6 +9,7 @@
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "platform/desktop/dialog_filter.h"
+#include "platform/files/free_file_name.h"
 
 namespace pixolan {
 

@@ -13,6 +13,7 @@
 
 #include "platform/desktop/message_box.h"
 #include "platform/files/files.h"
+#include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
 #include "platform/files/wastebasket.h"
 #include "platform/text/questions.h"
@@ -63,13 +64,8 @@ bool IsSame(const fs::path& a, const fs::path& b) {
     return fs::equivalent(a, b, error);
 }
 
-fs::path FreeName(const fs::path& path) {
-    const std::string stem = path.stem(), extension = path.extension();
-    for (int number = 2;; ++number) {
-        fs::path free = path.parent_path() / (stem + " (" + std::to_string(number) + ")" + extension);
-        if (!Exists(free))
-            return free;
-    }
+fs::path FreeName(const fs::path& path, bool isFolder) {
+    return NativeName(FreeFileName(NameOf(path), isFolder)).toStdString();
 }
 
 std::error_code Rename(const fs::path& from, const fs::path& to, bool replace) {
@@ -190,7 +186,7 @@ private:
         if (Exists(to)) {
             const bool same = IsSame(from, to);
             if (fOptions.Has(pxfoRenameOnCollision) && !(same && move))
-                to = FreeName(to);
+                to = FreeName(to, isFolder);
             else if (same)
                 throw EFileError("Cannot replace by itself", NameOf(from), EEXIST);
             else if (isFolder && IsFolder(to) && IsInside(from, to))
@@ -334,7 +330,7 @@ bool ShellRenameFile(QWidget* parent, const QString& oldName, const QString& new
             if (!options.Has(pxfoRenameOnCollision))
                 throw EPlatformError(
                     QStringLiteral("A file already exists of the name, \"%1\"").arg(newName));
-            to = FreeName(to);
+            to = FreeName(to, IsFolder(from));
         }
         Check(Rename(from, to, isSameEntry), "Cannot rename", from);
     });

@@ -9,6 +9,7 @@
 
 #include <QFileInfo>
 
+#include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -140,9 +141,6 @@ void TRecorder::KeepUnfinished() {
     // Beside an older one it is for the same readers.
     if (struct stat older; stat(NativeName(fFileName).constData(), &older) == 0)
         fchmod(file->Stream().Handle(), older.st_mode & 0777);
-    const QFileInfo wanted(fFileName);
-    const QString start = wanted.path() + '/' + wanted.completeBaseName() + " (",
-                  end = wanted.suffix().isEmpty() ? ")" : ")." + wanted.suffix();
     const auto takesName = [&](const QString& name) {
         const QByteArray target = NativeName(name);
         return renameat2(AT_FDCWD, unfinished.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) ==
@@ -151,7 +149,7 @@ void TRecorder::KeepUnfinished() {
     };
     bool isKept = takesName(fFileName);
     for (int number = 2; !isKept && errno == EEXIST; ++number)
-        isKept = takesName(start + QString::number(number) + end);
+        isKept = takesName(NumberedFileName(fFileName, number));
 }
 
 bool TRecorder::Finish() {
