@@ -2,6 +2,7 @@
 // operation that fires it. The suite runs a part of the table. PIXOLAN_ALL_HANDLERS=1 runs all of it, which
 // is meant for the address sanitizer; "OnProgress" or "OnProgress/Blur" there runs the part that it names.
 #include <cstdio>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -522,6 +523,47 @@ TEST(Handlers, MayEditOrReplaceWhatHasJustBeenLoaded) {
             EXPECT_EQ(view.PXBitmap()->Pixels(0, 0).ToColor(), edits ? clAqua : clBlue);
             EXPECT_EQ(view.IO().PictureSource.FileName, edits ? Files().Large() : Files().Small());
         }
+}
+
+TEST(Handlers, MayGoOnAsSoonAsAPictureIsSaved) {
+    for (const char* name : {"went on.png", "went on.qzn"})
+        for (const bool edits : {true, false}) {
+            SCOPED_TRACE(testing::Message() << name << ", edits " << edits);
+            TPixolanView view;
+            view.IO().LoadFromFile(Files().Large(), true);
+            AddTile(view, 20, clRed);
+            bool hasHeard = false;
+            view.SetOnFinishWork([&](void*) {
+                if (!std::exchange(hasHeard, true))
+                    edits ? view.Proc().Negative() : void(OpenPicture(view, {Files().Small()}));
+            });
+            EXPECT_TRUE(SavePicture(view, Files().Saved(name)));
+            EXPECT_EQ(view.Modified(), edits);
+            EXPECT_EQ(view.IO().Params().Filename, edits ? Files().Saved(name) : Files().Small());
+        }
+}
+
+// The layers of the document before go while the next one is put in.
+TEST(Handlers, ThatDisturbAPictureOnItsWayNeverGiveItAnothersName) {
+    const std::map<int, QString> names{{50, Files().Pages()}, {90, Files().Large()}, {40, Files().Small()}};
+    for (const bool raises : {true, false}) {
+        TPixolanView view;
+        view.IO().LoadFromFile(Files().Pages(), true);
+        AddTile(view, 20, clRed);
+        bool hasHeard = false;
+        view.OnLayerSelectionChange = [&](TPixolanView&, TPXLayer*) {
+            if (std::exchange(hasHeard, true))
+                return;
+            if (raises)
+                throw std::runtime_error("Handler");
+            OpenPicture(view, {Files().Small()});
+        };
+        OpenPicture(view, {Files().Large()});
+        EXPECT_TRUE(hasHeard);
+        view.SetLayersCurrent(0);
+        EXPECT_EQ(view.IO().Params().Filename, names.at(view.PXBitmap()->Width()));
+        EXPECT_EQ(view.IO().PictureSource.FileName, names.at(view.PXBitmap()->Width()));
+    }
 }
 
 // Such as a program that keeps a copy, or looks at another file, whenever something has ended.

@@ -109,7 +109,14 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     if (forView)
         fHandOver->PostPicture({std::move(picture), fOperation->Run.OpensDocument});
     else
-        TakeOver(*picture, fOperation->Run.OpensDocument);
+        try {
+            TakeOver(*picture, fOperation->Run.OpensDocument);
+        } catch (const EControlDestroyed&) {
+            throw;
+        } catch (...) { // a handler: the old picture stays, and must not get the new one's name
+            params.Assign(before);
+            throw;
+        }
     // The frame of an animation lies somewhere on its screen.
     if (params.FileType == ioGIF && params.GIF_RAWLoad && fPixolanView)
         TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
@@ -124,7 +131,12 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             fOperation->Run.FileName = fileName;
         const TPictureSource before = PictureSource;
         bool isDamaged = false;
-        const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
+        bool replaced = false;
+        const TControlScope restore = AtEnd([&] {
+            if (!replaced)
+                PictureSource = before;
+        });
+        replaced = ReplacePicture([&](TPXBitmap& picture) {
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             TurnUprightAsWanted(Params(), picture);
             TieMetadataToPicture(Params(), picture);
@@ -132,10 +144,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
             PictureSource = {fileName, Params().ImageIndex()};
         });
-        if (!replaced) {
-            PictureSource = before;
+        if (!replaced)
             return;
-        }
         if (isDamaged)
             ReportFailureReason("JPEG: the data is damaged, and a part of the picture may be missing");
         // A handler that has heard of the picture may have edited it, or opened the next one.

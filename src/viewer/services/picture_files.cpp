@@ -27,7 +27,7 @@ public:
 
     TAwaitedWork(TPixolanView& view, TThen then)
         : QObject(&view), fView(view), fThen(std::move(then)),
-          fReceiver([this](const TMessage&) { Settle(*fOutcome, fChanged); }),
+          fReceiver([this](const TMessage&) { Settle(*fOutcome); }),
           fSubscription(view.RegisterBitmapChangeEvent([this](TPXView&, TPXChangeType change) {
               fChanged = fChanged || change == pxctImageChange;
           })) {}
@@ -40,12 +40,12 @@ public:
         };
     }
 
-    void Settle(TPXWorkOutcome outcome, bool changedMeanwhile) {
+    void Settle(TPXWorkOutcome outcome) {
         fView.RemoveBitmapChangeEvent(fSubscription);
         deleteLater();
         const auto then = std::move(fThen);
         try {
-            then(outcome, changedMeanwhile);
+            then(outcome, fChanged);
         } catch (const EControlDestroyed&) {
         }
     }
@@ -78,7 +78,7 @@ bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TT
     if (inLine)
         return true;
     const bool done = !hasRaised && !view.IO().Aborting();
-    awaited->Settle(done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed, false);
+    awaited->Settle(done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed);
     return done;
 }
 
@@ -259,11 +259,14 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     };
     const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done) {
-            // The next save must not go to the photograph that this one was to spare.
-            if (isCopy) {
-                view.IO().Params().Filename = name;
-                view.IO().Params().FileType = type;
-            } else if (setsName) {
+            // The next save must not go to the photograph that this one was to spare. A handler may have
+            // opened another meanwhile.
+            TIOParams& params = view.IO().Params();
+            const bool isStillThat = params.Filename == name || params.Filename == fileName;
+            if (isStillThat && isCopy) {
+                params.Filename = name;
+                params.FileType = type;
+            } else if (isStillThat && setsName) {
                 view.IO().TakeNameOfSaved(fileName, GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
             }
             // All that is in the file now came from here.
