@@ -173,7 +173,7 @@ void TWrittenPicture::UseFewColors() {
 // To the nearest format that the writer takes and that holds the picture.
 void TWrittenPicture::ConvertForWriter() {
     TPXPixelFormats taken = fRow.Pixels;
-    const bool isSavedBack = fParams.FileType == fRow.FileType;
+    const bool isSavedBack = fParams.FileTypeAsRead() == fRow.FileType;
     if (fRow.Is(ftBilevelSavedBack) && fParams.BitsPerSample == 1 &&
         (isSavedBack || fParams.IsDepthSetByCaller()))
         taken.Include(px1g);

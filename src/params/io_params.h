@@ -268,7 +268,12 @@ public:
     // Only what that alone can tell is taken over: the caller may have set all else.
     void TakePictureFacts(const TIOParams& loaded);
     // The present form counts as what a reader has left.
-    void TakeFormAsRead() { fFormAfterRead = *this; }
+    void TakeFormAsRead() {
+        fFormAfterRead = *this;
+        fFileTypeAsRead = FileType;
+    }
+    // Dialogs and saves set FileType to what is written; this stays that of the picture's file, 0 for none.
+    TIOFileType FileTypeAsRead() const { return fFileTypeAsRead; }
     void TakeCodingAsRead(const TIOPixelCoding& coding);
     // Files get this depth, even where a reader has just reported the same.
     void AskForDepth(int bitsPerSample, int samplesPerPixel);
@@ -324,6 +329,7 @@ private:
     std::optional<QString> fIndexedFile;
     TIOFileForm fFormBeforeRead; // the caller's
     TIOFileForm fFormAfterRead;
+    TIOFileType fFileTypeAsRead = {};
     bool fGetThumbnail = false;
     bool fJPEGGetExifThumbnail = false;
     bool fEnableAdjustOrientation = false;

@@ -58,6 +58,7 @@ void TIOParams::SetDefaultParams() {
     TPlainGroups::Reset(*this);
     TGA_Date = DateTimeToDays(QDateTime::currentDateTime());
     fFormBeforeRead = fFormAfterRead = *this;
+    fFileTypeAsRead = 0;
     fEnableAdjustOrientation = TIFF_EnableAdjustOrientation = JPEG_EnableAdjustOrientation =
         defaults.EnableAdjustOrientation;
     fTIFFOrientation = 1;
@@ -141,6 +142,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fIndexedFile = source.fIndexedFile;
     fFormBeforeRead = source.fFormBeforeRead;
     fFormAfterRead = source.fFormAfterRead;
+    fFileTypeAsRead = source.fFileTypeAsRead;
     fGetThumbnail = source.fGetThumbnail;
     fJPEGGetExifThumbnail = source.fJPEGGetExifThumbnail;
     GetMetaData = source.GetMetaData;

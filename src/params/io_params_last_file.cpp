@@ -32,6 +32,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
         Fields(), fFormBeforeRead.Fields(), fFormAfterRead.Fields());
     DICOM_ContainsImage = true; // a report without pixels is one file's affair, whoever has asked for it
     fFormBeforeRead = fFormAfterRead = *this;
+    fFileTypeAsRead = 0;
 }
 
 void TIOParams::TakePictureFacts(const TIOParams& loaded) {

@@ -188,7 +188,9 @@ TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
             io.SaveToStream(file, type);
             return file.Bytes();
         };
+        fax.Params().FileType = type; // as the dialog sets it while the name is typed
         const QByteArray usual = saved(fax);
+        EXPECT_EQ(saved(fax).size(), usual.size()) << type;
         fax.Params().AskForDepth(1, 1);
         const QByteArray asked = saved(fax);
         EXPECT_LT(asked.size(), usual.size()) << type;

@@ -352,14 +352,14 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
             params.NativePixelFormat = NativePixelFormat;
             TPXImageRead image{index, bitmap, params, silent, count};
             read(image);
-            params.TakeFormAsRead();
-            if (fAborting)
-                return;
-            count = image.Count;
             if (fileType != 0) {
                 params.FileType = fileType;
                 params.Filename = fLoadingFileName;
             }
+            params.TakeFormAsRead();
+            if (fAborting)
+                return;
+            count = image.Count;
             if (AutoAdjustDPI && fileType != ioICO)
                 MakeSquarePixels(bitmap, params, FilteredAdjustDPI);
             if (!bitmap.IsEmpty() || image.Pending) {
