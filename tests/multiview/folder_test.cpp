@@ -239,6 +239,27 @@ TEST_F(FolderView, ARenamedFileIsStillThatOfItsPicture) {
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Copyright, "Ada");
 }
 
+TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
+    TPixolanView viewer;
+    QDir(folder.path()).mkdir("new");
+    const QString moved = folder.filePath("new/a.png");
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    for (const bool inViewer : {true, false}) {
+        QFile::remove(moved);
+        Save("a.png", 10);
+        view.RefreshFileList();
+        view.SetSelectedImage(1);
+        view.UpdateAttachedPixolanView(false);
+        (inViewer ? viewer.Proc() : view.Proc()).Negative();
+        view.UpdateAttachedPixolanView(false);
+        ASSERT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("new")));
+        EXPECT_EQ(viewer.IO().Params().Filename, moved) << inViewer;
+        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245) << inViewer;
+        EXPECT_EQ(view.FilenameToIndex(moved), inViewer ? -1 : 1);
+    }
+}
+
 TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
     QDir(folder.path()).mkdir("other");
     Save("other/z.bmp", 5);

@@ -108,7 +108,18 @@ bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& fo
     // Copies beside their originals get a number.
     const TFileOperationOptions options =
         areThere ? Talking + TFileOperationOptions{pxfoRenameOnCollision} : Talking;
-    return Refreshed([&] { return (move ? ShellMoveFiles : ShellCopyFiles)(this, files, target, options); });
+    const QPointer<QObject> alive(this);
+    return Refreshed([&] {
+        const bool succeeded = (move ? ShellMoveFiles : ShellCopyFiles)(this, files, target, options);
+        // What was done to their pictures is saved where they are now.
+        for (const QString& file : move ? files : QStringList()) {
+            const QString moved = target + ExtractFileName(file);
+            const int idx = alive ? FilenameToIndex(file) : -1;
+            if (idx >= 0 && !CheckFileExists(file) && CheckFileExists(moved))
+                FileRenamed(idx, moved);
+        }
+        return succeeded;
+    });
 }
 
 bool TPixolanFolderMView::MoveSelectedFilesToFolder(const QString& destFolder) {
