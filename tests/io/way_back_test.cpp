@@ -93,4 +93,12 @@ TEST(WayBack, LeadsIntoNoFileOfAnotherPicture) {
     EXPECT_EQ(WayBackInto(other, io), TWayBack::WholeFile) << "it has the picture now";
     ASSERT_TRUE(io.ParamsFromFile(other, true));
     EXPECT_EQ(WayBackInto(other, io), TWayBack::WholeFile);
+
+    // A quarter of its pixels would be left.
+    io.Params().JPEG_Scale = ioJPEG_HALF;
+    ASSERT_TRUE(io.LoadFromFile(photo, true));
+    ASSERT_TRUE(io.PXBitmap()->IsSize(8, 8));
+    EXPECT_EQ(WayBackInto(photo, io), TWayBack::None);
+    io.SaveToFile(photo, 0);
+    EXPECT_EQ(WayBackInto(photo, io), TWayBack::WholeFile);
 }

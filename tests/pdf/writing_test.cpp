@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "bitmap/color_profile/icc.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "layers/kinds/text_layer.h"
@@ -69,6 +70,18 @@ TEST_F(PdfWriting, EveryCompressionGivesThePixelsBack) {
             ASSERT_TRUE(io.LoadFromFilePDF(file, 77, 45, {}));
             EXPECT_LE(Difference(ImageOf(*io.PXBitmap()), original).Mean, loss);
         }
+}
+
+TEST_F(PdfWriting, APictureWithAnotherColourProfileIsWrittenInSRGB) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, RGB(200, 60, 50));
+    io.Params().InputICCProfile().Assign_AdobeRGB1998();
+    io.Params().PDF_Compression = ioPDF_LZW;
+    io.SaveToFile(file, 0);
+    Output("pdfimages", {"-png", file, folder.filePath("image")});
+    const QColor color = QImage(folder.filePath("image-000.png")).pixelColor(3, 3);
+    EXPECT_NEAR(color.red(), 231, 2);
+    EXPECT_NEAR(color.green(), 57, 2);
 }
 
 TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {

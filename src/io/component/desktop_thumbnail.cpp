@@ -18,6 +18,7 @@ bool TPixolanIO::LoadThumbnailFromExplorer(const QString& fileName, int desiredW
                const QImage thumbnail = GetExplorerThumbnail(fileName, desiredWidth, desiredHeight);
                if (!fileName.isEmpty() && !thumbnail.isNull())
                    picture.AssignEx(thumbnail);
+               PictureSource.IsReduced = true;
            });
 }
 

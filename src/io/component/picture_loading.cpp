@@ -124,12 +124,17 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     return true;
 }
 
+// Loaded for a small window, say. It may have been turned, too.
+static bool IsReduced(const TPXBitmap& picture, const TIOParams& params) {
+    return int64_t(picture.Width()) * picture.Height() <
+           int64_t(params.OriginalWidth) * params.OriginalHeight;
+}
+
 bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                              const std::function<void(TPXBitmap& picture)>& read) {
     return RunWork(pxftBeforeLoad, [&] {
         if (!fileName.isEmpty())
             fOperation->Run.FileName = fileName;
-        const TPictureSource before = PictureSource;
         bool isDamaged = false;
         bool replaced = false;
         const TControlScope restore = AtEnd([&] {
@@ -142,7 +147,9 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             TieMetadataToPicture(Params(), picture);
             picture.SetModified(false);
             isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
-            PictureSource = {fileName, Params().ImageIndex()};
+            PictureSource.FileName = fileName;
+            PictureSource.ImageIndex = Params().ImageIndex();
+            PictureSource.IsReduced |= IsReduced(picture, Params());
         });
         if (!replaced)
             return;
