@@ -1,6 +1,7 @@
 // Pixel formats into each other.
 #include <gtest/gtest.h>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
@@ -101,6 +102,19 @@ TEST(Conversion, APictureLooksTheSameInEveryFormatThroughItsWindow) {
             for (size_t x = 0; x < 5; ++x)
                 EXPECT_NEAR(after[x], before[x], 2) << from << " to " << to << " at " << x;
         }
+}
+
+TEST(Conversion, InksGetTheColoursOfTheirProfileInEveryBand) {
+    TPXBitmap inks(640, 400, px24RGB, clTeal);
+    inks.SetPixelFormat(pxCMYK);
+    for (int round = 0; round < 3; ++round) {
+        TPXBitmap picture(inks);
+        picture.ColorProfile().Assign_CMYKProfile(); // which has converted nothing yet
+        picture.SetPixelFormat(px24RGB);
+        const TRGB first = picture.Row<TRGB>(0)[0];
+        for (int y = 0; y < picture.Height(); ++y)
+            ASSERT_EQ(picture.Row<TRGB>(y)[639], first) << y;
+    }
 }
 
 TEST(Conversion, KeepsTheAlphaAndLeavesTheSourceAlone) {

@@ -1,4 +1,5 @@
 // Converting rows from one profile to another.
+#include <mutex>
 #include <vector>
 
 #include "bitmap/color_profile/icc.h"
@@ -101,15 +102,22 @@ void TPXICC::FreeTransform() {
 
 bool TPXICC::Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,
                        const void* input, void* output, int width) {
-    if (!InitTransform(destination, inputFormat, outputFormat))
-        return false;
+    // Bands of one picture come here at the same time, and the first makes the transform for all.
+    std::shared_ptr<const TColorTransform> colors;
+    {
+        static std::mutex lock;
+        const std::lock_guard locked(lock);
+        if (!InitTransform(destination, inputFormat, outputFormat))
+            return false;
+        colors = fTransform->Colors;
+    }
     std::vector<TCIELab> lab;
     if (inputFormat == pxcmsCIELab) {
         lab.resize(size_t(width));
         TurnLabSigns(static_cast<const TCIELab*>(input), lab.data(), width);
         input = lab.data();
     }
-    TransformColors(*fTransform->Colors, input, output, width);
+    TransformColors(*colors, input, output, width);
     if (outputFormat == pxcmsCIELab)
         TurnLabSigns(static_cast<TCIELab*>(output), static_cast<TCIELab*>(output), width);
     return true;
