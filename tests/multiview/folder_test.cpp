@@ -284,6 +284,45 @@ TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
         view.RefreshFileList();
         EXPECT_EQ(Names(), names);
     }
+    Save("e.bmp", 10);
+    view.SetFolder(folder.path());
+    Save("f.bmp", 10);
+    view.PXMBitmap().OnChanged = [&](void*, int) {
+        for (int idx = 0; idx < view.ImageCount(); ++idx)
+            EXPECT_NE(view.ImageFileName(idx), "") << "an entry is complete when somebody hears of it";
+    };
+    view.RefreshFileList();
+    EXPECT_EQ(Names(), "other c.bmp d.bmp e.bmp f.bmp");
+}
+
+TEST_F(FolderView, AFileThatTheViewerStillSavesGoesWholeAndLeavesNoOther) {
+    TPixolanView viewer;
+    viewer.IO().AsyncMode = true;
+    Save("a.bmp", 10);
+    view.SetFolder(folder.path());
+    ASSERT_TRUE(view.CreateNewFolder("album", false));
+    view.SetAttachedPixolanView(&viewer);
+    const std::pair<const char*, std::function<void()>> deeds[] = {
+        {"b.bmp", [&] { EXPECT_TRUE(view.RenameFile(view.SelectedImage(), "b.bmp")); }},
+        {"album/a.bmp",
+         [&] { EXPECT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("album"))); }}};
+    for (const auto& [name, deed] : deeds) {
+        SCOPED_TRACE(name);
+        Save("a.bmp", 10);
+        view.RefreshFileList();
+        view.SetSelectedImage(view.FilenameToIndex(folder.filePath("a.bmp")));
+        ASSERT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == 10; }));
+        viewer.Proc().Negative();
+        viewer.IO().SuspendThreads();
+        ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.bmp")));
+        deed();
+        viewer.IO().WaitThreads(false);
+        QCoreApplication::processEvents();
+        EXPECT_FALSE(QFile::exists(folder.filePath("a.bmp")));
+        TPXBitmap saved;
+        ASSERT_TRUE(saved.Read(folder.filePath(name)));
+        EXPECT_EQ(saved.Pixels(0, 0).g, 245);
+    }
 }
 
 TEST_F(FolderView, RenamesCopiesAndMovesFiles) {

@@ -644,6 +644,38 @@ TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
     EXPECT_EQ(view.DisplayMode(), mdGrid);
 }
 
+TEST_F(Grid, WhatIsPaintedInTheViewerOutlivesPlayingAndNewEntries) {
+    view.PlayLoop = false;
+    for (const TPXMDisplayMode mode : {mdGrid, mdSingle}) {
+        SCOPED_TRACE(mode);
+        view.Clear();
+        AppendNumbered(view.PXMBitmap(), {10, 20, 30});
+        view.SetDisplayMode(mode);
+        TPixolanView viewer;
+        const auto shown = [&] {
+            QCoreApplication::processEvents();
+            return viewer.PXBitmap()->Pixels(0, 0).g;
+        };
+        view.SetSelectedImage(0);
+        view.SetAttachedPixolanView(&viewer);
+        viewer.Proc().Negative();
+        view.SetPlaying(true);
+        EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
+        EXPECT_EQ(shown(), 245);
+        view.AppendImage(NumberedPicture(40));
+        EXPECT_EQ(view.SelectedImage(), 3);
+        EXPECT_EQ(shown(), 245);
+        EXPECT_TRUE(viewer.Modified());
+        // As soon as it is saved, the program can have the viewer follow again.
+        viewer.SetModified(false);
+        EXPECT_EQ(shown(), 245);
+        view.UpdateAttachedPixolanView(true);
+        EXPECT_EQ(shown(), 40);
+        view.SetPXBitmapEx(3, NumberedPicture(50));
+        EXPECT_EQ(shown(), 50);
+    }
+}
+
 TEST_F(Grid, ASnapshotBringsBackWhatItShowed) {
     std::vector<int> numbers(40);
     std::iota(numbers.begin(), numbers.end(), 1);

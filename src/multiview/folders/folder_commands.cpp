@@ -10,10 +10,12 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "io/archives/archive_paths.h"
+#include "io/pixolanio.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/desktop/message_box.h"
 #include "platform/files/file_operations.h"
 #include "platform/files/native_names.h"
+#include "viewer/pixolanview.h"
 
 namespace pixolan {
 
@@ -90,8 +92,18 @@ bool TPixolanFolderMView::Refreshed(const std::function<bool()>& command) {
     return succeeded;
 }
 
+// What the viewer is still saving would come back where it was.
+static void FinishSaving(TPixolanFolderMView& grid) {
+    const QPointer<QObject> alive(&grid);
+    if (TPixolanView* viewer = grid.AttachedPixolanView())
+        viewer->IO().WaitThreads(false);
+    if (!alive)
+        throw EControlDestroyed();
+}
+
 // A volume is no file.
 QStringList TPixolanFolderMView::FilesToWorkOn() {
+    FinishSaving(*this);
     return HasRealFolder() ? SelectedFilenames() : QStringList();
 }
 
@@ -228,6 +240,7 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
     const QString path = ImageFileName(idx), newPath = ExtractFilePath(path) + newName;
     if (path.isEmpty() || !HasRealFolder() || newName.isEmpty() || newPath == path)
         return false;
+    FinishSaving(*this);
     if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
         return false;
     FileRenamed(idx, newPath);

@@ -246,9 +246,10 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
             }
         }
         for (const TListed& file : listed)
-            if (isLatest() && unseen.remove(file.FileName))
-                if (TPXImageInfo* info = list.GetImageInfo(list.AppendImage()))
-                    describe(*info, file);
+            if (isLatest() && unseen.remove(file.FileName)) {
+                const TControlScope complete = list.Filling(); // when a handler hears of it
+                describe(*list.GetImageInfo(list.AppendImage()), file);
+            }
         if (isLatest())
             SortAgain();
     });

@@ -89,8 +89,9 @@ bool TPXCustomMView::IsViewerModified() const {
 
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     fViewerTimer.SetEnabled(false);
-    if (!fViewer || fViewerKeeps || (fViewerWaits && !force))
+    if (!fViewer || (fViewerKeeps && (!force || IsViewerModified())) || (fViewerWaits && !force))
         return;
+    fViewerKeeps = false;
     const auto wanted = [this] { return fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage(); };
     // Before the viewer leaves a file, it saves what it was asked to.
     if (IndexOf(fViewerCell) != wanted())
@@ -98,6 +99,9 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (!fViewer)
         return;
     const int idx = wanted();
+    // Frames that are played pass by, and nobody has selected them.
+    if (idx != SelectedImage() && IsViewerModified())
+        return;
     const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
     // The viewer may have saved into the file that it leaves, and others into the next one. Where a file is
     // gone, the list has all there is.

@@ -99,7 +99,7 @@ int TPXCustomMView::IndexOf(const TCellRef& wanted) const {
 
 int TPXCustomMView::Added(int idx) {
     if (idx >= 0 && SelectsOnAdd())
-        SetSelectedImage(idx);
+        Select({idx}, idx, ByItself);
     return idx;
 }
 
@@ -107,7 +107,7 @@ void TPXCustomMView::InsertImageEx(int idx, bool select) {
     idx = std::min(idx, ImageCount());
     fList->InsertImage(idx);
     if (select)
-        SetSelectedImage(idx);
+        Select({idx}, idx, ByItself);
 }
 
 void TPXCustomMView::DeleteImage(int idx) {

@@ -61,8 +61,10 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
             fSelection.push_back(CellAt(idx));
     fSelected = IsSelected(current) ? CellAt(current) : fSelection.empty() ? TCellRef() : fSelection.back();
     fHasSelected = !fSelected.expired();
-    if (fHasSelected)
+    if (fHasSelected) {
         fVisibleFrame = fSelected;
+        fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
+    }
     if (fSelection.size() <= 1)
         fAnchor = fSelected;
     if (SelectedImageAlwaysVisible && !fUserAction)
