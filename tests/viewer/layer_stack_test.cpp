@@ -114,6 +114,15 @@ TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {
     EXPECT_EQ(seen(), before);
     AddTile({20, 10, 300, 250}, clBlue);
     EXPECT_EQ(seen(), before);
+    // Undoing leads back to another layer.
+    view.Proc().SetAutoUndo(true);
+    view.Proc().Negative();
+    view.SetLayersCurrent(1);
+    view.Proc().Undo();
+    EXPECT_EQ(view.LayersCurrent(), 2);
+    EXPECT_EQ(seen(), before);
+    view.SetLayersCurrent(1);
+    EXPECT_EQ(seen(), before);
     view.LayersRemove(2);
     EXPECT_EQ(seen(), before);
     view.LayersRemove(1);

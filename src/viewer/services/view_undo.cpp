@@ -43,6 +43,7 @@ void TPixolanView::LoadSelected(const QByteArray& selected) {
     };
     const int place = stream.ReadValue<int>(), current = indexOf(stream.ReadValue<QUuid>());
     fLayersCurrent = current >= 0 ? current : std::clamp(place, 0, LayersCount() - 1);
+    fSelectionLayer = fLayers[size_t(fLayersCurrent)];
     for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         layer->StoreSelected(false);
     for (int count = stream.ReadValue<int>(); count > 0; --count) {
