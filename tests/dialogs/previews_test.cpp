@@ -175,18 +175,24 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
         }
 }
 
-TEST_F(EffectEditor, ADeepPictureStaysDeepWhereOnlyItsSizeChanges) {
-    for (const auto& [effect, format] :
-         {std::pair(peCrop, px48RGB), {peResize, px48RGB}, {peRotate, px48RGB}, {peRGB, px24RGB}}) {
-        picture.SetPixelFormat(px48RGB);
+TEST_F(EffectEditor, APictureKeepsItsFormatWhereOnlyItsSizeChanges) {
+    const TPXBitmap original(picture);
+    const auto formatAfter = [&](TPreviewEffect effect, TPXPixelFormat format) {
+        view.Assign(original);
+        picture.SetPixelFormat(format);
         const TPXBitmap before(picture);
         EXPECT_TRUE(Edit({effect}, [](TfPreviews& form) {
             MoveAControl(form);
             form.accept();
         }));
-        EXPECT_EQ(picture.PixelFormat(), format) << int(effect);
         EXPECT_FALSE(picture.Equals(before)) << int(effect);
-    }
+        return int(picture.PixelFormat());
+    };
+    for (const TPreviewEffect effect : {peCrop, peResize, peRotate})
+        for (const TPXPixelFormat format : {px8g, px32f, pxCMYK, px48RGB, px32RGB})
+            EXPECT_EQ(formatAfter(effect, format), format) << int(effect);
+    EXPECT_EQ(formatAfter(peCrop, px1g), px1g);
+    EXPECT_EQ(formatAfter(peRGB, px48RGB), px24RGB);
 }
 
 TEST_F(EffectEditor, CancelKeepsOnlyTheBoundsAndResetGoesBack) {

@@ -97,9 +97,8 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
                                   view->CurrentLayer() && !view->CurrentLayer()->IsOriginalSize();
         if (fAutoUndo)
             SaveUndo(form.UndoCaption(), changesLayer ? pxuFullLayer : pxuImage);
-        // Resizing and the like can do with all that 24 bits don't hold.
-        constexpr TPXPixelFormats rich{px24RGB, px16g, px32f, px48RGB, pxCMYK, pxCIELab};
-        PrepareProcBitmap(TakesWholePicture(effect.Operation) ? rich : TPXPixelFormats{px24RGB});
+        // Resizing and the like see themselves to what they need.
+        PrepareProcBitmap(TakesWholePicture(effect.Operation) ? TPXPixelFormats{} : TPXPixelFormats{px24RGB});
         const TSelection now = GetReSel();
         TPXMask mask; // a copy: a handler may deselect
         if (now.Active && now.Mask)
