@@ -98,10 +98,16 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
         For<TPixolanMViewRotateRight>(view, true).trigger();
         EXPECT_EQ(Shell("convert " + name + facts), expected);
     }
-    Shell("convert deep.png -monochrome -units PixelsPerInch -density 204x98 fax.tif");
+    Shell("convert deep.png -monochrome -compress group4 -units PixelsPerInch -density 204x98 fax.tif\n"
+          "convert fax.tif -rotate 90 right.ppm");
     Select("fax.tif");
     For<TPixolanMViewRotateLeft>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format %xx%y fax.tif"), "98x204");
+    // Whoever has turned it the wrong way takes that back.
+    view.Proc().Undo();
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    EXPECT_EQ(Shell("identify -format %xx%y fax.tif"), "98x204");
+    EXPECT_EQ(Difference("fax.tif", "right.ppm"), 0);
 }
 
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
@@ -127,7 +133,9 @@ TEST_F(GridCommands, TheFileGetsTheTurnOfItsTagAndThatOfTheCommand) {
     const std::pair<TPXAction&, QString> commands[] = {
         {For<TPixolanMViewRotateRight>(view, true), "-rotate 90"},
         {For<TPixolanMViewFlipHorizontal>(view, true), "-flop"}};
-    for (int tag = 2; tag <= 8; ++tag) {
+    for (int round = 4; round <= 17; ++round) {
+        const int tag = round / 2;
+        const bool isEdited = round % 2 == 1;
         const auto& [command, same] = commands[tag == 7 || tag == 8];
         const QString name = QString("tag%1.jpg").arg(tag);
         TPXBitmap picture;
@@ -137,11 +145,13 @@ TEST_F(GridCommands, TheFileGetsTheTurnOfItsTagAndThatOfTheCommand) {
         params.SetEXIF_Orientation(tag);
         ASSERT_TRUE(picture.Write(Path(name), &params));
         EXPECT_EQ(Shell("identify -format '%[exif:orientation]' " + name), QString::number(tag));
-        Shell("convert " + name + " -auto-orient " + same + " expected.ppm");
+        Shell("convert " + name + " -auto-orient " + same + (isEdited ? " -negate" : "") + " expected.ppm");
         Select(name);
+        if (isEdited)
+            view.Proc().Negative();
         command.Execute();
         Shell("convert " + name + " -auto-orient found.ppm");
-        EXPECT_LT(Difference("found.ppm", "expected.ppm"), 0.03) << tag;
+        EXPECT_LT(Difference("found.ppm", "expected.ppm"), isEdited ? 0.06 : 0.03) << tag;
     }
 }
 

@@ -169,6 +169,12 @@ TEST_F(Toolbars, BoxesShowAndChangeTheirValues) {
     EXPECT_EQ(BoxOf(bar, 2013).Face().Color, clRed);
     EXPECT_EQ(BoxOf(bar, 2014).Face().Text, "1");
     EXPECT_EQ(view.Proc().UndoCount(), 1);
+
+    // OK without an edit changes nothing.
+    view.SetModified(false);
+    QTimer::singleShot(0, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->accept(); });
+    BoxOf(bar, 2014).click();
+    EXPECT_FALSE(view.Modified());
 }
 
 TEST_F(Toolbars, WhoSelectsOrMeasuresMovesNoLayer) {

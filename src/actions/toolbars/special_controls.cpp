@@ -109,11 +109,9 @@ void ChooseBorderStyle(TPixolanView& view) {
     TPXLayerPropertiesDlg::LastPage = StylePage;
     bool confirmed = false;
     view.Fire(std::function([&] { confirmed = view.LayersShowPropertiesDialog(pxliSelected); }));
-    // The notice marks the picture as changed, which the dialog has done where it is true.
-    const bool modified = view.Modified();
-    if (confirmed)
+    // The notice would mark a picture as changed in which nothing was.
+    if (confirmed && view.Modified())
         view.DoLayerNotify(view.LayersCurrent(), pxlAction);
-    view.SetModified(modified);
 }
 
 // Else a drag that begins on a layer would move that.
