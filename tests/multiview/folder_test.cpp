@@ -304,8 +304,7 @@ TEST_F(FolderView, AFileThatTheViewerStillSavesGoesWholeAndLeavesNoOther) {
     view.SetAttachedPixolanView(&viewer);
     const std::pair<const char*, std::function<void()>> deeds[] = {
         {"b.bmp", [&] { EXPECT_TRUE(view.RenameFile(view.SelectedImage(), "b.bmp")); }},
-        {"album/a.bmp",
-         [&] { EXPECT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("album"))); }}};
+        {"album/a.bmp", [&] { EXPECT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("album"))); }}};
     for (const auto& [name, deed] : deeds) {
         SCOPED_TRACE(name);
         Save("a.bmp", 10);
