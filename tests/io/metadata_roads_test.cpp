@@ -545,30 +545,41 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
     preview.SaveToFile(Path("preview.jpg"), ioJPEG);
     auto content = [](const QString& name) { return TFileStream(name, fmOpenRead).ReadBytes(INT64_MAX); };
     const QByteArray film(3000, 'f'), second = content(Path("preview.jpg"));
-    QByteArray index =
+    const QByteArray index =
         QByteArray::fromHex("FFE2 0040 4D504600 4D4D002A00000008 0001 B002000700000020 0000001A 00000000"
                             "00000000 00000000 00000000 00000000 00000000 00000000 00000000 00000000");
-    QByteArray file = content(fPhoto);
-    file.insert(2, index);
-    auto put = [&](int at, qsizetype value) {
-        const QByteArray number = TiffBytes(uint32_t(value), false);
-        file.replace(2 + 8 + 0x1A + at, 4, number);
-    };
-    put(4, file.size());
-    put(16 + 4, second.size());
-    put(16 + 8, file.size() - 10);
-    TFileStream(fPhoto, fmCreate).WriteBytes(file + second + film);
+    // Of the first height, blocks can be moved; of the other, the picture is coded anew.
+    for (const int height : {64, 60}) {
+        TPixolanIO photo;
+        ASSERT_TRUE(photo.LoadFromFile(fPhoto, ioJPEG));
+        TPixolanProc(*photo.PXBitmap()).Resample(96, height, rfTriangle, false);
+        photo.SaveToFile(fPhoto, ioJPEG);
+        QByteArray file = content(fPhoto);
+        file.insert(2, index);
+        auto put = [&](int at, qsizetype value) {
+            const QByteArray number = TiffBytes(uint32_t(value), false);
+            file.replace(2 + 8 + 0x1A + at, 4, number);
+        };
+        put(4, file.size());
+        put(16 + 4, second.size());
+        put(16 + 8, file.size() - 10);
+        TFileStream(fPhoto, fmCreate).WriteBytes(file + second + film);
 
-    ASSERT_TRUE(JpegTransformFileInPlace(fPhoto, {jtRotate90}, true, false));
-    const QByteArray turned = content(fPhoto);
-    EXPECT_TRUE(turned.endsWith(film));
-    QProcess extract;
-    extract.start("exiftool", {"-b", "-MPImage2", fPhoto});
-    ASSERT_TRUE(extract.waitForFinished(-1));
-    const QByteArray found = extract.readAllStandardOutput();
-    TPXBitmap turnedPreview(found.constData(), found.size(), ioJPEG);
-    ASSERT_TRUE(turnedPreview.IsSize(32, 48)) << turnedPreview.Width();
-    EXPECT_GT(turnedPreview.Pixels(16, 4).r, 180) << "its left side is up now";
-    TFileStream(Path("preview.jpg"), fmCreate).WriteBytes(found);
-    EXPECT_EQ(Tag(Path("preview.jpg"), "EXIF:Orientation"), "1") << "and nobody turns it once more";
+        ASSERT_TRUE(JpegTransformFileInPlace(fPhoto, {.Transform = jtRotate90, .KeepsWholePicture = true},
+                                             true, false));
+        const QByteArray turned = content(fPhoto);
+        EXPECT_TRUE(turned.endsWith(film));
+        QProcess extract;
+        extract.start("exiftool", {"-b", "-MPImage2", fPhoto});
+        ASSERT_TRUE(extract.waitForFinished(-1));
+        const QByteArray found = extract.readAllStandardOutput();
+        TPXBitmap turnedPreview(found.constData(), found.size(), ioJPEG);
+        ASSERT_TRUE(turnedPreview.IsSize(32, 48)) << turnedPreview.Width();
+        EXPECT_GT(turnedPreview.Pixels(16, 4).r, 180) << "its left side is up now";
+        TFileStream(Path("preview.jpg"), fmCreate).WriteBytes(found);
+        EXPECT_EQ(Tag(Path("preview.jpg"), "EXIF:Orientation"), "1") << "and nobody turns it once more";
+        TPXBitmap whole;
+        ASSERT_TRUE(whole.Read(fPhoto));
+        EXPECT_TRUE(whole.IsSize(height, 96));
+    }
 }
