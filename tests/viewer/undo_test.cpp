@@ -187,7 +187,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
          }},
     };
     const auto choose = [&] {
-        switch (below(6)) {
+        switch (below(7)) {
         case 0:
             view.SetLayersCurrent(any());
             break;
@@ -203,6 +203,10 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
             break;
         case 4:
             view.Deselect();
+            break;
+        case 5: // looking changes nothing
+            view.SetZoom(50 + below(150));
+            view.grab();
             break;
         }
     };

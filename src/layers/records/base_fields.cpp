@@ -120,7 +120,8 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Field(fGroupIndex);
     record.Field(fAspectRatioLocked);
     record.Field(fAntiAlias);
-    record.Field(fOriginalAspectRatio, LargestSide);
+    if (!isCompared) // it is found out when the layer is painted first
+        record.Field(fOriginalAspectRatio, LargestSide);
     if (version > 7000)
         record.Field(fTag);
     record.Field(fBorderColor);
