@@ -772,7 +772,7 @@ private:
     // Images that come with alpha in the fourth byte keep it there.
     bool KeepsNativePixelFormat() const;
     TSize SizeFor(int maxWidth, int maxHeight) const;
-    // `windowed` grey images are seen through their black and white values.
+    // Pixels of another format, of the same size, into those of this one.
     void ConvertRows(const TPXBitmap& source);
     void ConvertToBilevel(const TPXBitmap& source);
     void ConvertToPalette(const TPXBitmap& source);
