@@ -196,7 +196,11 @@ TEST(Control, MayEndOrFailWhileABarMovesIt) {
     SetExceptionViewer([](const QString&) {});
     const std::pair<const char*, void (*)(QScrollBar&)> actions[] = {
         {"click on an arrow",
-         [](QScrollBar& bar) { bar.triggerAction(QAbstractSlider::SliderSingleStepAdd); }},
+         [](QScrollBar& bar) {
+             const QPointF arrow(bar.width() / 2.0, bar.height() - 3);
+             SendMouse(bar, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton, arrow);
+             SendMouse(bar, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton, arrow);
+         }},
         {"thumb let go",
          [](QScrollBar& bar) {
              bar.blockSignals(true);
