@@ -107,7 +107,7 @@ TEST(Conversion, APictureLooksTheSameInEveryFormatThroughItsWindow) {
 TEST(Conversion, InksGetTheColoursOfTheirProfileInEveryBand) {
     TPXBitmap inks(640, 400, px24RGB, clTeal);
     inks.SetPixelFormat(pxCMYK);
-    for (int round = 0; round < 3; ++round) {
+    for (int round = 0; round < 6; ++round) {
         TPXBitmap picture(inks);
         picture.ColorProfile().Assign_CMYKProfile(); // which has converted nothing yet
         picture.SetPixelFormat(px24RGB);
