@@ -65,8 +65,7 @@ protected:
     void KeyUp(uint16_t& key, uint32_t, TShiftState) override { Note("key up", {key}); }
     void ScrollBarMoved(TScrollBarKind kind, TScrollCode code, int position) override {
         Note("scroll", {kind, code, position});
-        if (OnScroll)
-            OnScroll();
+        CallHandler(OnScroll); // may destroy the control
     }
 };
 
