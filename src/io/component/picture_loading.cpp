@@ -114,7 +114,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         } catch (const EControlDestroyed&) {
             throw;
         } catch (...) { // a handler: the old picture stays, and must not get the new one's name
-            params.Assign(before);
+            restore();
             throw;
         }
     // The frame of an animation lies somewhere on its screen.
@@ -136,12 +136,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
         if (!fileName.isEmpty())
             fOperation->Run.FileName = fileName;
         bool isDamaged = false;
-        bool replaced = false;
-        const TControlScope restore = AtEnd([&] {
-            if (!replaced)
-                PictureSource = before;
-        });
-        replaced = ReplacePicture([&](TPXBitmap& picture) {
+        const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             TurnUprightAsWanted(Params(), picture);
             TieMetadataToPicture(Params(), picture);
