@@ -227,25 +227,26 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
     auto given = [](const QString& password) {
         return password.isEmpty() ? std::nullopt : std::optional(password);
     };
-    for (const TPXPasswordEvent& ask : HandlersOf(&TPXGlobalSettings::OnPassword)) {
-        QString password;
-        bool handled = false;
-        CallHandler(ask, sender, fileName, fileType, password, handled);
-        if (handled)
-            return given(password);
-    }
-    if (!AutoPromptForPassword() || !qApp)
-        return std::nullopt;
-    const auto askUser = [fileType, given] {
+    const bool isGuiThread = qApp && QThread::currentThread() == qApp->thread();
+    // Whoever waits for the answer may be gone before it comes.
+    const auto request = [=, this]() -> std::optional<QString> {
+        for (const TPXPasswordEvent& ask : HandlersOf(&TPXGlobalSettings::OnPassword)) {
+            QString password;
+            bool handled = false;
+            CallHandler(ask, sender, fileName, fileType, password, handled);
+            if (handled)
+                return given(password);
+        }
+        if (!AutoPromptForPassword() || !qApp || QThread::currentThread() != qApp->thread())
+            return std::nullopt;
         const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
         return given(QInputDialog::getText(
             QApplication::activeWindow(), FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
             LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "), QLineEdit::Password));
     };
-    if (QThread::currentThread() == qApp->thread())
-        return askUser();
+    // Handlers may show a dialog, too.
     const auto& ask = QuestionsOfThisThread();
-    return ask ? ask(askUser) : std::nullopt;
+    return ask && !isGuiThread ? ask(request) : request();
 }
 
 void TPXGlobalSettings::CopyPXStatusToClipboard(bool status, bool plugInLog) const {

@@ -515,6 +515,10 @@ TEST_F(FolderView, AProtectedArchiveAsksOnce) {
     };
     view.SetFolder(TestData("archives/nested.zip/locked.zip"));
     EXPECT_EQ(asked, 1);
+    view.SetFolder(TestData("archives/locked.zip/album"));
+    const int atTheClick = asked;
+    EXPECT_EQ(kindOfPicture(), pxftFile); // its thumbnail asks nobody
+    EXPECT_EQ(asked, atTheClick);
     PXGlobalSettings().OnPassword = nullptr;
     SetLastArchivePassword({});
 }

@@ -178,7 +178,8 @@ bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
     // A picture from an archive or an address keeps its type as long as it has no layers.
-    const bool isPicture = view.LayersCount() == 1 && !CheckFileExists(view.IO().Params().Filename);
+    const QString& name = view.IO().Params().Filename;
+    const bool isPicture = view.LayersCount() == 1 && !CheckFileExists(name) && !HoldsLayers(name);
     return SaveBack(view, isPicture ? ForPictures() : ForLayers(), AutoSaveMerged);
 }
 

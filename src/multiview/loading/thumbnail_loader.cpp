@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/tasks/questions.h"
 #include "foundation/tasks/thread_pool.h"
 
 namespace pixolan {
@@ -48,6 +49,8 @@ std::vector<TThumbnailLoader::TJob>::iterator TThumbnailLoader::NextJob() {
 }
 
 void TThumbnailLoader::Work() {
+    // For pictures that nobody has opened, nobody is asked for a password.
+    QuestionsOfThisThread() = [](const TPXQuestion&) { return std::optional<QString>(); };
     TEntryReader ownReader(&fStop);
     std::unique_lock lock(fLock);
     for (;;) {

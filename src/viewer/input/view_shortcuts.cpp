@@ -7,9 +7,11 @@
 #include "foundation/pxwords.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/records/layer_record.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/shortcuts.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -169,11 +171,22 @@ private:
         return allow;
     }
 
+    QByteArray LayerRecord() const {
+        TMemoryStream stream;
+        Layer().SaveToStream(stream, true, TIOFileType{}, ComparedLayerVersion);
+        return stream.Bytes();
+    }
+
+    // A dialog that is cancelled changes nothing, and leaves no step.
     template <typename TKind = TPXLayer, typename Change>
     void ChangeCurrent(Change change) {
-        fView.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditLayerText, pxuLayer, pxopLayerProperties);
+        TTentativeUndo undo(fView, fView.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText,
+                            pxuLayer, pxopLayerProperties);
+        const QByteArray before = LayerRecord();
         if (auto* layer = dynamic_cast<TKind*>(fView.CurrentLayer()))
             change(*layer);
+        if (LayerRecord() != before)
+            undo.Keep();
         fView.Update();
     }
 
