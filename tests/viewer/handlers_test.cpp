@@ -566,6 +566,27 @@ TEST(Handlers, ThatDisturbAPictureOnItsWayNeverGiveItAnothersName) {
     }
 }
 
+TEST(Handlers, MayEditLayersThatHaveJustBeenOpened) {
+    TPixolanView saved;
+    saved.PXBitmap()->Allocate(30, 20, clRed);
+    saved.Update();
+    TPXBitmap tile(5, 5, clBlue);
+    saved.LayersAdd(tile, 3, 3);
+    const QString file = Files().Saved("edited-at-once.qzn");
+    saved.IO().SaveToFile(file, 0);
+    for (const bool edits : {true, false}) {
+        TPixolanView view;
+        bool hasHeard = false;
+        view.OnImageChange = [&](TPixolanView&) {
+            if (edits && view.LayersCount() == 2 && !std::exchange(hasHeard, true))
+                view.Proc().Negative();
+        };
+        ASSERT_TRUE(OpenPicture(view, {file}));
+        QCoreApplication::processEvents();
+        EXPECT_EQ(view.Modified(), edits);
+    }
+}
+
 // Such as a program that keeps a copy, or looks at another file, whenever something has ended.
 TEST(Handlers, OfTheEndOfAWorkLeaveItsOutcome) {
     const QString missing = Files().Saved("missing/a.qzn"), broken = Files().Saved("broken.png");

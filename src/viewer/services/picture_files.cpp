@@ -101,6 +101,20 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     return isWhole;
 }
 
+// Whoever hears of the new layers may edit them at once: then they aren't what the file holds.
+void MarkPixelsUnmodified(TPixolanView& view) {
+    for (int i = 0; i < view.LayersCount(); ++i)
+        if (view.GetLayer(i).Kind() == pxlkImage)
+            view.GetLayer(i).Bitmap()->SetModified(false);
+}
+
+bool HasModifiedPixels(TPixolanView& view) {
+    for (int i = 0; i < view.LayersCount(); ++i)
+        if (view.GetLayer(i).Kind() == pxlkImage && view.GetLayer(i).Bitmap()->Modified())
+            return true;
+    return false;
+}
+
 // The layers are read into a view that nobody sees, so that a file which turns out to be damaged changes
 // nothing.
 void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, int page) {
@@ -125,11 +139,13 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             const TControlScope lock = view.LockedUpdate();
             view.BeginDocument();
             reader.MoveContentTo(view);
+            MarkPixelsUnmodified(view);
         }
         io.PictureSource =
             type == ioPXN ? TPixolanIO::TPictureSource{} : TPixolanIO::TPictureSource{fileName};
         io.Update();
-        io.ClearModified(true);
+        if (!HasModifiedPixels(view))
+            io.ClearModified(true);
     });
 }
 
