@@ -70,8 +70,12 @@ void TWrittenPicture::ConvertToSRGB() {
                                  ? from.Transform(sRGB, pxcmsBGR, pxcmsBGR, converted->PaletteBuffer(),
                                                   converted->PaletteBuffer(), converted->PaletteLength())
                                  : from.ConvertBitmap(*converted, converted->PixelFormat(), sRGB);
-    if (isConverted)
-        Replace(std::move(converted));
+    if (!isConverted)
+        return;
+    // An SVG document holds it as a file of its own, which would get the old profile.
+    if (converted->ParamsEnabled())
+        converted->Params().ResetInfo({pxrICC});
+    Replace(std::move(converted));
 }
 
 // ---- Transparency ----

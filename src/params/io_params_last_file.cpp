@@ -1,4 +1,5 @@
 // What a file has left in the parameters must not spoil the picture after it.
+#include "bitmap/color_profile/icc.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -56,6 +57,10 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
     JPEG_WarningTot = loaded.JPEG_WarningTot;
     JPEG_WarningCode = loaded.JPEG_WarningCode;
     DICOM_RangeAdjusted = loaded.DICOM_RangeAdjusted;
+    // The pixels may have been converted by it.
+    if (fInputICCProfile && loaded.fInputICCProfile &&
+        fInputICCProfile->Raw() == loaded.fInputICCProfile->Raw())
+        fInputICCProfile->Assign(*loaded.fInputICCProfile);
     if (loaded.BMP_HandleTransparency)
         BMP_HandleTransparency = fFormAfterRead.BMP_HandleTransparency = true;
     // A frame, for one, comes as the animation shows it, which may be larger than what the file has of it.

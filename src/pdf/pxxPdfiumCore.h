@@ -18,6 +18,7 @@
 #include <QHash>
 #include <QTransform>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/pxxDefs.h"
 #include "platform/engines/pdf_engine.h"
 #include "platform/graphics/graphics.h"
@@ -26,7 +27,6 @@ namespace pixolan {
 
 class TIOParams;
 class TPdfDocument;
-class TPXBitmap;
 class TPXPDFBuilder;
 class TStream;
 
@@ -164,8 +164,8 @@ public:
     // All of it, in px24RGB. Raises for a size that can't be held.
     void RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const;
 
-    // The texts and pictures of the page, each by itself, over all else on its paper: one above the other they
-    // show what `RenderPage` does. A page that can't be taken apart is a single part.
+    // The texts and pictures of the page, each by itself, over all else on its paper: one above the other
+    // they show what `RenderPage` does. A page that can't be taken apart is a single part.
     struct TPart {
         TPoint Place = {};
         std::unique_ptr<TPXBitmap> Picture = {};

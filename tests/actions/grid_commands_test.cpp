@@ -108,6 +108,10 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format %xx%y fax.tif"), "98x204");
     EXPECT_EQ(Difference("fax.tif", "right.ppm"), 0);
+    // What has been cropped meanwhile doesn't tell by its size that it is turned.
+    view.Proc().Crop(0, 0, 19, 9);
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    EXPECT_EQ(Shell("identify -format '%wx%h %xx%y' fax.tif"), "10x20 204x98");
 }
 
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {

@@ -192,6 +192,7 @@ TEST_F(EffectEditor, APictureKeepsItsFormatWhereOnlyItsSizeChanges) {
         for (const TPXPixelFormat format : {px8g, px32f, pxCMYK, px48RGB, px32RGB})
             EXPECT_EQ(formatAfter(effect, format), format) << int(effect);
     EXPECT_EQ(formatAfter(peCrop, px1g), px1g);
+    EXPECT_EQ(formatAfter(peRotate, px1g), px8g) << "soft edges";
     EXPECT_EQ(formatAfter(peRGB, px48RGB), px24RGB);
 }
 

@@ -161,5 +161,22 @@ TEST_F(FolderWatch, NoticesKeepTheirOrderWhateverAHandlerDoes) {
     SetExceptionViewer({});
 }
 
+TEST_F(FolderWatch, ManyNoticesDoNotPileUp) {
+    constexpr int Files = 300;
+    int told = 0, depth = 0, deepest = 0;
+    fWatch.OnNotify = [&](void*, TWatchAction, const QString&) {
+        deepest = std::max(deepest, ++depth);
+        QCoreApplication::processEvents();
+        --depth;
+        ++told;
+    };
+    fWatch.SetWatchActions({waAdded});
+    fWatch.Start(fFolder.path());
+    for (int i = 0; i < Files; ++i)
+        Write(std::to_string(i).c_str());
+    EXPECT_TRUE(WaitUntil([&] { return told == Files; }));
+    EXPECT_LE(deepest, 10);
+}
+
 }
 }

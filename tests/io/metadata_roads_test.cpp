@@ -195,6 +195,14 @@ TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
         EXPECT_NEAR(color.b, 46, 2) << name;
     }
     EXPECT_EQ(io.PXBitmap()->Pixels(3, 3).r, 200) << "the open picture stays";
+
+    // Browsers go by the profile of the picture inside.
+    ASSERT_TRUE(list.GetImageToFile(0, Path("list.svg")));
+    const QByteArray svg = ReadFile(Path("list.svg")), begin = "base64,";
+    const qsizetype start = svg.indexOf(begin) + begin.size();
+    const QByteArray inside = QByteArray::fromBase64(svg.mid(start, svg.indexOf('"', start) - start));
+    ASSERT_TRUE(inside.contains("IDAT"));
+    EXPECT_FALSE(inside.contains("ICC_PROFILE") || inside.contains("iCCP"));
 }
 
 TEST_F(MetadataRoads, AManagedPictureIsSRGBWhateverItsFile) {
@@ -213,6 +221,12 @@ TEST_F(MetadataRoads, AManagedPictureIsSRGBWhateverItsFile) {
         EXPECT_NEAR(color.g, 57, 2) << name;
         managed.SaveToFile(Path("again.png"), 0);
         EXPECT_EQ(Tag(Path("again.png"), "ProfileDescription"), "") << name;
+        // Merged layers are saved with a copy of the parameters.
+        TPixolanIO merged;
+        merged.PXBitmap()->AssignEx(*managed.PXBitmap(), false);
+        merged.AssignParams(managed);
+        merged.SaveToFile(Path("merged.png"), 0);
+        EXPECT_EQ(Tag(Path("merged.png"), "ProfileDescription"), "") << name;
     }
 }
 

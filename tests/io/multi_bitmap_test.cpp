@@ -129,6 +129,10 @@ TEST(MultiBitmap, MayBeFilledAnewWhileAFileAsksForItsPassword) {
     EXPECT_FALSE(list.SetImage(0, locked));
     EXPECT_THAT(NumbersOf(list), ElementsAre(7));
     SetLastArchivePassword({});
+    list.Clear();
+    EXPECT_EQ(list.AppendImage(locked), -1);
+    EXPECT_THAT(NumbersOf(list), ElementsAre(7));
+    SetLastArchivePassword({});
 }
 
 TEST(MultiBitmap, EntriesLoadTheirPageWhenItIsNeededAndFailQuietly) {

@@ -6,7 +6,9 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
+#include "params/io_params.h"
 #include "platform/files/native_names.h"
+#include "platform/files/streams.h"
 #include "support/shell.h"
 
 using namespace pixolan;
@@ -32,6 +34,11 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif
         tiffset -s 254 1 preview.tif
         perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif)"); // the unit becomes a directory
+    TPixolanIO layered;
+    layered.PXBitmap()->Allocate(16, 16, clRed);
+    layered.Params().SetTIFF_PhotoshopImageSourceData(
+        std::make_unique<TMemoryStream>(QByteArray(36, ' ') + "MIB8ryaL"));
+    layered.SaveToFile(folder.filePath("layers.tif"), ioTIFF);
     const struct {
         const char* Name;
         TWayBack Way;
@@ -44,6 +51,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
         {"inks.tif", TWayBack::None, true},       {"preview.tif", TWayBack::None, true},
+        {"layers.tif", TWayBack::None, false},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

@@ -372,3 +372,13 @@ TEST_F(RichEdit, SpellingMarksAreNoPartOfTheText) {
     EXPECT_EQ(edit.RTFText(), rtf);
     EXPECT_FALSE(edit.Modified() || edit.CanUndo());
 }
+
+TEST_F(RichEdit, OnlyALinkChangesWhenTheUserTakesTheBlackThatIsOffered) {
+    edit.SetText("www.example.org and words");
+    const hand::TInDialog<> user([](QDialog& dialog) { dialog.accept(); });
+    for (const auto& [from, to, color] : {std::tuple(0, 15, clBlack), std::tuple(20, 25, clWindowText)}) {
+        edit.SetSelection(from, to, false);
+        EXPECT_TRUE(edit.PromptForColor(0, 0));
+        EXPECT_EQ(StyleAt(from).Color, color) << from;
+    }
+}

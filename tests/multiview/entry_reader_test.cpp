@@ -1,6 +1,7 @@
 // What a view learns of an entry before it loads the picture.
 #include <gtest/gtest.h>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "multiview/loading/entry_reader.h"

@@ -189,6 +189,11 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
                  EXPECT_EQ(shown(lent), 20);
              });
          }},
+        {"who looks at it in a window of its own goes on to the next",
+         [&] {
+             TPixolanView lent;
+             view.WithPixolanView(lent, [&] { view.SelectSeek(iskRight); });
+         }},
         {"the program empties the list", [&] { view.Clear(); }}};
     QDir(folder.path()).mkdir("album");
     view.SetFileTypes(pxfCustom);

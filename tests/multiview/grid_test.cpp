@@ -14,8 +14,10 @@
 #include "multiview/layer_mview.h"
 #include "processing/pixolanproc.h"
 #include "support/printed_pages.h"
+#include "support/read_file.h"
 #include "support/shell.h"
 #include "support/test_data.h"
+#include "support/test_server.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -482,6 +484,18 @@ TEST_F(Grid, AFrameOfAnyFilmHasItsParametersBeforeItIsShown) {
     }
 }
 
+TEST_F(Grid, APictureAtAnAddressHasItsParametersBeforeItIsShown) {
+    const QByteArray photo = ReadFile(Save("photo.png", 9));
+    TServer server{{"/photo.png", "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " +
+                                      QByteArray::number(photo.size()) + "\r\n\r\n" + photo}};
+    const int idx = view.AppendImage();
+    view.SetImageFileName(idx, server.Url("/photo.png"));
+    EXPECT_EQ(view.MIO().Params(idx)->Width, 120);
+    view.MIO().Params(idx)->EXIF_Artist = "Ada";
+    EXPECT_TRUE(view.GetTPXBitmap(idx, true));
+    EXPECT_EQ(view.MIO().Params(idx)->EXIF_Artist, "Ada");
+}
+
 // 0 is a value as any other.
 TEST_F(Grid, AnAnimationMayBeToldToShowItsFramesAtOnceAndForEver) {
     TPXMultiBitmap list;
@@ -543,6 +557,28 @@ TEST_F(Grid, AFileThatCannotBeReadIsTriedOnceForItsParameters) {
     // Whoever wants to see it is asked again.
     EXPECT_FALSE(view.GetTPXBitmap(0, true));
     EXPECT_EQ(asked, 2);
+}
+
+TEST_F(Grid, AProtectedFileAsksTheViewersUserOnce) {
+    int asked = 0;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            password = "sesame";
+            handled = true;
+            ++asked;
+        });
+    TPixolanView viewer;
+    view.SetStoreType(pxtThumb);
+    view.SetImageFileName(view.AppendImage(), TestData("pdf/protected.pdf"));
+    ASSERT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+    view.SetSelectedImage(0);
+    view.SetAttachedPixolanView(&viewer);
+    EXPECT_FALSE(viewer.PXBitmap()->IsEmpty());
+    const int atTheClick = asked;
+    view.Update();
+    EXPECT_EQ(asked, atTheClick);
+    view.SetAttachedPixolanView(nullptr);
 }
 
 // Whether the grid has seen a reduced picture of it or the whole one.

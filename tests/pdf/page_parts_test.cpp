@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
@@ -7,6 +8,7 @@
 #include "pdf/pxxPdfiumCore.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
+#include "support/test_data.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 
@@ -184,6 +186,19 @@ TEST(PdfPageAsLayers, AppendedOnesCanBeTakenBack) {
     EXPECT_EQ(view.PXBitmap()->Width(), 50);
 }
 
+TEST(PdfPageAsLayers, TheViewMayGoWhileAPasswordIsAskedFor) {
+    auto view = std::make_unique<TPixolanView>();
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            view.reset();
+            password = "sesame";
+            handled = true;
+        });
+    EXPECT_FALSE(OpenPicture(*view, {.FileName = TestData("pdf/protected.pdf"), .AsLayers = true}));
+    EXPECT_FALSE(view);
+}
+
 // Saving them under the document's name would leave nothing of its other pages.
 TEST(PdfPageAsLayers, OpenedOnesAreNoWayBackIntoTheDocument) {
     TPixolanView view;
@@ -192,6 +207,7 @@ TEST(PdfPageAsLayers, OpenedOnesAreNoWayBackIntoTheDocument) {
     EXPECT_EQ(view.IO().Params().Filename, Sample());
     EXPECT_EQ(view.IO().Params().DpiX(), PXGlobalSettings().PdfViewerDefaults().DPI);
     EXPECT_EQ(WayBackInto(Sample(), view.IO()), TWayBack::None);
+    EXPECT_FALSE(view.CanSeek(pxioSeekNext, false)) << "the next page would lie below the texts of this one";
 
     const QTemporaryDir folder;
     const QString copy = folder.filePath("copy.pdf");

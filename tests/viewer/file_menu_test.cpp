@@ -11,6 +11,7 @@
 #include <QTimer>
 #include <QWidget>
 
+#include "foundation/definitions/errors.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"

@@ -2,7 +2,6 @@
 // operation that fires it. The suite runs a part of the table. PIXOLAN_ALL_HANDLERS=1 runs all of it, which
 // is meant for the address sanitizer; "OnProgress" or "OnProgress/Blur" there runs the part that it names.
 #include <cstdio>
-#include <map>
 #include <random>
 #include <thread>
 
@@ -545,25 +544,31 @@ TEST(Handlers, MayGoOnAsSoonAsAPictureIsSaved) {
 
 // The layers of the document before go while the next one is put in.
 TEST(Handlers, ThatDisturbAPictureOnItsWayNeverGiveItAnothersName) {
-    const std::map<int, QString> names{{50, Files().Pages()}, {90, Files().Large()}, {40, Files().Small()}};
-    for (const bool raises : {true, false}) {
-        TPixolanView view;
-        view.IO().LoadFromFile(Files().Pages(), true);
-        AddTile(view, 20, clRed);
-        bool hasHeard = false;
-        view.OnLayerSelectionChange = [&](TPixolanView&, TPXLayer*) {
-            if (std::exchange(hasHeard, true))
-                return;
-            if (raises)
-                throw std::runtime_error("Handler");
-            OpenPicture(view, {Files().Small()});
-        };
-        OpenPicture(view, {Files().Large()});
-        EXPECT_TRUE(hasHeard);
-        view.SetLayersCurrent(0);
-        EXPECT_EQ(view.IO().Params().Filename, names.at(view.PXBitmap()->Width()));
-        EXPECT_EQ(view.IO().PictureSource.FileName, names.at(view.PXBitmap()->Width()));
-    }
+    const std::function<void(TPixolanView&)> deeds[] = {
+        [](auto&) { throw std::runtime_error("Handler"); },
+        [](auto& view) { OpenPicture(view, {Files().Small()}); },
+        [](auto& view) { view.LayersSaveMergedTo(Files().Saved("disturbs.png"), true); },
+    };
+    SetExceptionViewer([](const QString&) {});
+    for (const auto& deed : deeds)
+        for (const QString& file : {Files().Large(), Files().Layers()}) {
+            SCOPED_TRACE(testing::Message() << "deed " << &deed - deeds << ", " << file.toStdString());
+            TPixolanView view;
+            view.IO().LoadFromFile(Files().Pages(), true);
+            AddTile(view, 20, clRed);
+            bool hasHeard = false;
+            view.OnLayerSelectionChange = [&](TPixolanView&, TPXLayer*) {
+                if (!std::exchange(hasHeard, true))
+                    deed(view);
+            };
+            EXPECT_TRUE(view.IO().LoadDocument(file, 0));
+            EXPECT_TRUE(hasHeard);
+            view.SetLayersCurrent(0);
+            EXPECT_EQ(view.PXBitmap()->Width(), 90);
+            EXPECT_EQ(view.IO().Params().Filename, file);
+        }
+    QCoreApplication::processEvents();
+    SetExceptionViewer({});
 }
 
 TEST(Handlers, MayEditLayersThatHaveJustBeenOpened) {

@@ -60,8 +60,10 @@ TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
     TPXBitmap(20, 20, clRed).Write(photo);
     TPixolanView view;
     ASSERT_TRUE(view.IO().LoadFromFile(photo, true));
+    view.IO().Params().JPEG_WarningTot = 1;
     EXPECT_GT(view.LayersImport(document, true), 0);
     EXPECT_EQ(view.IO().Params().Filename, photo);
+    EXPECT_EQ(view.IO().Params().JPEG_WarningTot, 1) << "or a damaged photograph is saved over unasked";
     EXPECT_TRUE(view.Modified());
     const QString layers = folder.filePath("layers.qzn");
     view.LayersSaveToFile(layers);

@@ -80,10 +80,11 @@ constinit const TViewCommand TPixolanViewUndo::Row{
     .caption = PXMsg_Undo,
     .hint = PXMsg_UndoTheLastAction,
     .enabled = [](TPixolanView& view) { return view.Proc().CanUndo(); },
-    .execute =
-        [](TPixolanView& view) {
-            view.Proc().Undo(true);
+    .attempt =
+        [](TPXAction& action, TPixolanView& view) {
+            action.Guarded(view, [&] { view.Proc().Undo(true); });
             TellOfStep(view);
+            return true;
         }};
 
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
@@ -98,10 +99,11 @@ constinit const TViewCommand TPixolanViewRedo::Row{
     .caption = PXMsg_Redo,
     .hint = PXMsg_RedoTheLastActionThatWasUndone,
     .enabled = [](TPixolanView& view) { return view.Proc().CanRedo(); },
-    .execute =
-        [](TPixolanView& view) {
-            view.Proc().Redo(true);
+    .attempt =
+        [](TPXAction& action, TPixolanView& view) {
+            action.Guarded(view, [&] { view.Proc().Redo(true); });
             TellOfStep(view);
+            return true;
         }};
 
 void TPixolanViewRedo::UpdateTarget(QObject* target) {

@@ -88,10 +88,13 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
                holdsMore = losesInks ||
                            (deep.Has(stored.PixelFormat()) && stored.PixelFormat() != picture.PixelFormat());
     TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
-    // The pixels of a fax are not square. What was done before may have turned the picture, too, or back.
+    // The pixels of a fax are not square. What was done before may have turned the picture, too, or back: its
+    // size tells, unless it is square or was cropped.
     const TSize inFile{stored.Width(), stored.Height()}, now{picture.Width(), picture.Height()};
-    const bool liesAcross = change.IsTurnOnly ? change.Turn == jtRotate90 || change.Turn == jtRotate270
-                                              : now != inFile && now == TSize{inFile.Height, inFile.Width};
+    const bool isUpright = now == inFile, isTurned = now == TSize{inFile.Height, inFile.Width};
+    const bool liesAcross = change.IsTurnOnly || isUpright == isTurned
+                                ? change.Turn == jtRotate90 || change.Turn == jtRotate270
+                                : isTurned;
     if (const int across = params.DpiX(), down = params.DpiY(); liesAcross) {
         params.UpdateDpi(down, across);
         storedParams.UpdateDpi(down, across);

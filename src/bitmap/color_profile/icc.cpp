@@ -46,8 +46,11 @@ void TPXICC::Clear() {
     Open();
 }
 
+// A copy that goes with converted pixels doesn't describe them either.
 void TPXICC::Assign(const TPXICC& source) {
+    const bool isApplied = source.fApplied;
     LoadFromBuffer(source.fRaw);
+    fApplied = isApplied;
 }
 
 void TPXICC::LoadFromBuffer(const QByteArray& bytes) {

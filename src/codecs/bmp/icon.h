@@ -35,6 +35,9 @@ bool LoadShellIconToBitmap(const QString& fileName, TPXBitmap& bitmap);
 void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::span<const int> bitCounts,
                     std::span<const TSize> sizes, TProgressRec& progress);
 
+// Reduces a picture that is larger than those of an icon can be.
+void FitToIcon(TPXBitmap& image);
+
 struct TIconImage {
     TPXBitmap* Bitmap;
     TIOParams* Params;

@@ -170,6 +170,10 @@ static void ResizeImage(TPXBitmap& image, TSize size) {
                    image.PixelFormat() == px1g ? rfNone : PXGlobalSettings().DefaultResampleFilter());
 }
 
+void FitToIcon(TPXBitmap& image) {
+    ResizeImage(image, FitIcon({image.Width(), image.Height()}));
+}
+
 // ---- The directory ----
 
 // A side of 256 or more is told as 0; the image itself knows better.
@@ -267,7 +271,7 @@ void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images,
             TPXBitmap& image = *images[i].Bitmap;
             TIOParams& params = *images[i].Params;
             CheckWrittenSize("ICO", image);
-            ResizeImage(image, FitIcon({image.Width(), image.Height()}));
+            FitToIcon(image);
             if (image.PixelFormat() == px1g) {
                 params.BitsPerSample = params.SamplesPerPixel = 1;
             } else if (image.PixelFormat() != px8p && HasPartialAlpha(image)) {

@@ -43,6 +43,8 @@ bool IsTIFFStream(TStream& stream);
 bool IsTIFFCameraRaw(TStream& stream);
 // Whether the first page is a small version of a picture that hangs below it.
 bool IsTIFFPreview(TStream& stream);
+// Whether an image editor keeps its layers beside the first page.
+bool HasTIFFLayers(TStream& stream);
 bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
 // The header stands at the stream's position; offsets count from the stream's beginning.

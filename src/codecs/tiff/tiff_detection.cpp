@@ -79,4 +79,25 @@ bool IsTIFFPreview(TStream& stream) {
     });
 }
 
+bool HasTIFFLayers(TStream& stream) {
+    return PeekStream(stream, false, [&] {
+        constexpr uint16_t EditorsData = 37724;
+        constexpr int64_t Reach = 4096; // the layers come first in it
+        const int64_t start = stream.Position();
+        const auto layout = ReadTIFFHeader(stream);
+        TPXTIFFIFDReader reader;
+        if (!layout || !ReadFirstIFD(stream, *layout, start, reader) || !reader.HasTag(EditorsData))
+            return false;
+        const int index = reader.FindTAG(EditorsData);
+        const int64_t place = reader.GetDataPos(index);
+        if (place <= 0 || place > stream.Size() - start)
+            return false;
+        stream.SetPosition(start + place);
+        const QByteArray data = stream.ReadBytes(std::min(Reach, reader.GetDataLengthInBytes(index)));
+        // For 8, 16 and 32 bits, each with its letters in either byte order.
+        constexpr const char* Names[] = {"Layr", "ryaL", "Lr16", "61rL", "Lr32", "23rL"};
+        return std::ranges::any_of(Names, [&](const char* name) { return data.contains(name); });
+    });
+}
+
 }

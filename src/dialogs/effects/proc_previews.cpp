@@ -1,6 +1,7 @@
 // TPixolanProc: the effect editor.
 #include "dialogs/previews.h"
 #include "layers/pxxLayers.h"
+#include "processing/geometry/turning.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -18,6 +19,18 @@ TPXSizeRect OpeningBounds(const TRect& asked, const TPXImageEffect& stored) {
             placed ? std::max(asked.Top, 0) : stored.DialogTop,
             asked.Width() > 0 ? asked.Width() : stored.DialogWidth,
             asked.Height() > 0 ? asked.Height() : stored.DialogHeight};
+}
+
+// What the effect can work on; an empty set is any. Resizing and the like see themselves to what they need.
+// Only the soft edges of a picture that is turned a little, which the preview shows, have no place among two
+// colours or those of a palette.
+TPXPixelFormats FormatsFor(const TPXImageEffect& effect) {
+    if (!TakesWholePicture(effect.Operation))
+        return {px24RGB};
+    if (effect.Operation != peRotate || effect.Rotate_Quality == pxrNone ||
+        QuarterTurnsOf(effect.Rotate_Angle) >= 0)
+        return {};
+    return {px8g, px16g, px32f, px24RGB, px32RGB, px48RGB, pxCMYK, pxCIELab};
 }
 
 }
@@ -97,8 +110,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
                                   view->CurrentLayer() && !view->CurrentLayer()->IsOriginalSize();
         if (fAutoUndo)
             SaveUndo(form.UndoCaption(), changesLayer ? pxuFullLayer : pxuImage);
-        // Resizing and the like see themselves to what they need.
-        PrepareProcBitmap(TakesWholePicture(effect.Operation) ? TPXPixelFormats{} : TPXPixelFormats{px24RGB});
+        PrepareProcBitmap(FormatsFor(effect));
         const TSelection now = GetReSel();
         TPXMask mask; // a copy: a handler may deselect
         if (now.Active && now.Mask)

@@ -6,6 +6,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/file_names.h"
+#include "platform/controls/application.h"
 
 namespace pixolan {
 
@@ -118,6 +119,22 @@ bool TPXFolderWatch::IsWanted(const TFolderEventInfo& event) const {
 }
 
 void TPXFolderWatch::Deliver() {
+    // Thousands of files may come at once. Where each handler lets events in, they would use up the stack.
+    constexpr int Deepest = 10;
+    if (fTellings == Deepest) {
+        ++fPutOff;
+        return;
+    }
+    const std::weak_ptr<const void> life = Life();
+    const TControlScope telling = Temporarily(fTellings, fTellings + 1);
+    Guarded([this] { TellNext(); });
+    while (!life.expired() && fPutOff > 0) {
+        --fPutOff;
+        Guarded([this] { TellNext(); });
+    }
+}
+
+void TPXFolderWatch::TellNext() {
     if (!fQueue)
         return;
     for (const TQueue::TItem& item : fQueue->Take())

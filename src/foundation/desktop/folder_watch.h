@@ -73,6 +73,7 @@ private:
     void Changed();
     bool IsWanted(const TFolderEventInfo& event) const;
     void Deliver();
+    void TellNext();
 
     QString fPath;
     bool fWatchSubTree = false;
@@ -81,6 +82,8 @@ private:
     TWatchActions fWatchActions = TWatchActions::FromBits(0x1F);
     TMessageReceiver fReceiver;
     std::shared_ptr<TQueue> fQueue; // of the running monitor
+    int fTellings = 0;              // one inside the other, where handlers let events in
+    int fPutOff = 0;                // messages that came too deep in them
     std::unique_ptr<TFolderMonitor> fMonitor;
 };
 

@@ -91,6 +91,9 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
     }
     if (IsRefused(this)) {
         fOperation->HasMissedChange = true;
+        // The view may let go of the old one, by which the component still goes until the operation does.
+        if (!fOperation->PictureUse)
+            fOperation->PictureUse = Keep(fPXBitmap);
         return;
     }
     TPXBitmap* bitmap = fPixolanView->FileBitmap();

@@ -133,7 +133,7 @@ void TPixolanIO::ClearAborting() {
 bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     CheckFree(this);
-    if (fTakingOver && !CalledFromWorkerThread()) // a handler hears of the layers that make room
+    if (!CalledFromWorkerThread() && fTakingOver) // a handler hears of the layers that make room
         throw EPXException("Another operation is still working on this image");
     if (operation->RunsOnThisThread()) {
         if (operation->HasCalledHandler()) {

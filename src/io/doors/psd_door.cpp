@@ -54,6 +54,10 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     TIOParams& params = io.Params();
     TIOParams before;
     before.Assign(params);
+    const auto restore = [&io, &before, warnings = params.JPEG_WarningTot] {
+        io.Params().Assign(before);
+        io.Params().JPEG_WarningTot = warnings; // which assigning leaves out
+    };
     auto merged = std::make_unique<TPXBitmap>();
     TPsdLayers layers;
     params.ReadFrom(fileName, ioPSD, [&] {
@@ -62,7 +66,7 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
         PsdReadStream(stream, merged.get(), params, progress, &layers, true);
     });
     if (io.Aborting())
-        return params.Assign(before);
+        return restore();
     params.UpdateDpi(dpiCheckValidity);
     TieMetadataToPicture(params, *merged);
 
@@ -79,9 +83,12 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
             layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
         LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
             // What layers are added to keeps its name: saving it must not replace their file.
-            io.Params().Assign(found.PSD_ReplaceLayers ? found : before);
-            if (found.PSD_ReplaceLayers)
+            if (found.PSD_ReplaceLayers) {
+                io.Params().Assign(found);
                 io.PictureSource = {fileName};
+            } else {
+                restore();
+            }
             letGo();
         });
     }

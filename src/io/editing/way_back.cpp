@@ -57,6 +57,12 @@ bool ShowsPreviewOnly(const QString& fileName) {
     return IsTIFFPreview(file);
 }
 
+// A TIFF file with an image editor's layers, which go when the picture changes.
+bool HasEditorsLayers(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    return HasTIFFLayers(file);
+}
+
 // The quality at which the standard table for brightness is as fine as the file's. 0 when it has none.
 int JpegQualityOf(const QString& fileName) try {
     constexpr double standardSum = 3688;
@@ -103,7 +109,8 @@ bool HoldsLayers(const QString& fileName) {
 }
 
 bool HoldsOnePictureAlone(const QString& fileName) {
-    return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !IsUncountedAnimation(fileName);
+    return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !IsUncountedAnimation(fileName) &&
+           !HasEditorsLayers(fileName);
 }
 
 // Of other formats such a file isn't opened.
@@ -142,8 +149,8 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // Those of a picture that a list has read stayed there.
     const std::optional<int> warnings =
         source.FileName.isEmpty() ? std::nullopt : std::optional(io.Params().JPEG_WarningTot);
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsDamaged(fileName, warnings) ||
-        (source.FileName == fileName && HoldsLayers(fileName)))
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || HasEditorsLayers(fileName) ||
+        IsDamaged(fileName, warnings) || (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     if (LosesDepthOrInks(fileName, isAlone ? 0 : io.Params().ImageIndex(), io.PXBitmap()))

@@ -33,9 +33,11 @@ bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int i
     idx = std::min(idx, Count());
     const TControlScope filling = Filling();
     InsertImage(idx);
-    QScopeGuard takeBack([&, life = Life()] {
-        if (!life.expired() && HasIndex(idx))
-            DeleteImage(idx);
+    // Who was asked for a password may have emptied the list meanwhile, and filled it anew.
+    QScopeGuard takeBack([&, life = Life(), images = fImageList, entry = GetImageInfo(idx)] {
+        for (int at = 0; !life.expired() && fImageList == images && at < Count(); ++at)
+            if (GetImageInfo(at) == entry)
+                return DeleteImage(at);
     });
     if (!fill(idx))
         return false;

@@ -94,6 +94,7 @@ void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
         ioICO, sources,
         [&](TPXImageWrite& image) {
             const TIconImage icon{&bitmaps[icons.size()], &params[icons.size()]};
+            FitToIcon(image.Bitmap); // all are in memory before the first is written
             image.Bitmap.SwitchTo(*icon.Bitmap);
             icon.Params->Assign(image.Params);
             icons.push_back(icon);

@@ -69,7 +69,10 @@ void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
     TPXBitmap& glass = *fBitmap;
     if (double(Width()) * Height() > MostRenderedPixels)
         return; // no screen has what such a glass would show
-    const QScopeGuard unchanged([&glass, was = glass.Modified()] { glass.SetModified(was); });
+    const QScopeGuard unchanged([&glass, was = glass.Modified()] {
+        if (!was) // else it still is, and saying so again would call handlers
+            glass.SetModified(false);
+    });
     if (fResizedWidth > 0)
         glass.SetWidth(RoundCoordinate(fResizedWidth));
     if (fResizedHeight > 0)

@@ -65,12 +65,13 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::o
     stream.SetPosition(end);
 }
 
-// Only in steps of undo: what a file holds lies there as it was loaded.
-void TransferTurns(TPXLayerRecord& record, TPXTurns& turns) {
+// Only in steps of undo: what a file holds lies there as it was loaded, and has no colour profile.
+void TransferAttributes(TPXLayerRecord& record, TPXTurns& turns, QByteArray& profile) {
     if (!IsMemoryVersion(record.Version()))
         return;
     record.Field(turns.IsMirrored);
     record.Plain(turns.Quarters);
+    record.Field(profile);
 }
 
 std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType format, bool isMask) {
@@ -127,7 +128,9 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     record.Field(format);
     if (hasPicture) {
         TPXTurns turns = fBitmap->Turns();
-        TransferTurns(record, turns);
+        const TPXICC* own = fBitmap->ColorProfileOpt();
+        QByteArray profile = own ? own->Raw() : QByteArray();
+        TransferAttributes(record, turns, profile);
         WritePicture(stream, *fBitmap, format, jpegQuality);
     }
     record.EndWriting();
@@ -145,15 +148,14 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
     record.Field(format);
     if (hasPicture) {
         TPXTurns turns;
-        TransferTurns(record, turns);
+        QByteArray profile;
+        TransferAttributes(record, turns, profile);
         const std::unique_ptr<TPXBitmap> picture = ReadPicture(record, format, trial.fIsMask);
         picture->SetTurns(turns);
+        if (!profile.isEmpty())
+            picture->ColorProfile().LoadFromBuffer(profile);
         if (fOwner)
             fOwner->WaitForImageReady();
-        // A record has no colour profile.
-        if (const TPXICC* profile = fBitmap->ColorProfileOpt();
-            profile && picture->PixelFormat() == fBitmap->PixelFormat())
-            picture->ColorProfile().Assign(*profile);
         fBitmap->AssignEx(*picture, false);
     } else if (fBitmap->IsEmpty()) {
         fBitmap->Allocate(1, 1, clWhite); // older files leave out a blank picture

@@ -377,7 +377,9 @@ bool TPXRichEdit::PromptForFont(int posX, int posY) {
 }
 
 bool TPXRichEdit::PromptForColor(int posX, int posY) {
-    TColor color = fSelAttributes.Color();
+    // A link without a colour of its own is blue: there black is a choice, and not what it has.
+    const bool hasLink = fSelAttributes.Link() || !fSelAttributes.ConsistentAttributes().Has(caLink);
+    TColor color = hasLink ? ColorToRGB(fSelAttributes.Color()) : fSelAttributes.Color();
     const QPointer<QObject> alive(this);
     if (!ExecuteColorDialog(color, PlaceOf(posX, posY)) || !alive)
         return false;

@@ -47,8 +47,9 @@ void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<v
         if (TPixolanView* lent = AttachedPixolanView())
             DisconnectViewer(*lent);
         std::tie(fViewer, fViewerCell, fViewerShows, fViewerKeeps) = before;
-        // Its entry may have gone meanwhile.
-        fViewerKeeps |= IndexOf(fViewerCell) < 0 && IsViewerModified();
+        // Its entry may have gone meanwhile, or another one been selected for the viewer that was lent.
+        const int shown = IndexOf(fViewerCell);
+        fViewerKeeps |= (shown < 0 || shown != SelectedImage()) && IsViewerModified();
         UpdateAttachedPixolanView(false);
     });
     fViewer = &viewer;
@@ -127,6 +128,10 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
 
     TPXBitmap picture;
     if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {
+        // An entry that was locked has a new number now. It would be loaded at the next update again, and its
+        // password asked for.
+        if (const int shown = IndexOf(fViewerCell); shown >= 0)
+            fViewerShows = CellAt(shown)->Serial;
         const TControlScope release = AtEnd([&] { ReleaseBitmap(idx, false); });
         picture.AssignEx(*lent, false);
     }

@@ -19,10 +19,11 @@ namespace {
 
 using TParamsState = TPXCell::TParams;
 
-// That can be read alone. Pictures in archives have none, nor have the frames of some films.
+// That can be read alone. Pictures in archives, on cameras and at addresses have none, nor have the frames of
+// some films.
 bool HasHeader(const QString& fileName) {
     const QString file = SplitFileNameAndIndex(fileName).Name;
-    return !IsArchivePath(file, true, true) && MediaTypeOfFileName(file) == 0 &&
+    return CheckFileExists(file) && MediaTypeOfFileName(file) == 0 &&
            DetectFileFormat(file, dmContentThenExtension) != ioAVI;
 }
 

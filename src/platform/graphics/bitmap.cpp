@@ -43,6 +43,18 @@ bool IsBlackAndWhite(const QImage& image) {
            });
 }
 
+// Qt takes memory that the machine lacks, and answers with an empty image where it gets none.
+QImage ConvertedImage(const QImage& image, QImage::Format format) {
+    const int64_t pixels = int64_t(image.width()) * image.height();
+    const int bytesOfPixel = QImage::toPixelFormat(format).bitsPerPixel() / 8;
+    if (format != image.format() && !IsMemoryAvailable(pixels * bytesOfPixel))
+        throw std::bad_alloc();
+    const QImage converted = image.convertToFormat(format);
+    if (converted.isNull() && !image.isNull())
+        throw std::bad_alloc();
+    return converted;
+}
+
 int ColorDistance(QRgb a, QRgb b) {
     int red = qRed(a) - qRed(b), green = qGreen(a) - qGreen(b), blue = qBlue(a) - qBlue(b);
     return red * red + green * green + blue * blue;
@@ -239,8 +251,8 @@ void TBitmap::SetPixelFormat(TPixelFormat format) {
         AssignImage(indexed);
         return;
     }
-    QImage converted =
-        image.convertToFormat(format == pf32bit ? QImage::Format_ARGB32 : QImage::Format_BGR888);
+    const QImage converted =
+        ConvertedImage(image, format == pf32bit ? QImage::Format_ARGB32 : QImage::Format_BGR888);
     Allocate(fWidth, fHeight, format);
     for (int y = 0; y < fHeight; ++y)
         std::memcpy(ScanLine(y), converted.constScanLine(y),
@@ -298,8 +310,8 @@ void TBitmap::AssignImage(const QImage& image) {
     bool eight = indexed || image.format() == QImage::Format_Grayscale8;
     bool one = IsBlackAndWhite(image);
     QImage source = eight                     ? image
-                    : image.hasAlphaChannel() ? image.convertToFormat(QImage::Format_ARGB32)
-                                              : image.convertToFormat(QImage::Format_BGR888);
+                    : image.hasAlphaChannel() ? ConvertedImage(image, QImage::Format_ARGB32)
+                                              : ConvertedImage(image, QImage::Format_BGR888);
     Allocate(source.width(), source.height(), eight ? pf8bit : image.hasAlphaChannel() ? pf32bit : pf24bit);
     for (int y = 0; y < fHeight; ++y)
         std::memcpy(ScanLine(y), source.constScanLine(y), std::min<int64_t>(fRowLen, source.bytesPerLine()));

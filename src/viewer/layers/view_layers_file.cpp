@@ -13,6 +13,7 @@
 #include "viewer/layers/layers_file.h"
 #include "viewer/layers/page_layers.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -128,7 +129,7 @@ void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layer
         fLayers.push_back(std::move(layer));
     }
     LayersWillChange();
-    StackChanged(append ? LayersCount() - 1 : 0, true);
+    FinishWhateverHandlersRaise([&] { StackChanged(append ? LayersCount() - 1 : 0, true); });
 }
 
 // Importing

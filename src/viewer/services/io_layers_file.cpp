@@ -85,9 +85,11 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
         TIOParams before;
         before.Assign(Params());
         bool loaded = false;
-        const TControlScope restore = AtEnd([&] {
-            if (!loaded)
-                Params().Assign(before);
+        const TControlScope restore = AtEnd([&, warnings = Params().JPEG_WarningTot] {
+            if (loaded)
+                return;
+            Params().Assign(before);
+            Params().JPEG_WarningTot = warnings; // which assigning leaves out
         });
         const auto read = [&] {
             try {

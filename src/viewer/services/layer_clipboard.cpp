@@ -28,7 +28,9 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     TMemoryStream layers;
     view.LayersSaveToStream(layers, LayerCompression, true, false, false, false, {});
 
-    TPXLayer& current = *view.CurrentLayer();
+    // A handler of the painting may remove the layer.
+    const auto* textLayer = dynamic_cast<const TPXTextLayer*>(view.CurrentLayer());
+    const std::optional<QString> text = textLayer ? std::optional(textLayer->Text()) : std::nullopt;
     TClipboardCopy copy{PXGlobalSettings().ClipboardCopyFormats(), dpi};
     copy.Formats.Include(pxfPixolan);
     std::unique_ptr<QMimeData> data =
@@ -36,8 +38,8 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     if (!data)
         data = std::make_unique<QMimeData>();
     data->setData(LayerFormat, layers.Bytes());
-    if (const auto* text = dynamic_cast<const TPXTextLayer*>(&current))
-        data->setText(text->Text());
+    if (text)
+        data->setText(*text);
     return data;
 }
 

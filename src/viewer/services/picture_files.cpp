@@ -10,6 +10,7 @@
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
+#include "platform/controls/application.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
@@ -92,6 +93,8 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     reader.IO().Params().ReadFrom(fileName, type, [&] {
         TFileStream file(fileName, fmOpenRead);
         isWhole = reader.LayersImport(file, type, false, page) >= 0;
+        // Another page would come into one layer, among the others of this one.
+        reader.IO().Params().SetImageCount(1);
     });
     // A drawing's own frame cuts off what lies outside it.
     for (int i = 1; i < reader.LayersCount(); ++i)
@@ -119,6 +122,7 @@ bool HasModifiedPixels(TPixolanView& view) {
 // nothing.
 void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, int page) {
     TPixolanIO& io = view.IO();
+    const QPointer<QObject> alive(&view);
     io.RunOperation([&] {
         io.FinishWith(pxftAfterLoad);
         io.ClearAborting();
@@ -129,7 +133,8 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
         reader.IO().OnProgress = ProgressOfPart(io, reader.IO());
         const bool loaded = type == ioSVG || type == ioPDF ? ImportLayers(reader, fileName, type, page)
                                                            : reader.IO().LoadFromFile(fileName, type);
-        if (!loaded || io.Aborting()) // a handler has called it off
+        // A handler has called it off, or has ended the view while a password was asked for.
+        if (!loaded || io.Aborting() || !alive)
             return io.SetAborting(true);
         reader.IO().Params().PSD_LoadLayers = io.Params().PSD_LoadLayers;
         reader.IO().Params().PSD_ReplaceLayers = io.Params().PSD_ReplaceLayers;
@@ -149,6 +154,16 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
     });
 }
 
+}
+
+void FinishWhateverHandlersRaise(const std::function<void()>& step) {
+    try {
+        step();
+    } catch (const EControlDestroyed&) {
+        throw;
+    } catch (...) {
+        ReportCaughtException();
+    }
 }
 
 void ForgetStepsToOtherFile(TPixolanView& view) {
@@ -177,7 +192,7 @@ void TPixolanView::BeginDocument() {
     const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
     LayersCancelEditor(false);
     if (LayersCount() > 1)
-        LayersClear(false);
+        FinishWhateverHandlersRaise([this] { LayersClear(false); });
     TPXLayer& background = LayerAt(0);
     background.SetDefaults();
     background.SetVisibleBox(false);
@@ -276,13 +291,15 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done) {
             // The next save must not go to the photograph that this one was to spare. A handler may have
-            // opened another meanwhile.
-            TIOParams& params = view.IO().Params();
-            const bool isStillThat = params.Filename == name || params.Filename == fileName;
-            if (isStillThat && isCopy) {
-                params.Filename = name;
-                params.FileType = type;
-            } else if (isStillThat && setsName) {
+            // opened another meanwhile. Who asks for the parameters waits for all that is in line.
+            const auto isStillThat = [&] {
+                const QString& now = view.IO().Params().Filename;
+                return now == name || now == fileName;
+            };
+            if (isCopy && isStillThat()) {
+                view.IO().Params().Filename = name;
+                view.IO().Params().FileType = type;
+            } else if (!isCopy && setsName && isStillThat()) {
                 view.IO().TakeNameOfSaved(fileName, GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
             }
             // All that is in the file now came from here.
