@@ -525,8 +525,7 @@ TEST_F(Grid, WhatNoFileHoldsStaysSetAfterASave) {
     view.MIO().Params(0)->PNG_Compression = 9;
     view.MIO().Params(0)->EXIF_Artist = "Ada";
     for (const bool isLent : {false, true}) {
-        if (isLent)
-            ASSERT_TRUE(view.GetTPXBitmap(0, true));
+        ASSERT_TRUE(!isLent || view.GetTPXBitmap(0, true));
         ASSERT_TRUE(view.PXMBitmap().GetImageToFile(0, folder.filePath("photo.jpg"), view.MIO().Params(0)));
         view.ImageSaved(0);
         EXPECT_NE(view.PXMBitmap().GetImageInfo(0)->HasPixels(), !isLent);
