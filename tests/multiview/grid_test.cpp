@@ -117,6 +117,7 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
     Shell(folder.path(), R"(
         convert -size 400x400 -seed 1 plasma: photo.jpg
         (head -c 4096 photo.jpg; head -c 4096 /dev/zero; tail -c +8193 photo.jpg) > damaged.jpg
+        convert photo.jpg -depth 8 png:- | head -c -500 > cut.png
         convert -size 16x16 xc:red sticker.psd
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif)");
     TPixolanView viewer;
@@ -137,6 +138,13 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
         EXPECT_EQ(WayBackInto(file, own.IO()), entry.contains("::") ? TWayBack::TiffPage : way)
             << entry.toStdString();
     }
+
+    // Opened by itself, this one isn't shown at all.
+    const QString cut = folder.filePath("cut.png");
+    view.SetImageFileName(view.AppendImage(), cut);
+    view.SetSelectedImage(view.ImageCount() - 1);
+    ASSERT_TRUE(WaitUntil([&] { return viewer.IO().Params().Filename == cut; }));
+    EXPECT_EQ(WayBackInto(cut, viewer.IO()), TWayBack::None);
 
     // What has no picture, such as a folder, leaves nothing to save, and no file to save it to.
     view.SetSelectedImage(view.AppendImage());

@@ -8,6 +8,7 @@
 #include "foundation/desktop/file_names.h"
 #include "io/pxxSevenZip.h"
 #include "platform/files/files.h"
+#include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -40,12 +41,11 @@ static QString PrepareTarget(QString path, const QStringList& parts) {
 // Without their folders, members may have one name. They don't replace each other, and under a new name no
 // file that stood there before: "notes.txt" is followed by "notes (2).txt".
 static QString DistinctName(const QString& name, const QString& folder, const QSet<QString>& taken) {
-    const QString stem = ExtractFileNameNoExt(name);
     QString distinct = name;
     for (int number = 2; taken.contains(distinct) ||
                          (number > 2 && CheckFileExists(AddTrailingPathDelimiter(folder) + distinct));
          ++number)
-        distinct = stem + QStringLiteral(" (%1)").arg(number) + name.mid(stem.size());
+        distinct = NumberedFileName(name, number);
     return distinct;
 }
 

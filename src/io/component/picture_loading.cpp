@@ -144,7 +144,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
             PictureSource.ImageIndex = Params().ImageIndex();
-            PictureSource.IsReduced |= IsReduced(picture, Params());
+            // Or what is left of a damaged one.
+            PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
         });
         if (!replaced)
             return;

@@ -74,10 +74,18 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     TIOParams found;
     found.Assign(params);
     if (layers.empty() && !params.PSD_ReplaceLayers) {
-        io.ReplacePicture([&](TPXBitmap& picture) {
+        bool isReplaced = false;
+        // Else the old picture stays, with its own name and what was done to it.
+        const TControlScope keepOld = io.AtEnd([&] {
+            if (!isReplaced)
+                restore();
+        });
+        isReplaced = io.ReplacePicture([&](TPXBitmap& picture) {
             merged->SwitchTo(picture);
             io.PictureSource.FileName = fileName;
         });
+        if (!isReplaced)
+            return;
     } else {
         if (layers.empty())
             layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));

@@ -113,7 +113,7 @@ bool HoldsOnePictureAlone(const QString& fileName) {
            !HasEditorsLayers(fileName);
 }
 
-// Of other formats such a file isn't opened.
+// Of other formats the load tells it: see `TPictureSource::IsReduced`.
 bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     if (type == ioGIF)

@@ -127,6 +127,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         return;
 
     TPXBitmap picture;
+    bool isPartial = false;
     if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {
         // An entry that was locked has a new number now. It would be loaded at the next update again, and its
         // password asked for.
@@ -134,13 +135,18 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
             fViewerShows = CellAt(shown)->Serial;
         const TControlScope release = AtEnd([&] { ReleaseBitmap(idx, false); });
         picture.AssignEx(*lent, false);
+        const TPXImageInfo* info = fList->GetImageInfo(idx);
+        isPartial = info && info->IsPartial;
     }
-    TPixolanView* viewer = AttachedPixolanView();
+    const QPointer<TPixolanView> viewer(AttachedPixolanView());
     if (!viewer)
         return;
     // Nothing can be saved to the file of the picture before.
     const TIOParams none;
     ShowPicture(*viewer, picture, picture.IsEmpty() ? none : *fList->Params(idx));
+    // What is left of a damaged picture must not replace its file unasked.
+    if (viewer && isPartial)
+        viewer->IO().PictureSource.IsReduced = true;
 }
 
 }

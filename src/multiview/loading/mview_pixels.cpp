@@ -149,6 +149,7 @@ void TPXCustomMView::ImageSaved(int idx) {
     info.EditDate = DateTimeToDays(file->Modified);
     info.ImageOriginalWidth = fList->ImageWidth(idx);
     info.ImageOriginalHeight = fList->ImageHeight(idx);
+    info.IsPartial = false;
     CellAt(idx)->IsAsInFile = true;
     // The pixels go as soon as nobody has them on loan, and come from the new file then.
     if (fStoreType != pxtNormal)

@@ -148,6 +148,12 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         format = DetectStreamFormat(stream);
     const TControlScope lock = LockedUpdate();
     const int kept = append ? LayersCount() : 0;
+    // What takes the place of a picture must not be saved over its file unasked.
+    const auto imported = [&](int count) {
+        if (!append && count >= 0 && fPixolanIO)
+            fPixolanIO->PictureSource.OtherFile = fPixolanIO->Params().Filename;
+        return count;
+    };
     switch (format) {
     case 0:
         return -1;
@@ -156,11 +162,11 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
     case DXFFile:
         throw EPXException(FormatPXError(pxerVectUnavailable));
     case ioPXN:
-        return LayersLoadFromStream(stream, append) ? LayersCount() - kept : -1;
+        return imported(LayersLoadFromStream(stream, append) ? LayersCount() - kept : -1);
     case ioSVG: {
         TPXSVGParser parser;
         parser.ProcessDefines = true;
-        return parser.ParseSVG({}, &stream, *this, append, true);
+        return imported(parser.ParseSVG({}, &stream, *this, append, true));
     }
     case ioPSD: {
         const TControlScope loadLayers = Temporarily(IO().Params().PSD_LoadLayers, true);
@@ -187,7 +193,7 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
             page.Layers.erase(page.Layers.begin());
         }
         TakeLoadedLayers(std::move(page.Layers), true, false);
-        return LayersCount() - kept;
+        return imported(LayersCount() - kept);
     }
     default:
         break;
@@ -201,7 +207,7 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         LayersClear(true);
         Assign(picture);
     }
-    return 1;
+    return imported(1);
 }
 
 }
