@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <new>
 #include <utility>
 
 #include <QElapsedTimer>
@@ -98,6 +99,8 @@ bool ShowsThere(const QImage& image, int x, int y, QRgb color) {
 
 // Where two pictures of a page differ, row by row.
 std::vector<bool> Differences(const QImage& one, const QImage& other) {
+    if (one.size() != other.size()) // Qt got no memory for one of them
+        throw std::bad_alloc();
     std::vector<bool> differs(size_t(one.width()) * size_t(one.height()));
     auto at = differs.begin();
     for (int y = 0; y < one.height(); ++y) {
