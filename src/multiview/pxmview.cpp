@@ -92,15 +92,12 @@ bool TPixolanMView::LoadAtOnce(const QString& fileName, bool append) {
     std::vector<TCellRef> before;
     for (int idx = ImageCount() - 1; idx >= 0; --idx)
         before.push_back(CellAt(idx));
-    const std::vector<int> selected = MultiSelectedImagesList();
-    const int current = SelectedImage();
     const QString name = PXMBitmap().Filename();
-    Select({}, -1, ByItself); // the new ones come behind all others
+    // By the list alone the new ones come behind all others, and nothing is selected.
+    MIO().SetAttachedPXMBitmap(&PXMBitmap());
     const TControlScope settle = AtEnd([&] {
-        const bool hasCome = ImageCount() > int(before.size());
-        if (!hasCome)
-            Select(selected, current, ByItself);
-        if (!hasCome || append)
+        MIO().SetAttachedMView(this);
+        if (append || ImageCount() <= int(before.size()))
             return PXMBitmap().SetFilename(name);
         for (const TCellRef& cell : before)
             DeleteImage(IndexOf(cell));
@@ -155,7 +152,11 @@ void TPixolanMView::PutBackEdited() {
         return;
     {
         const TControlScope lock = LockedUpdate();
-        SetPXBitmapEx(idx, *fEdited);
+        // What a damaged page lacks doesn't come by editing the rest.
+        const bool isPartial = PXMBitmap().GetImageInfo(idx)->IsPartial;
+        PXMBitmap().KeepLoadedImage(idx, *fEdited, nullptr);
+        PXMBitmap().GetImageInfo(idx)->IsPartial = isPartial;
+        PXMBitmap().DoImageChanged(idx);
         if (const auto cell = fEditedCell.lock())
             fEditedSerial = cell->Serial;
     }

@@ -347,7 +347,6 @@ protected:
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.
     void ForgetFile(int idx);
-    void FileRenamed(int idx, const QString& newName);
     bool IsThumbnailReady(int idx);
     bool IsOnItsWay(int idx) const;
     TRect TextRect(int idx, TPXTextPos position);

@@ -110,6 +110,7 @@ private:
     // Refreshes after a command whose dialogs may have outlived the view, and passes its result on.
     bool Refreshed(const std::function<bool()>& command);
     QStringList FilesToWorkOn();
+    void FileMoved(const QString& oldName, const QString& newName);
     bool BringFiles(const QStringList& files, const QString& folder, bool move);
     void TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect);
     void SelectFile(const QString& fileName);

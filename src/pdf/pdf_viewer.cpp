@@ -53,8 +53,8 @@ void TPXPdfViewer::SetEnabled(bool enabled) {
 
 void TPXPdfViewer::SetSettings(const TPXPdfViewerDefaults& settings) {
     ClearSelection();
-    if (settings.DPI != fSettings.DPI)
-        LeavePage();
+    if (settings.DPI != fSettings.DPI && !LeavePage())
+        return;
     fSettings = settings;
     Rearrange();
 }
@@ -157,7 +157,7 @@ void TPXPdfViewer::Close() {
     fDragAnchor.reset();
     fDocument->Close();
     fPageIndex = 0;
-    fDocModified = fPageModified = false;
+    fDocModified = fPageModified = fNotesStay = false;
     Rearrange();
 }
 
@@ -229,6 +229,7 @@ std::unique_ptr<TPdfDocument> TPXPdfViewer::CopyWithNotes() {
 bool TPXPdfViewer::LeavePage() {
     fParent.LayersCancelEditor(true);
     FrameItem(-1);
+    fNotesStay = false;
     if (!HasNotes())
         return true;
     const bool modified = fParent.Modified();
@@ -236,7 +237,8 @@ bool TPXPdfViewer::LeavePage() {
         const TTemporarily silence(fDocument->OnChange, {});
         DrawNotes(*fDocument);
     } catch (const EPlatformError&) {
-        DoUserInteraction(pxiPdfError, 0); // they stay layers
+        fNotesStay = true;
+        DoUserInteraction(pxiPdfError, 0);
         return false;
     }
     fParent.LayersClear(false);
@@ -284,7 +286,8 @@ void TPXPdfViewer::SetPageIndex(int index) {
 }
 
 void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
-    if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection() || fParent.IsLayerTransforming())
+    if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection() || fParent.IsLayerTransforming() ||
+        (fNotesStay && HasNotes()))
         return;
     const std::vector<int> seen = PagesIn(fParent.AreaInsideRulers());
     if (!seen.empty() && std::ranges::count(seen, fPageIndex) == 0)

@@ -244,6 +244,7 @@ private:
     bool fDocModified = false;
     bool fPageModified = false;
     bool fSynced = false;
+    bool fNotesStay = false; // as they can't be drawn: no step of scrolling tries again
     bool fShowsButtons = false;
     bool fArranging = false; // the view scrolls because the pages have moved
 

@@ -10,6 +10,7 @@
 #include <QStorageInfo>
 #include <QTimer>
 
+#include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/way_back.h"
@@ -263,6 +264,17 @@ TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
         EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245) << inViewer;
         EXPECT_EQ(view.FilenameToIndex(moved), inViewer ? -1 : 1);
     }
+
+    // Another folder may be shown by then.
+    view.SetFolder(folder.filePath("new"));
+    view.SetSelectedImage(0);
+    viewer.Proc().Negative();
+    view.SetFolder(folder.path());
+    ASSERT_TRUE(view.RenameFile(0, "old"));
+    EXPECT_EQ(viewer.IO().Params().Filename, folder.filePath("old/a.png"));
+    CutFilesToClipboard({folder.filePath("old/a.png")});
+    ASSERT_TRUE(view.PasteFilesFromClipboard());
+    EXPECT_EQ(viewer.IO().Params().Filename, folder.filePath("a.png"));
 }
 
 TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
@@ -304,14 +316,27 @@ TEST_F(FolderView, AFileThatTheViewerStillSavesGoesWholeAndLeavesNoOther) {
     TPixolanView viewer;
     viewer.IO().AsyncMode = true;
     Save("a.bmp", 10);
+    Save("last.bmp", 20);
     view.SetFolder(folder.path());
     ASSERT_TRUE(view.CreateNewFolder("album", false));
     view.SetAttachedPixolanView(&viewer);
+    // Whoever hears that it is saved may list the files anew.
+    viewer.IO().OnFinishWork = [&](void*) {
+        view.SetSortOptions(view.SortOptions().Has(pxsDescending) ? TPXMSortOptions{}
+                                                                  : TPXMSortOptions{pxsDescending});
+    };
     const std::pair<const char*, std::function<void()>> deeds[] = {
         {"b.bmp", [&] { EXPECT_TRUE(view.RenameFile(view.SelectedImage(), "b.bmp")); }},
-        {"album/a.bmp", [&] { EXPECT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("album"))); }}};
+        {"album/a.bmp", [&] { EXPECT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("album"))); }},
+        {"album/a.bmp", [&] {
+             CutFilesToClipboard({folder.filePath("a.bmp")});
+             view.SetFolder(folder.filePath("album"));
+             EXPECT_TRUE(view.PasteFilesFromClipboard());
+             view.SetFolder(folder.path());
+         }}};
     for (const auto& [name, deed] : deeds) {
         SCOPED_TRACE(name);
+        QFile::remove(folder.filePath(name));
         Save("a.bmp", 10);
         view.RefreshFileList();
         view.SetSelectedImage(view.FilenameToIndex(folder.filePath("a.bmp")));

@@ -400,6 +400,8 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     // The same when the pages are loaded one by one, and the list goes back into its own file.
     ASSERT_TRUE(view.LoadFromFileOnDemand(fileName));
     view.DeleteImage(0);
+    view.SetSelectedImage(Damaged - 1);
+    view.Proc().Negative(); // brings nothing back
     try {
         view.MIO().SaveToFile(fileName);
         ADD_FAILURE() << "a damaged page was saved";
@@ -418,12 +420,14 @@ TEST_F(Grid, ADamagedFileTakesTheListOnlyWhenSomeOfItCanBeShown) {
     AppendNumbered(view.PXMBitmap(), {10, 20, 30});
     view.PXMBitmap().SetFilename("album.tif");
     view.SetSelectedImage(1);
+    view.Proc().Negative();
     const QString page = folder.filePath("page.tif"), film = folder.filePath("film.gif");
     ASSERT_TRUE(NumberedPicture(40).SaveToFile(page));
     QFile::resize(page, 12);
     EXPECT_FALSE(view.LoadFromFileOnDemand(page));
-    EXPECT_THAT(NumbersOf(view.PXMBitmap()), ElementsAre(10, 20, 30));
     EXPECT_EQ(view.SelectedImage(), 1);
+    view.Proc().Undo();
+    EXPECT_THAT(NumbersOf(view.PXMBitmap()), ElementsAre(10, 20, 30));
     EXPECT_EQ(view.PXMBitmap().Filename(), "album.tif");
     EXPECT_TRUE(view.PXMBitmap().Modified());
 

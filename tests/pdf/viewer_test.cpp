@@ -12,6 +12,7 @@
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
+#include "support/read_file.h"
 #include "support/view_driver.h"
 #include "support/waiting.h"
 #include "viewer/layers/plain_text_editor.h"
@@ -301,6 +302,29 @@ TEST_F(PdfViewer, NotesAreSavedAndPrintedOnThePageThatTheyWereDrawnOver) {
     ASSERT_TRUE(view.IO().LoadFromFile(Sample(), true));
     EXPECT_EQ(view.LayersCount(), 1);
     EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
+}
+
+// The two engines count the pages of this one differently, so nothing can be changed in it.
+TEST_F(PdfViewer, NotesThatCannotBeDrawnStayInTheirPlaceAndThatIsToldOnce) {
+    QByteArray damaged = ReadFile(Sample());
+    damaged.replace("/Count 4", "/Count 3");
+    TMemoryStream stream(damaged);
+    pdf.LoadFromStream(stream);
+    pdf.SetAllowLayers(true);
+    pdf.SetShowAllPages(true);
+    view.LayersAdd(pxsRectangle, TRect{150, 40, 200, 80}, clBlue, 1, clBlue);
+    int errors = 0;
+    view.OnUserInteraction = [&](auto&&, TPXUserInteractionEvent event, auto&&...) {
+        errors += event == pxiPdfError;
+    };
+    for (int y = 300; y < 420; y += 10)
+        view.SetViewY(y);
+    EXPECT_EQ(errors, 1);
+    TPXPdfViewerDefaults settings = pdf.Settings();
+    settings.DPI = 144;
+    pdf.SetSettings(settings);
+    EXPECT_EQ(pdf.Settings().DPI, 72);
+    EXPECT_EQ(view.LayersCount(), 2);
 }
 
 TEST_F(PdfViewer, APageSavedAsAPictureNeverGivesItsDocumentsNameToTheNextFile) {

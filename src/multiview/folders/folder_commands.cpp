@@ -11,6 +11,7 @@
 #include "foundation/pxwords.h"
 #include "io/archives/archive_paths.h"
 #include "io/pixolanio.h"
+#include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/desktop/message_box.h"
 #include "platform/files/file_operations.h"
@@ -107,10 +108,32 @@ QStringList TPixolanFolderMView::FilesToWorkOn() {
     return HasRealFolder() ? SelectedFilenames() : QStringList();
 }
 
+// What was done to its picture, here and in the viewer, goes on under the new name. So does what was done to
+// those in a folder.
+void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newName) {
+    const auto rename = [&](QString& name) {
+        if (name == oldName || name.startsWith(oldName + '/'))
+            name.replace(0, oldName.size(), newName);
+    };
+    if (TPixolanView* viewer = AttachedPixolanView()) {
+        rename(viewer->IO().Params().Filename);
+        rename(viewer->IO().PictureSource.FileName);
+        rename(viewer->IO().PictureSource.OtherFile);
+    }
+    const int idx = FilenameToIndex(oldName);
+    if (idx < 0)
+        return;
+    PXMBitmap().SetImageFileName(idx, newName);
+    rename(PXMBitmap().Params(idx)->Filename);
+    rename(CellAt(idx)->ReadFrom.Name);
+    rename(CellAt(idx)->File.Name);
+}
+
 // ---- Copying, moving, deleting ----
 
 bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& folder, bool move) {
     const QString target = NormalizeFolder(folder);
+    FinishSaving(*this);
     if (files.isEmpty() || target.isEmpty() || IsArchivePath(target, false, true))
         return false;
     const bool areThere =
@@ -123,13 +146,10 @@ bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& fo
     const QPointer<QObject> alive(this);
     return Refreshed([&] {
         const bool succeeded = (move ? ShellMoveFiles : ShellCopyFiles)(this, files, target, options);
-        // What was done to their pictures is saved where they are now.
-        for (const QString& file : move ? files : QStringList()) {
-            const QString moved = target + ExtractFileName(file);
-            const int idx = alive ? FilenameToIndex(file) : -1;
-            if (idx >= 0 && !CheckFileExists(file) && CheckFileExists(moved))
-                FileRenamed(idx, moved);
-        }
+        const auto exists = [](const QString& name) { return GetFileSizeAndDates(name).has_value(); };
+        for (const QString& file : move ? files : QStringList())
+            if (const QString moved = target + ExtractFileName(file); alive && !exists(file) && exists(moved))
+                FileMoved(file, moved);
         return succeeded;
     });
 }
@@ -243,7 +263,7 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
     FinishSaving(*this);
     if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
         return false;
-    FileRenamed(idx, newPath);
+    FileMoved(path, newPath);
     RefreshFileList();
     ScrollIntoView(FilenameToIndex(newPath));
     return true;

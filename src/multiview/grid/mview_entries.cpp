@@ -180,24 +180,6 @@ void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
     Update();
 }
 
-// What was read from the file, and done to its picture here and in the viewer, goes on under the new name.
-void TPXCustomMView::FileRenamed(int idx, const QString& newName) {
-    const QString oldName = ImageFileName(idx);
-    const auto rename = [&](QString& name) {
-        if (name == oldName)
-            name = newName;
-    };
-    fList->SetImageFileName(idx, newName);
-    rename(CellAt(idx)->ReadFrom.Name);
-    rename(CellAt(idx)->File.Name);
-    rename(fList->Params(idx)->Filename);
-    if (fViewer && IndexOf(fViewerCell) == idx) {
-        TPixolanIO& io = AttachedPixolanView()->IO();
-        rename(io.Params().Filename);
-        rename(io.PictureSource.FileName);
-    }
-}
-
 void TPXCustomMView::ForgetFile(int idx) {
     TPXCell& cell = *CellAt(idx);
     if (IsEdited(idx) || fList->IsLent(idx))
