@@ -39,6 +39,32 @@ TEST(Copying, AssignTakesPixelsAlphaPaletteAndSettings) {
 }
 
 #ifndef __SANITIZE_ADDRESS__
+TEST(Copying, WhatAMaskKeepsFromTheWindowOfValuesStaysSo) {
+    TPXBitmap image(4, 1, px8g, 100);
+    image.SetWhiteValue(200);
+    image.AdjustmentsMask().AllocateBits(4, 1, 8);
+    for (const int x : {2, 3})
+        image.AdjustmentsMask().SetPixel(x, 0, 255);
+    const auto shown = [](const TPXBitmap& picture) {
+        TPXBitmap screen(picture.Width(), 1, px24RGB);
+        picture.DrawToTPXBitmap(screen, 0, 0);
+        std::vector<int> greys;
+        for (int x = 0; x < screen.Width(); ++x)
+            greys.push_back(screen.Pixels(x, 0).g);
+        return greys;
+    };
+    using TGreys = std::vector<int>;
+    EXPECT_EQ(shown(image), (TGreys{100, 100, 128, 128}));
+    TPXBitmap copy(image), part;
+    EXPECT_EQ(shown(copy), shown(image));
+    copy.SetPixelFormat(px24RGB);
+    EXPECT_EQ(shown(copy), shown(image));
+    part.AssignRect(image, TRect(1, 0, 2, 0), false);
+    EXPECT_EQ(shown(part), (TGreys{100, 128}));
+    part.AssignRect(image, TRect(0, 0, 1, 0), false);
+    EXPECT_EQ(shown(part), (TGreys{100, 100}));
+}
+
 TEST(Copying, WithoutRoomRaisesAndLeavesTheOldImage) {
     TPXBitmap large(8000, 6000, px24RGB, clRed); // more than the heap has kept
     TBitmap graphic(8000, 6000, pf24bit);

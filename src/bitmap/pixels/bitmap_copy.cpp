@@ -3,6 +3,7 @@
 #include <new>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/tasks/occupancy.h"
@@ -67,17 +68,32 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     Changed();
 }
 
+// Makes `copy`, which shows `src`, paint as this image does. Tones are the offsets, contrast and window.
+void TPXBitmap::CarrySettings(TPXBitmap& copy, const TPXRectangle& src, bool withTones) const {
+    std::shared_ptr<TPXMask> mask;
+    if (fAdjustmentsMask && !fAdjustmentsMask->IsEmpty()) {
+        TPXMask inPart;
+        inPart.Assign(fAdjustmentsMask.get());
+        inPart.TranslateBitmap(-src.x, -src.y, true);
+        inPart.Resize(src.width, src.height);
+        mask = inPart.CreateResampledMask(copy.Width(), copy.Height());
+    }
+    const bool isAdjusted = !mask || !mask->IsEmpty(), hasTones = isAdjusted && withTones;
+    copy.fAdjustmentsMask = std::move(mask);
+    copy.fColorMap = isAdjusted ? fColorMap : TPXArrayOfTRGB();
+    copy.fChannelOffset = hasTones ? fChannelOffset : std::array<int, 3>{};
+    copy.fEnableChannelOffset = hasTones && fEnableChannelOffset;
+    copy.fContrast = hasTones ? fContrast : 0;
+    copy.fBlackValue = hasTones ? fBlackValue : 0;
+    copy.fWhiteValue = hasTones ? fWhiteValue : 0;
+}
+
 void TPXBitmap::CopyAttributes(const TPXBitmap& source, bool assignParams) {
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);
     fDefaultDitherMethod = source.fDefaultDitherMethod;
     fTurns = source.fTurns;
-    fBlackValue = source.fBlackValue;
-    fWhiteValue = source.fWhiteValue;
-    fChannelOffset = source.fChannelOffset;
-    fEnableChannelOffset = source.fEnableChannelOffset;
-    fContrast = source.fContrast;
-    fColorMap = source.fColorMap;
+    source.CarrySettings(*this, {0, 0, source.Width(), source.Height()}, true);
     if (assignParams && source.fIOParams)
         CopyParams(source);
 }
@@ -149,6 +165,7 @@ void TPXBitmap::AssignRect(const TPXBitmap& source, const TRect& rect, bool assi
         fAlphaLocation = source.AlphaLocation();
     }
     CopyAttributes(source, assignParams);
+    source.CarrySettings(*this, {rect.Left, rect.Top, int(width), int(height)}, true);
     Changed();
 }
 

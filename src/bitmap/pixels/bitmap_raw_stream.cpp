@@ -153,6 +153,7 @@ bool TPXBitmap::LoadRaw(TStream& stream, int64_t largestSize) {
         return false;
     }
     image.fColorMap = fColorMap;
+    image.fAdjustmentsMask = fAdjustmentsMask;
     image.fDefaultDitherMethod = fDefaultDitherMethod;
     if (fLocation == pxTBitmap) {
         AssignEx(image, false);

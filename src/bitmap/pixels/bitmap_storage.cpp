@@ -502,6 +502,7 @@ bool TPXBitmap::ExchangeImage(TPXBitmap& other) {
     std::swap(fEnableChannelOffset, other.fEnableChannelOffset);
     std::swap(fContrast, other.fContrast);
     std::swap(fColorMap, other.fColorMap);
+    std::swap(fAdjustmentsMask, other.fAdjustmentsMask);
     return true;
 }
 

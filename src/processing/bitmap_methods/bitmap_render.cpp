@@ -179,27 +179,6 @@ void TPXBitmap::CopyAsShown(const TPXRectangle& src, TPXBitmap& colors) const {
                {});
 }
 
-// Makes `scaled`, which shows `src`, paint as this image does. Tones are the offsets, contrast and window.
-void TPXBitmap::CarrySettings(TPXBitmap& scaled, const TPXRectangle& src, bool withTones) const {
-    if (fAdjustmentsMask && !fAdjustmentsMask->IsEmpty()) {
-        TPXMask mask;
-        mask.Assign(fAdjustmentsMask.get());
-        mask.TranslateBitmap(-src.x, -src.y, true);
-        mask.Resize(src.width, src.height);
-        scaled.fAdjustmentsMask = mask.CreateResampledMask(scaled.Width(), scaled.Height());
-        if (scaled.fAdjustmentsMask->IsEmpty())
-            return;
-    }
-    scaled.fColorMap = fColorMap;
-    if (!withTones)
-        return;
-    scaled.fChannelOffset = fChannelOffset;
-    scaled.fEnableChannelOffset = fEnableChannelOffset;
-    scaled.fContrast = fContrast;
-    scaled.fBlackValue = fBlackValue;
-    scaled.fWhiteValue = fWhiteValue;
-}
-
 // `src` lies inside the image.
 void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
                                const TPXRenderOptions& options) const {
