@@ -205,6 +205,22 @@ TEST(Attachment, SurvivesWhatItWasAttachedTo) {
     EXPECT_TRUE(proc.AttachedPXBitmap()->IsSize(7, 7));
 }
 
+TEST(Operations, AConversionThatIsCancelledLeavesThePictureAndItsWindowOfValues) {
+    for (const TPXPixelFormat format : {px8p, px1g}) {
+        TPXBitmap image(4, 60, px8g, 100);
+        image.SetWhiteValue(200);
+        const TPXBitmap before(image);
+        TPixolanProc proc(image);
+        proc.OnProgress = [](void*, int) { throw EPXException("Cancelled"); };
+        EXPECT_THROW(proc.ConvertTo(format, pxptFixedGray256, pxdtSolid), EPXException);
+        EXPECT_TRUE(image.Equals(before) && image.WhiteValue() == 200);
+        proc.OnProgress = {};
+        proc.ConvertTo(format, pxptFixedGray256, pxdtSolid);
+        EXPECT_EQ(image.Pixels(0, 0).g, format == px8p ? 128 : 255);
+        EXPECT_EQ(image.BlackValue(), image.WhiteValue());
+    }
+}
+
 TEST(Undo, AHandlerMayRestoreInItsPlace) {
     TPXBitmap image(4, 4, clWhite);
     TPixolanProc proc(image);

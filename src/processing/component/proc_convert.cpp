@@ -72,11 +72,12 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
     TOperation operation = BeginWholeImageProcessing(allowed, PXMsg_ConvertToPalette, code);
     if (!operation)
         return false;
-    fPXBitmap->StretchValues(); // its window would count in samples of the old format
     TPXBitmap converted;
     ConvertWithPalette(*fPXBitmap, converted, format, palette, dither, OnPercent());
     CheckLegacyBitmap(format);
     CurrentBitmap()->AssignImage(std::as_const(converted));
+    fPXBitmap->SetBlackValue(0); // what its window showed is in the pixels now
+    fPXBitmap->SetWhiteValue(0);
     operation.Commit();
     return true;
 }

@@ -282,6 +282,11 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
         return false;
     if (source.IsEmpty())
         return true;
+    if (source.BlackValue() != source.WhiteValue()) {
+        TPXBitmap stretched(source);
+        stretched.StretchValues();
+        return ConvertWithPalette(stretched, target, format, palette, dither, onPercent);
+    }
     if (format != px8p && format != px1g) {
         CopyInFormat(source, target, format);
         return true;
