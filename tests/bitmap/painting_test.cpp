@@ -90,6 +90,8 @@ TEST(Painting, EveryFormatShowsItsColour) {
         TPXBitmap image(1, 1, px32f, double(sample));
         EXPECT_EQ(Paint(image, {9, 9, 9}), sample > 1 ? White : Black);
     }
+    for (int grey = 0; grey < 256; ++grey)
+        EXPECT_EQ(Paint(TPXBitmap(1, 1, px32f, grey / 255.0)).g, grey);
 }
 
 TEST(Painting, InksAreShownThroughTheImagesOwnProfile) {

@@ -4,6 +4,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
+#include "bitmap/pixels/grey_levels.h"
 #include "bitmap/pixels/pane.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
@@ -26,10 +27,6 @@ uint8_t ApplyWindow(double sample, double black, double white) {
     if (sample > middle + range / 2)
         return 255;
     return uint8_t(std::floor(((sample - middle) / range + 0.5) * 255 + 0.5));
-}
-
-uint8_t FloatToByte(float value) {
-    return value > 0 ? uint8_t(std::min(value, 1.0f) * 255.0f) : 0;
 }
 
 // What the rendering settings make of each possible sample. Three channels, or one for grey images.
@@ -180,7 +177,7 @@ void TRowReader::ReadFloats(int row, TRGB* out) const {
     ReadPixels<float>(row, out, [&](float sample, int x) {
         uint8_t grey = fHasFloatWindow && IsInside(x, row)
                            ? ApplyWindow(sample, fImage.BlackValue(), fImage.WhiteValue())
-                           : FloatToByte(sample);
+                           : FloatToGrey8(sample);
         return TRGB{grey, grey, grey};
     });
 }
