@@ -21,6 +21,7 @@
 #include "demo/open_picture_dialog.h"
 #include "demo/path_texts.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/text/texts.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -83,7 +84,7 @@ private:
 void TForm1::ShowLoadError(const QString& reason) {
     QApplication::beep();
     ShowMessageBox(this, QMessageBox::Critical, QApplication::applicationDisplayName(),
-                   QStringLiteral("The image could not be loaded.\n\n") + reason);
+                   NotLoadedText(reason));
 }
 
 int TForm1::TextWidth(const QString& text) const {

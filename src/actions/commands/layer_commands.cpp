@@ -10,6 +10,7 @@
 #include "foundation/text/numbers.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "platform/controls/application.h"
 #include "platform/graphics/color_names.h"
 
 namespace pixolan {
@@ -97,8 +98,8 @@ constinit const TViewCommand TPXImageLayerExecuteOpenDialog::Row{
         auto* layer = SelectedAs<TPXImageLayer>(view);
         try {
             return layer && layer->ExecuteOpenDialog();
-        } catch (const EPlatformError& error) {
-            TellNotLoaded(QString::fromUtf8(error.what()));
+        } catch (const EPlatformError&) {
+            ReportCaughtException();
             return false;
         }
     }};

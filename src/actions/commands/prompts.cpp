@@ -2,6 +2,7 @@
 
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxxDefs.h"
+#include "foundation/text/texts.h"
 #include "platform/controls/application.h"
 #include "platform/desktop/windows.h"
 #include "platform/text/text.h"
@@ -16,16 +17,13 @@ void TellFailure(const QString& text) {
     }
 }
 
-static void TellFailure(const QString& text, const QString& reason) {
-    TellFailure(reason.isEmpty() ? text : text + "\n\n" + reason);
-}
-
 void TellNotLoaded(const QString& reason) {
-    TellFailure("The image could not be loaded.", reason);
+    TellFailure(NotLoadedText(reason));
 }
 
 void TellNotSaved(const QString& fileName, const QString& reason) {
-    TellFailure(FormatText("Unable to save to %s", fileName), reason);
+    const QString text = FormatText("Unable to save to %s", fileName);
+    TellFailure(reason.isEmpty() ? text : text + "\n\n" + reason);
 }
 
 std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageWords title,

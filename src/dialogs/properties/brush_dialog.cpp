@@ -12,6 +12,7 @@
 #include "dialogs/pxopensavedlg.h"
 #include "dialogs/pxxBrushProps.h"
 #include "dialogs/pxxColorButton.h"
+#include "foundation/text/texts.h"
 #include "io/pixolanio.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
@@ -161,7 +162,7 @@ void TPXBrushProps::CreateControls() {
     pxvPreview->SetScrollBars(ssNone);
     pxvPreview->SetBorder(false);
     pxvPreview->MouseWheelParams.Action = pxvPreview->MouseWheelParamsAlt.Action = pxmwNone;
-    pxvPreview->SetBackground(GetThemedColor(palette(), tcrSystemColor, clBtnFace));
+    pxvPreview->SetBackground(clSilver);
     pxvPreview->SetAutoShrink(true);
     pxvPreview->setFocusPolicy(Qt::NoFocus);
     pxvPreview->setMinimumSize(140, 140);
@@ -284,7 +285,7 @@ void TPXBrushProps::LoadBrushImage() {
         return;
     TPXBitmap image;
     if (!image.Read(dialog.FileName()) || image.IsEmpty())
-        return ShowErrorMessage(this, "The image could not be loaded.");
+        return ShowErrorMessage(this, NotLoadedText(dialog.FileName()));
     fBrushImage.Swap(image);
     ControlChange(btnLoadBrush);
 }

@@ -117,6 +117,11 @@ TPXGPSCoordinate DecimalDegreesToGPS(double value, const QString& refs) {
     return SplitSeconds(std::abs(value) * 3600, refs.mid(value < 0 ? 0 : 1, 1));
 }
 
+QString NotLoadedText(const QString& reason) {
+    const auto text = QStringLiteral("The image could not be loaded.");
+    return reason.isEmpty() ? text : text + QLatin1String("\n\n") + reason;
+}
+
 QString GUIDToAnsiStr(const QUuid& guid, const QString& open, const QString& separator,
                       const QString& close) {
     return open + guid.toString(QUuid::WithoutBraces).replace("-", separator) + close;

@@ -57,6 +57,9 @@ double GPSToDecimalDegrees(const TPXGPSCoordinate& coordinate);
 // `refs` has the letter for negative values first: "SN" or "WE".
 TPXGPSCoordinate DecimalDegreesToGPS(double value, const QString& refs);
 
+// What the user is told of a picture that can't be opened; with the reason, or at least its name, below.
+QString NotLoadedText(const QString& reason = {});
+
 // Identifiers
 
 // `open`, the groups joined by `separator` in lower case, `close`.

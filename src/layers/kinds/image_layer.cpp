@@ -5,6 +5,7 @@
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/tasks/occupancy.h"
+#include "foundation/text/texts.h"
 #include "layers/model/layer_border.h"
 #include "layers/pxxLayers.h"
 #include "platform/graphics/bitmap.h"
@@ -250,7 +251,7 @@ bool TPXImageLayer::ExecuteOpenDialog() {
         return false;
     TPXBitmap picture;
     if (!picture.Read(fileName))
-        throw EPXException(FormatPXError(pxerRead));
+        throw EPXException(NotLoadedText(fileName));
     fOwner->LayerImageWillChange(*this);
     fBitmap->Assign(picture);
     LayerChanged(true, true);

@@ -1,6 +1,7 @@
 // The IO and processing components of the view, and files that are dropped on it.
 #include "foundation/definitions/errors.h"
 #include "foundation/pxwords.h"
+#include "foundation/text/texts.h"
 #include "io/editing/tiff_handler.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -167,7 +168,7 @@ void TPixolanView::SetAllowDrop(bool allow) {
             if (load)
                 OpenPicture(*this, {files.front()}, [this](TPXWorkOutcome outcome) {
                     if (outcome == TPXWorkOutcome::Failed)
-                        throw EPXException("The image could not be loaded.\n\n" + IO().FailureText());
+                        throw EPXException(NotLoadedText(IO().FailureText()));
                 });
             else
                 effect = pxdeNone;

@@ -4,6 +4,7 @@
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
+#include "foundation/text/texts.h"
 #include "io/formats/file_formats.h"
 #include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
@@ -201,7 +202,7 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
         if (fileName.isEmpty())
             return false;
         if (!picture.Read(fileName))
-            throw EPXException("The image could not be loaded.\n\n" + fileName);
+            throw EPXException(NotLoadedText(fileName));
         wanted.SrcBitmap = &picture;
     }
     const bool wasModified = Modified();
