@@ -288,6 +288,16 @@ TEST_F(FileCommands, OpeningEndsTheUndoStepsOnlyWhenAPictureCame) {
     }
 }
 
+TEST_F(FileCommands, WhatAHandlerChangesWhenAPictureHasComeCounts) {
+    Shell("convert -size 30x20 xc:red photo.png");
+    view.OnLayerNotify = [](TPixolanView& changed, int, TPXLayerEvent event) {
+        if (event == pxlAction)
+            changed.Proc().Negative();
+    };
+    Choose(open, Path("photo.png"));
+    EXPECT_TRUE(view.Modified());
+}
+
 TEST_F(FileCommands, AFileTakesThePlaceOfAllThatTheOneBeforeHadLeft) {
     Shell("convert -size 30x20 xc:red a.png; convert -size 20x10 xc:blue b.png");
     const auto words = [&] { view.LayersAdd("Words", 9, clBlack, "Arial", TFontStyles{}, 1, 1); };

@@ -103,9 +103,11 @@ void TBasePXViewAction::NotifyLayerChange(TPixolanView& view, TPXLayerEvent even
 void TBasePXViewAction::NotifyWithoutChange(TPixolanView& view) {
     if (!ViewEnabled(view))
         return;
-    const bool modified = view.Modified();
-    Guarded(view, [&] { view.DoLayerNotify(view.LayersCurrent(), pxlAction); });
-    view.SetModified(modified);
+    // The view's own notice would count as a change, and what a handler changes does.
+    Guarded(view, [&] {
+        view.Fire(view.OnLayerNotify, view, view.LayersCurrent(), pxlAction);
+        view.Fire(view.OnLayerNotifyEx, view, view.LayersCurrent(), pxlAction);
+    });
     DoActionExecute(view);
 }
 
