@@ -353,7 +353,9 @@ void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFT
     run.TextStyle =
         TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
                       text.FontSize, color.rgb(), baseline};
-    run.Drawing.push_back([=](QPainter& painter) {
+    run.Drawing.push_back([=, cut = text.Cut](QPainter& painter) {
+        if (cut)
+            painter.setClipRect(ToQRect(*cut));
         painter.setTransform(QTransform::fromScale(scale, scale) * baseline);
         painter.setPen(color);
         lines->Draw(painter, {0, -ascent});

@@ -118,6 +118,16 @@ TEST(LayersAsSvg, TurnedTextStandsWhereItIsPainted) {
             }
 }
 
+TEST(LayersAsSvg, TextThatItsBoxCutsOffComesBackAsText) {
+    const auto layer =
+        LayerWith(pxlkText, "PosX=20|PosY=30|Width=80|Height=30|Text=First words and many more|FontSize=20");
+    const QString svg = layer->GetAsSVG();
+    EXPECT_LE(InkOf(AsRead(svg)).bottom(), 60);
+    TPXTextLayer back(nullptr);
+    back.SetAsSVG(svg);
+    EXPECT_TRUE(back.Text().startsWith("First"));
+}
+
 TEST(LayersAsSvg, ComeBackAsTheyWere) {
     const QString common =
         "Name=Müller & \"Söhne\" 😀|URL=http://a/?b&c|Opacity=0.5|BorderColor=clNavy|BorderWidth=6|";

@@ -6,6 +6,7 @@
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/shapes/shapes.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
@@ -267,7 +268,16 @@ TPXTextLayer::TLines TPXTextLayer::ShownLines() {
     TLines lines;
     Measure([&](TPXCanvas& canvas) {
         const TPXTextResult text = DrawText(canvas, LayerRect(), {.Mode = pxdmCalculate});
-        lines = {text.Lines, text.Middle, text.UprightSize};
+        const TSize turned =
+            CalcRotatedExtent(text.UprightSize.Width, text.UprightSize.Height, RoundCoordinate(fRotate));
+        const TRect box = LayerRect();
+        // The middle of a line may lie between two pixels.
+        const auto leaves = [](double middle, int length, int from, int to) {
+            return middle - length / 2.0 < from - 1 || middle + length / 2.0 > to + 1;
+        };
+        lines = {text.Lines, text.Middle, text.UprightSize,
+                 leaves(text.Middle.X, turned.Width, box.Left, box.Right) ||
+                     leaves(text.Middle.Y, turned.Height, box.Top, box.Bottom)};
     });
     return lines;
 }

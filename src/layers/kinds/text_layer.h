@@ -86,6 +86,7 @@ public:
         QString Text;
         TDPoint Middle;
         TSize Size;
+        bool IsCut; // by the box
     };
     TLines ShownLines();
     // Where, from the layer's position, and how large the text was last drawn at its own size.

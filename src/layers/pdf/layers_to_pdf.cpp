@@ -61,6 +61,7 @@ public:
         TPXAlignment Alignment = pxjLeft;
         TPXLayout Layout = pxlTop;
         double Rotation = 0;
+        std::optional<TDRect> Cut = {};
     };
     void Text(const TDRect& box, const QString& text, const TPlacing& placing) {
         const double across = placing.Alignment == pxjCenter ? 0.5 : placing.Alignment == pxjRight ? 1 : 0;
@@ -79,7 +80,8 @@ private:
                 .FontSize = ToQFont(*fFont).pixelSize() * fPlacement.Scale,
                 .Rotation = placing.Rotation,
                 .Alignment = placing.Alignment,
-                .Layout = placing.Layout};
+                .Layout = placing.Layout,
+                .Cut = placing.Cut ? std::optional(fPlacement.OnPage(*placing.Cut)) : std::nullopt};
     }
 
     TPXPDFCanvas& fCanvas;
@@ -215,12 +217,13 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
         return true;
     }
     // Turned lines turn about their middle, and on a page about the point that they are aligned at.
-    const auto [text, middle, size] = ShownLines();
+    const auto [text, middle, size, isCut] = ShownLines();
     const TPXAlignment alignment = fAutoSize ? pxjCenter : fAlignment;
     const double side = alignment == pxjLeft ? -0.5 : alignment == pxjRight ? 0.5 : 0;
     const TDPoint anchor = RotateDPointXY({middle.X + side * size.Width, middle.Y - size.Height / 2.0},
                                           middle, RoundCoordinate(fRotate));
-    page.Text({anchor.X, anchor.Y, anchor.X, anchor.Y}, text, {alignment, pxlTop, fRotate});
+    page.Text({anchor.X, anchor.Y, anchor.X, anchor.Y}, text,
+              {alignment, pxlTop, fRotate, isCut ? std::optional<TDRect>(box) : std::nullopt});
     return true;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 
 #include <QString>
@@ -35,6 +36,7 @@ struct TPXPDFText {
     double Opacity = 1;
     TPXAlignment Alignment = pxjLeft;
     TPXLayout Layout = pxlTop;
+    std::optional<TDRect> Cut = {}; // what lies outside of it isn't seen
 };
 
 // Coordinates are points from the top left of the current page.

@@ -75,6 +75,14 @@ QString SvgLink(const QString& element, const QString& url) {
                : FormatTextDot(R"(<a href="%s">%s</a>)", SvgEscape(url), element);
 }
 
+// Only an inner document cuts off what doesn't fit.
+QString SvgCut(const QString& elements, const TDRect& box) {
+    const QString x = SvgNumber(box.Left), y = SvgNumber(box.Top), width = SvgNumber(box.Width()),
+                  height = SvgNumber(box.Height());
+    return FormatTextDot(R"(<svg x="%s" y="%s" width="%s" height="%s" viewBox="%s %s %s %s">%s</svg>)", x, y,
+                         width, height, x, y, width, height, elements);
+}
+
 // ---- Figures ----
 
 namespace {

@@ -107,18 +107,21 @@ void KeepLook(TSVGOutline& outline) {
 void TPXLayer::SetAsSVG(const QString& element) {
     if (element.isEmpty())
         return;
-    // What GetAsSVG gave may have a link around it, and a group that fades.
+    // What GetAsSVG gave may have a link around it, a group that fades, and a document that cuts it off.
+    const auto isWrapping = [](const TSVGElement& node) {
+        return node.Name == u"a" || node.Name == u"g" || node.Name == u"svg";
+    };
     const TSVGDocument document(element);
     const TSVGElement* figure = &document.Root();
     TSVGStyle inherited;
     QString link;
-    while (figure->Name == u"a" || figure->Name == u"g") {
+    while (isWrapping(*figure)) {
         inherited = inherited.For(*figure, nullptr);
         if (figure->Name == u"a")
             link = figure->Href().toString();
-        const auto inner = std::ranges::find_if(figure->Children, [this](const TSVGElement& node) {
+        const auto inner = std::ranges::find_if(figure->Children, [&](const TSVGElement& node) {
             const TPXSVGTagType type = SVGTagTypeOf(node.Name);
-            return node.Name == u"g" || (IsSVGFigure(type) && LayerKindOfSVGFigure(type) == Kind());
+            return isWrapping(node) || (IsSVGFigure(type) && LayerKindOfSVGFigure(type) == Kind());
         });
         if (inner == figure->Children.end())
             break;

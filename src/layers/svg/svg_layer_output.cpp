@@ -182,7 +182,7 @@ QString TPXTextLayer::GetAsSVG() {
     if (const auto draw = FormattedDrawing()) {
         text = SvgPainting(draw, look);
     } else {
-        const auto [lines, middle, size] = ShownLines();
+        const auto [lines, middle, size, isCut] = ShownLines();
         const TDPoint reach(size.Width / 2.0, size.Height / 2.0);
         const TSvgTextPlace place{
             .Box = {middle.X - reach.X, middle.Y - reach.Y, middle.X + reach.X, middle.Y + reach.Y},
@@ -191,6 +191,8 @@ QString TPXTextLayer::GetAsSVG() {
             .Flip = Flip(),
             .FlipBox = LayerRect()};
         text = SvgTextLines(lines.split(u'\n'), *Font(), place, look);
+        if (isCut)
+            text = SvgCut(text, LayerRect());
     }
     return SvgLink(
         Faded(ShapeAsSVG(*this, BorderShape(), 0, BorderRotate() == 0, WithoutId(look)) + text, opacity),

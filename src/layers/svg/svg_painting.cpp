@@ -27,14 +27,8 @@ public:
 
     QString Take() {
         EndText();
-        // Only an inner document cuts off what doesn't fit.
-        if (!fCut)
-            return std::move(fElements);
-        const QString box = FormatTextDot("%s %s %s %s", SvgNumber(fCut->x()), SvgNumber(fCut->y()),
-                                          SvgNumber(fCut->width()), SvgNumber(fCut->height()));
-        return FormatTextDot(R"(<svg x="%s" y="%s" width="%s" height="%s" viewBox="%s">%s</svg>)",
-                             SvgNumber(fCut->x()), SvgNumber(fCut->y()), SvgNumber(fCut->width()),
-                             SvgNumber(fCut->height()), box, fElements);
+        return fCut ? SvgCut(fElements, {fCut->left(), fCut->top(), fCut->right(), fCut->bottom()})
+                    : std::move(fElements);
     }
 
     bool begin(QPaintDevice*) override { return true; }

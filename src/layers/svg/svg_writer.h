@@ -51,6 +51,8 @@ QString SvgNumber(double value); // thousandths at most
 QString SvgRotateAttr(TDPoint center, double angle);
 QString SvgOpacityAttr(double opacity);
 QString SvgLink(const QString& element, const QString& url);
+// Of the elements only what lies in the box.
+QString SvgCut(const QString& elements, const TDRect& box);
 
 QString SvgLine(TDPoint from, TDPoint to, const TSvgLook& look);
 // Markers separate runs, which become the sub-paths of one path; open runs are not filled. Turned points are
