@@ -38,8 +38,7 @@ static TPageLayers ReadPageLayers(TStream& stream, int page, TProgressRec progre
         document->LoadFromStream(stream, {}, file ? file->FileName() : QString());
         const TSize size = CalcPdfPageRaster(document->PageSize(page), {}).Size;
         const bool annotations = PXGlobalSettings().PdfViewerDefaults().Options.Has(pxpoAnnotations);
-        for (TPdfDocument::TPart& part :
-             document->RenderParts(page, {.Size = size, .Options = {.Annotations = annotations}}))
+        for (TPdfDocument::TPart& part : document->RenderParts(page, size, annotations))
             add(std::move(part));
         document->SetGoesOn({});
         read.Describe = [=](TIOParams& params) {

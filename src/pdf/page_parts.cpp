@@ -232,9 +232,10 @@ std::unique_ptr<TPXBitmap> ToBitmap(const QImage& image) {
 
 }
 
-std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, const TRendering& rendering) const {
+std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, TSize size, bool withAnnotations) const {
     std::vector<TPart> parts;
-    const auto [width, height] = rendering.Size;
+    const TRendering rendering{.Size = size, .Options = {.Annotations = withAnnotations}};
+    const auto [width, height] = size;
     if (int64_t(width) * height > LargestPage) {
         parts.push_back({.Picture = std::make_unique<TPXBitmap>()});
         RenderPage(page, rendering, *parts.front().Picture);
@@ -251,7 +252,7 @@ std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, const TRend
         std::unique_ptr<IPdfStructure> flattened;
         const auto isNote = [](const TPdfAnnotationData& item) { return item.Subtype != "/Link"; };
         if (Structure().HasForm() ||
-            (rendering.Options.Annotations && std::ranges::any_of(Structure().Annotations(page), isNote)))
+            (withAnnotations && std::ranges::any_of(Structure().Annotations(page), isNote)))
             flattened = Engine<IPdfStructureEngine>().Open(Structure().WriteFlattened(), fPassword.toUtf8());
         inParts = TakeApart(flattened ? *flattened : Structure(), page, whole,
                             ToQColor(rendering.Paper).rgb(), goesOn);

@@ -164,14 +164,14 @@ public:
     // All of it, in px24RGB. Raises for a size that can't be held.
     void RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const;
 
-    // The texts and pictures of the page, each by itself, over all else on its paper: one above the other
+    // The texts and pictures of the page, each by itself, over all else on white paper: one above the other
     // they show what `RenderPage` does. A page that can't be taken apart is a single part.
     struct TPart {
         TPoint Place = {};
         std::unique_ptr<TPXBitmap> Picture = {};
         QString Text = {};
     };
-    std::vector<TPart> RenderParts(int page, const TRendering& rendering) const;
+    std::vector<TPart> RenderParts(int page, TSize size, bool withAnnotations) const;
 
     // Text. Boxes are page points.
     const TPdfText& PageText(int page) const;
