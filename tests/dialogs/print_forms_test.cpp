@@ -3,6 +3,8 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QScopeGuard>
+#include <QScreen>
 #include <gmock/gmock.h>
 
 #include "dialogs/hand.h"
@@ -197,6 +199,22 @@ TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {
     ASSERT_TRUE(view.ExecuteFile(1, sevPrint));
     EXPECT_EQ(fPrinted.Pages().size(), 1);
     EXPECT_EQ(complaints.Count, 0);
+}
+
+TEST_F(PrintForms, FitOnANarrowScreenWithLargeLetters) {
+    const QFont usual = QApplication::font();
+    const auto restored = qScopeGuard([&] { QApplication::setFont(usual); });
+    QFont large = usual;
+    large.setPixelSize(18);
+    QApplication::setFont(large);
+    TPixolanMIO io;
+    AppendNumbered(*io.PXMBitmap(), {9});
+    const hand::TInDialog<TPXPrintForm> user([](TPXPrintForm& form) {
+        EXPECT_LE(form.width(), form.screen()->availableGeometry().width());
+    });
+    io.DoPrintPreviewDialog();
+    io.DoSavePreviewDialog();
+    EXPECT_EQ(user.Count, 2);
 }
 
 TEST_F(PrintForms, NoContactSheetReplacesAFileUnasked) {

@@ -1,5 +1,8 @@
 #include "dialogs/files/file_dialog_parts.h"
 
+#include <algorithm>
+
+#include <QEvent>
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QHeaderView>
@@ -9,19 +12,44 @@
 
 namespace pixolan {
 
+namespace {
+
+// Gives the names of the files what the other columns leave, and always enough to tell them apart.
+class TNameColumn : public QObject {
+public:
+    TNameColumn(QHeaderView& columns, int least) : QObject(&columns), fColumns(columns), fLeast(least) {
+        columns.installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Resize) {
+            const int others = fColumns.length() - fColumns.sectionSize(0);
+            fColumns.resizeSection(0, std::max(fLeast, fColumns.width() - others));
+        }
+        return false;
+    }
+
+private:
+    QHeaderView& fColumns;
+    int fLeast;
+};
+
+}
+
 void AddSidePanel(QFileDialog& dialog, QWidget* panel) {
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     auto& grid = dynamic_cast<QGridLayout&>(*dialog.layout());
     grid.addWidget(panel, 0, grid.columnCount(), grid.rowCount(), 1);
 
-    // Qt's own widths cut sizes and dates short. The name gets what they leave.
+    // Qt's own widths cut sizes and dates short.
     QHeaderView& columns = *dialog.findChild<QTreeView*>("treeView")->header();
     columns.setStretchLastSection(false);
     columns.setSectionResizeMode(QHeaderView::Interactive);
-    columns.setSectionResizeMode(0, QHeaderView::Stretch);
     const int digit = columns.fontMetrics().horizontalAdvance(QLatin1Char('0'));
     for (const auto& [column, digits] : {std::pair(1, 11), {2, 12}, {3, 21}})
         columns.resizeSection(column, digits * digit);
+    new TNameColumn(columns, 20 * digit);
 }
 
 void WatchSelection(QFileDialog& dialog, std::function<void()> changed) {

@@ -57,6 +57,7 @@ void TPXDialogForm::KeepBoundsIn(TPXSizeRect& stored) {
     const QSize usual = testAttribute(Qt::WA_Resized) ? size() : sizeHint();
     resize(QSize(stored.Width > 0 ? stored.Width : usual.width(),
                  stored.Height > 0 ? stored.Height : usual.height())
+               .boundedTo(screen()->availableSize())
                .expandedTo(minimumSizeHint()));
     // The monitor that it stood on may be gone.
     if (stored.Left < 0 || stored.Top < 0 || !QGuiApplication::screenAt({stored.Left, stored.Top}))

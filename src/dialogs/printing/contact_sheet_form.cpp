@@ -23,7 +23,7 @@ TfpxPrnForm4::TfpxPrnForm4(TPixolanMIO& io, QWidget* over)
     groups->addWidget(NewSizeGroup());
     groups->addWidget(NewStyleGroup());
     groups->addWidget(NewHeadingGroup(), 1);
-    rows->addLayout(groups);
+    rows->addLayout(NewPanel(groups));
     rows->addWidget(NewSelectorBeside(qznPreview, fCaptions, [this] { DelayedPrintPreview(); }), 1);
     resize(856, 581);
 }

@@ -131,7 +131,7 @@ QLayout* TPXPageForm::NewTopPanel(const std::vector<QWidget*>& counts, QWidget* 
         if (group)
             panel->addWidget(group);
     panel->addStretch();
-    return panel;
+    return NewPanel(panel);
 }
 
 void TPXPageForm::UpdateSizeControls() {

@@ -5,7 +5,9 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QPushButton>
+#include <QScreen>
 #include <QStyle>
+#include <QVBoxLayout>
 
 #include "platform/desktop/windows.h"
 #include "platform/graphics/bitmap.h"
@@ -64,6 +66,23 @@ QPushButton* TPXPrintForm::NewCancelButton() {
         btnCancel->setIcon(style()->standardIcon(QStyle::SP_DialogCancelButton));
     connect(btnCancel, &QPushButton::clicked, this, &QDialog::reject);
     return btnCancel;
+}
+
+QLayout* TPXPrintForm::NewPanel(QBoxLayout* line) {
+    auto* lines = new QVBoxLayout;
+    fPanelLine = line;
+    fSecondPanelLine = new QHBoxLayout;
+    lines->addLayout(fPanelLine);
+    lines->addLayout(fSecondPanelLine);
+    return lines;
+}
+
+void TPXPrintForm::FitPanel() {
+    const int room = screen()->availableGeometry().width();
+    while (fPanelLine && fPanelLine->count() > 1 && minimumSizeHint().width() > room) {
+        fSecondPanelLine->insertItem(0, fPanelLine->takeAt(fPanelLine->count() - 1));
+        layout()->activate();
+    }
 }
 
 QWidget* TPXPrintForm::NewGrid(const TPXWording& title, const std::vector<std::vector<QWidget*>>& rows) {
@@ -149,8 +168,9 @@ TPXPrintForm::TStoredSize TPXPrintForm::StoredSize() {
 
 bool TPXPrintForm::Run(TPXView* view, TPXDlgType kind) {
     LoadParameters();
+    FitPanel();
     const TStoredSize stored = StoredSize();
-    resize(size().expandedTo(minimumSizeHint()));
+    resize(size().boundedTo(screen()->availableSize()).expandedTo(minimumSizeHint()));
     fOriginalSize = size();
     if (stored.Width >= 300 && stored.Height >= 200)
         resize(stored.Width, stored.Height);

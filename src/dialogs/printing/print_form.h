@@ -7,6 +7,8 @@
 #include "dialogs/forms/dialog_form.h"
 #include "io/printing/preview_params.h"
 
+class QBoxLayout;
+
 namespace pixolan {
 
 class TBitmap;
@@ -60,6 +62,9 @@ protected:
     // For a layout to take over.
     QPushButton* NewMainButton(TMsgLanguageWords word);
     QPushButton* NewCancelButton();
+    // The groups that stand beside one another in `line`. Where the screen has no room for all, the last ones
+    // go below them.
+    QLayout* NewPanel(QBoxLayout* line);
     // A group whose rows are labels and fields in turn; null leaves a place empty.
     QWidget* NewGrid(const TPXWording& title, const std::vector<std::vector<QWidget*>>& rows);
     QLabel* NewFieldLabel(TMsgLanguageWords word) { return fCaptions.NewLabel({word, ":"}); }
@@ -77,7 +82,10 @@ protected:
 
 private:
     void TurnPage(int by);
+    void FitPanel();
 
+    QBoxLayout* fPanelLine = nullptr;
+    QBoxLayout* fSecondPanelLine = nullptr;
     QString fDialogCaption;
     QTimer fDelay;
     int fDelayTime;
