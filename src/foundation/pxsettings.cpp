@@ -227,7 +227,6 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
     auto given = [](const QString& password) {
         return password.isEmpty() ? std::nullopt : std::optional(password);
     };
-    const bool isGuiThread = qApp && QThread::currentThread() == qApp->thread();
     // Whoever waits for the answer may be gone before it comes.
     const auto request = [=, this]() -> std::optional<QString> {
         for (const TPXPasswordEvent& ask : HandlersOf(&TPXGlobalSettings::OnPassword)) {
@@ -244,9 +243,9 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
             QApplication::activeWindow(), FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
             LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "), QLineEdit::Password));
     };
-    // Handlers may show a dialog, too.
+    // Handlers may show a dialog, too. On a thread of the program's own they are called there.
     const auto& ask = QuestionsOfThisThread();
-    return ask && !isGuiThread ? ask(request) : request();
+    return ask ? ask(request) : request();
 }
 
 void TPXGlobalSettings::CopyPXStatusToClipboard(bool status, bool plugInLog) const {

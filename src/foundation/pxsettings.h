@@ -288,7 +288,7 @@ public:
     }
 
     // The password of a protected PDF or archive, from the first OnPassword handler that decides, else from
-    // the user. Nothing when there is none; other file types ask nobody.
+    // the user. Nothing when there is none; other file types ask nobody. Work in line asks on the GUI thread.
     std::optional<QString> RequestDocumentPassword(void* sender, const QString& fileName,
                                                    TIOFileType fileType);
     // Puts the version's status and, when it is enabled, the plug-in log on the clipboard.

@@ -75,6 +75,7 @@ struct TGIFFrames;
 struct TPSFile;
 struct TPdfOutput;
 struct TPXAcquireSource;
+struct TPXIONotice;
 struct TPXVideoState;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
@@ -182,7 +183,8 @@ public:
     // Working on another thread
 
     // Returns when nothing is running or in line. With `abortAll` what runs is stopped at its next step, and
-    // what waits is dropped.
+    // what waits is dropped. A work that needs a password has it asked for meanwhile; the handler may call
+    // this, too, which then returns at once.
     void WaitThreads(bool abortAll);
     // What runs is held at its next progress report, what waits does not begin.
     void SuspendThreads();
@@ -191,8 +193,9 @@ public:
     int ThreadsCount();
     int AsyncRunning() { return ThreadsCount(); }
     bool CalledFromWorkerThread() const;
-    // For one who needs the outcome of a work of his own, whatever else is in line. False when `start` has
-    // put none in line. Else the worker calls `ended`, after it has posted that work's finish notice.
+    // For one who needs the outcome of a work of his own for the attached view, whatever else is in line.
+    // False when `start` has put none in line. Else `ended` is called after the handlers of that work's end,
+    // and `FailureText` tells of it there.
     bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
     // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a JPEG
@@ -610,12 +613,14 @@ private:
     void ForgetTImage();
     [[nodiscard]] TControlScope CallingHandlers();
     void TellView(uint32_t message, intptr_t wParam = 0, intptr_t lParam = 0);
-    void DeliverNotice(const TMessage& notice);
-    void DeliverFinish(TPXIOWorkType workType, bool failed);
+    void DeliverNotice(const TPXIONotice& notice);
+    void DeliverFinish(TPXIOWorkType workType);
 
     bool WorksInBackground() const;
     bool IsInsideWork() const;
     TPXHandOver& HandOver();
+    bool FinishLine(bool abortAll);
+    std::optional<QString> AskForWork(const std::function<std::optional<QString>()>& question);
     bool PutInLine(std::function<void()> work, std::function<void(bool done)> then = {});
     bool LoadLater(std::function<void()> load, bool opensDocument = false);
     bool TakeLoadedPicture();
@@ -658,7 +663,7 @@ private:
     std::unique_ptr<TPXHandOver> fHandOver; // made when work for a view is first put in line
     // Of the last work in line that brings a picture: whether it has failed. None when its end was heard of.
     std::shared_ptr<std::atomic<bool>> fLoadInLine;
-    std::unique_ptr<TPXIOQueue> fQueue;
+    std::shared_ptr<TPXIOQueue> fQueue;
 
     std::shared_ptr<TPXVideoState> fVideoState; // made on first use
 

@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include "fake_view.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "io/pxxSevenZip.h"
 #include "support/printing.h"
@@ -245,12 +246,114 @@ TEST_F(Async, AsksForThePasswordOfAnArchive) {
         EXPECT_EQ(asked, 1);
         EXPECT_EQ(io.Aborting(), !answers);
         SetLastArchivePassword({});
-
-        io.LoadFromFile(TestData("archives/locked.zip"), true);
-        QThread::msleep(50); // it may ask by now, and goes without an answer
     }
+}
+
+// Whoever waits for the work on the GUI thread has the handler called there.
+TEST_F(Async, WhoWaitsForWorkThatNeedsAPasswordHasTheProgramAsked) {
+    const QString saved = fFolder.filePath("saved.tny");
+    const QScopeGuard forget([] {
+        PXGlobalSettings().OnPassword = nullptr;
+        SetLastArchivePassword({});
+    });
+    std::unique_ptr<TPixolanIO> io;
+    std::unique_ptr<TFakeView> view;
+    const std::pair<const char*, std::function<void()>> waits[] = {
+        {"the program", [&] { io->WaitThreads(false); }},
+        {"the end of the component", [&] { io.reset(); }},
+        {"the end of a view whose picture is to be saved",
+         [&] {
+             io->SaveToFile(saved, 0);
+             view.reset();
+             EXPECT_GT(ReadFile(saved).size(), 0);
+         }},
+        {"the parameters", [&] { EXPECT_GT(io->Params().Width, 0); }},
+        {"a save that is done at once",
+         [&] {
+             io->AsyncMode = false;
+             io->SaveToFile(saved, 0);
+             EXPECT_FALSE(io->Aborting());
+         }},
+        {"another picture", [&] { io->SetAttachedPixolan(nullptr); }},
+        {"a list that needs a password itself",
+         [&] {
+             TPXMultiBitmap list;
+             EXPECT_TRUE(list.LoadFromFile(TestData("archives/locked.zip")));
+             io->WaitThreads(false);
+         }},
+    };
+    for (const auto& [name, wait] : waits) {
+        SCOPED_TRACE(name);
+        SetLastArchivePassword({});
+        int asked = 0;
+        PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString& password,
+                                            bool& handled) {
+            ++asked;
+            EXPECT_EQ(QThread::currentThread(), qApp->thread());
+            if (io)
+                io->WaitThreads(false); // it is the work that waits
+            password = "open";
+            handled = true;
+        };
+        view = std::make_unique<TFakeView>();
+        io = std::make_unique<TPixolanIO>();
+        io->SetAttachedPixolan(view.get());
+        io->AsyncMode = true;
+        io->LoadFromFile(TestData("archives/locked.zip"), true);
+        wait();
+        EXPECT_GE(asked, 1);
+        QCoreApplication::processEvents();
+        if (view)
+            EXPECT_FALSE(view->Bitmap.IsEmpty());
+        io.reset();
+    }
+}
+
+// The work then goes on without an answer.
+TEST_F(Async, AHandlerThatIsAskedForAPasswordMayEndWhatNeedsIt) {
+    const QScopeGuard forget([] { PXGlobalSettings().OnPassword = nullptr; });
+    for (const bool endsView : {false, true})
+        for (const bool waits : {false, true}) {
+            auto view = std::make_unique<TFakeView>();
+            auto io = std::make_unique<TPixolanIO>();
+            io->SetAttachedPixolan(view.get());
+            io->AsyncMode = true;
+            bool isAsked = false;
+            PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString& password,
+                                                bool& handled) {
+                isAsked = true;
+                endsView ? view.reset() : io.reset();
+                password = "open";
+                handled = true;
+            };
+            for (int i = 0; i < 2; ++i)
+                io->LoadFromFile(TestData("archives/locked.zip"), true);
+            if (waits && !endsView)
+                EXPECT_THROW(io->WaitThreads(false), EControlDestroyed);
+            else if (waits)
+                io->WaitThreads(false);
+            while (!isAsked)
+                QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+            EXPECT_EQ(io == nullptr, !endsView);
+            if (view)
+                EXPECT_TRUE(view->Bitmap.IsEmpty());
+        }
+}
+
+TEST_F(Async, EachWorkTellsItsOwnReason) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    QStringList reasons;
+    io.OnFinishWork = [&](void*) { reasons += io.FailureText(); };
+    const QStringList missing = {fFolder.filePath("first.png"), fFolder.filePath("second.png")};
+    for (const QString& name : missing)
+        io.LoadFromFile(name, true);
+    io.WaitThreads(false);
     QCoreApplication::processEvents();
-    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+    ASSERT_EQ(reasons.size(), 2);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(reasons[i].contains(missing[i])) << reasons[i].toStdString();
 }
 
 TEST_F(Async, FollowsAViewThatLoadsInTheBackground) {

@@ -3,34 +3,18 @@
 #include <utility>
 
 #include <QCoreApplication>
-#include <QScopeGuard>
+
+#include "platform/controls/messages.h"
 
 namespace pixolan {
 
-// The first one holds.
-class TPXIOQueue::TAnswer {
-public:
-    void Give(const std::optional<QString>& text) {
-        std::lock_guard lock(fMutex);
-        if (!std::exchange(fGiven, true))
-            fText = text;
-        fChanged.notify_all();
-    }
-    std::optional<QString> Wait() {
-        std::unique_lock lock(fMutex);
-        fChanged.wait(lock, [this] { return fGiven; });
-        return fText;
-    }
-
-private:
-    std::mutex fMutex;
-    std::condition_variable fChanged;
-    bool fGiven = false;
-    std::optional<QString> fText;
+struct TPXIOQueue::TQuestion {
+    TPXQuestion Put;
+    std::optional<QString> Answer = {};
+    std::exception_ptr Raised = {}; // by a handler
 };
 
 TPXIOQueue::~TPXIOQueue() {
-    Wait(false);
     {
         std::lock_guard lock(fMutex);
         fEnding = true;
@@ -52,7 +36,7 @@ void TPXIOQueue::Add(std::function<void()> work) {
 
 void TPXIOQueue::Execute() {
     fWorker = std::this_thread::get_id();
-    QuestionsOfThisThread() = [this](const TPXQuestion& question) { return AskUser(question); };
+    QuestionsOfThisThread() = [this](const TPXQuestion& put) { return Ask(put); };
     std::unique_lock lock(fMutex);
     for (;;) {
         fChanged.wait(lock, [this] { return fEnding || (!fLine.empty() && !fSuspended); });
@@ -60,6 +44,7 @@ void TPXIOQueue::Execute() {
             return;
         std::function<void()> work = std::move(fLine.front());
         fLine.pop_front();
+        ++fBegun;
         fRunning = true;
         lock.unlock();
         work();
@@ -68,28 +53,40 @@ void TPXIOQueue::Execute() {
         work = {};
         lock.lock();
         fRunning = false;
-        if (fLine.empty())
-            fDropAll = false;
         fChanged.notify_all();
     }
 }
 
-void TPXIOQueue::Wait(bool abortAll) {
+bool TPXIOQueue::Wait(bool abortAll) {
+    const std::shared_ptr<TPXIOQueue> kept = shared_from_this();
+    const bool canAsk = IsGuiThread();
     std::unique_lock lock(fMutex);
-    if (!fRunning && fLine.empty())
-        return;
-    // A line that stands still would be waited for without end.
-    fSuspended = false;
-    if (abortAll) {
-        fDropAll = true;
+    if (abortAll && !IsEmpty()) {
+        fDropped = fBegun + fLine.size();
         fStop();
     }
-    if (fAnswer)
-        fAnswer->Give({});
-    fChanged.notify_all();
-    ++fWaiting;
-    fChanged.wait(lock, [this] { return !fRunning && fLine.empty(); });
-    --fWaiting;
+    if (canAsk && fIsAsking && fQuestion)
+        return false;
+    // The GUI thread may be waiting for this one.
+    if (!canAsk) {
+        ++fOthersWaiting;
+        if (!fIsAsking)
+            fQuestion.reset();
+    }
+    while (!IsEmpty()) {
+        // A line that stands still would be waited for without end.
+        fSuspended = false;
+        fChanged.notify_all();
+        fChanged.wait(lock, [&] { return IsEmpty() || (canAsk && fQuestion); });
+        if (canAsk && fQuestion) {
+            lock.unlock();
+            AnswerQuestion();
+            lock.lock();
+        }
+    }
+    if (!canAsk)
+        --fOthersWaiting;
+    return true;
 }
 
 int TPXIOQueue::Count() const {
@@ -99,7 +96,7 @@ int TPXIOQueue::Count() const {
 
 void TPXIOQueue::Begin(const std::function<void(bool stopped)>& begin) {
     std::lock_guard lock(fMutex);
-    begin(fDropAll && IsWorker());
+    begin(IsWorker() && fBegun <= fDropped);
 }
 
 void TPXIOQueue::Suspend() {
@@ -126,35 +123,56 @@ void TPXIOQueue::Pause() {
     fPaused = false;
 }
 
-std::optional<QString> TPXIOQueue::AskUser(const TPXQuestion& question) {
-    const auto answer = std::make_shared<TAnswer>();
-    {
-        std::lock_guard lock(fMutex);
-        if (fWaiting > 0)
-            return {};
-        fAnswer = answer;
-        fPaused = true;
-        fChanged.notify_all();
-    }
+std::optional<QString> TPXIOQueue::Ask(const TPXQuestion& put) {
+    const auto question = std::make_shared<TQuestion>(TQuestion{put});
+    std::unique_lock lock(fMutex);
+    if (fIsAsking || fOthersWaiting > 0)
+        return {};
+    fQuestion = question;
+    fPaused = true;
+    fChanged.notify_all();
     QMetaObject::invokeMethod(
         qApp,
-        [question, asker = std::weak_ptr(answer)] {
-            if (asker.expired())
-                return;
-            std::optional<QString> given;
-            const QScopeGuard pass([&] {
-                if (const auto waiting = asker.lock())
-                    waiting->Give(given);
-            });
-            given = question();
+        [queue = weak_from_this()] {
+            if (const std::shared_ptr<TPXIOQueue> asker = queue.lock())
+                asker->AnswerQuestion();
         },
         Qt::QueuedConnection);
-    const std::optional<QString> given = answer->Wait();
-    std::unique_lock lock(fMutex);
-    fAnswer.reset();
-    fChanged.wait(lock, [this] { return !fSuspended; });
+    fChanged.wait(lock, [&] { return fQuestion != question && !fSuspended; });
     fPaused = false;
-    return given;
+    if (question->Raised)
+        std::rethrow_exception(question->Raised);
+    return question->Answer;
+}
+
+void TPXIOQueue::AnswerQuestion() {
+    std::unique_lock lock(fMutex);
+    const std::shared_ptr<TQuestion> question = fQuestion;
+    if (!question || fIsAsking)
+        return;
+    fIsAsking = true;
+    lock.unlock();
+    std::optional<QString> answer;
+    std::exception_ptr raised;
+    try {
+        answer = fPut(question->Put);
+    } catch (...) {
+        raised = std::current_exception();
+    }
+    lock.lock();
+    fIsAsking = false;
+    question->Answer = answer;
+    question->Raised = raised;
+    if (fQuestion == question)
+        fQuestion.reset();
+    fChanged.notify_all();
+}
+
+void TPXIOQueue::LeaveQuestion() {
+    std::lock_guard lock(fMutex);
+    if (fIsAsking)
+        fQuestion.reset();
+    fChanged.notify_all();
 }
 
 }

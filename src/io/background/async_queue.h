@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <cstdint>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -15,22 +16,31 @@ namespace pixolan {
 
 // One line for each component: what was put in first is done first, and never two works at a time, since they
 // share a bitmap and its parameters.
-class TPXIOQueue {
+//
+// What a work has to ask the user is asked on the GUI thread: by `Wait`, when that thread waits there, else as
+// soon as it comes to it. Meanwhile the work waits for the handler, so that none there waits for the work.
+class TPXIOQueue : public std::enable_shared_from_this<TPXIOQueue> {
 public:
-    // `stop` asks the work that is running to stop.
-    explicit TPXIOQueue(std::function<void()> stop) : fStop(std::move(stop)) {}
-    // Finishes everything in line.
+    // `stop` asks the work that is running to stop. `put` puts a question of it.
+    TPXIOQueue(std::function<void()> stop, std::function<std::optional<QString>(const TPXQuestion&)> put)
+        : fStop(std::move(stop)), fPut(std::move(put)) {}
+    // The line must be empty.
     ~TPXIOQueue();
 
     // `work` must not throw.
     void Add(std::function<void()> work);
-    // Returns when the line is empty. Must not be called by a work.
-    void Wait(bool abortAll);
+    // Returns when the line is empty; at once, with False, in the handler of a question of the running work.
+    // With `abortAll` that work is asked to stop, and those behind it never begin. Must not be called by a
+    // work. A handler may end the component meanwhile.
+    bool Wait(bool abortAll);
+    // Before the component or its view goes. The question in whose handler that happens, if any, stays
+    // without an answer, so that `Wait` can wait for the works.
+    void LeaveQuestion();
     // Works that run or wait.
     int Count() const;
     bool IsWorker() const { return std::this_thread::get_id() == fWorker.load(); }
 
-    // Tells a work that begins whether a `Wait` with abortAll means it. None can come in between.
+    // Tells a work that begins whether a `Wait` with `abortAll` means it. None can come in between.
     void Begin(const std::function<void(bool stopped)>& begin);
 
     // Returns when nothing moves any more.
@@ -40,23 +50,28 @@ public:
     void Pause();
 
 private:
-    class TAnswer;
+    struct TQuestion;
 
     void Execute();
-    // Holds the running work until the user has answered. Who waits for the line, or destroys it, doesn't
-    // wait for him: the work then goes on without an answer.
-    std::optional<QString> AskUser(const TPXQuestion& question);
+    bool IsEmpty() const { return !fRunning && fLine.empty(); }
+    // Holds the running work until there is an answer.
+    std::optional<QString> Ask(const TPXQuestion& put);
+    // On the GUI thread.
+    void AnswerQuestion();
 
-    std::function<void()> fStop;
+    const std::function<void()> fStop;
+    const std::function<std::optional<QString>(const TPXQuestion&)> fPut;
     mutable std::mutex fMutex;
     std::condition_variable fChanged;
     std::deque<std::function<void()>> fLine;
-    std::shared_ptr<TAnswer> fAnswer; // that the running work needs
-    int fWaiting = 0;                 // threads in `Wait`
+    std::shared_ptr<TQuestion> fQuestion; // that the running work waits with
+    bool fIsAsking = false;               // the GUI thread is in the handler of a question
+    int fOthersWaiting = 0;               // threads in `Wait` that can't ask
+    uint64_t fBegun = 0;                  // works that have left the line
+    uint64_t fDropped = 0;                // up to which of them none may begin
     bool fRunning = false;
     bool fPaused = false;
     bool fSuspended = false;
-    bool fDropAll = false;
     bool fEnding = false;
     std::thread fThread;
     std::atomic<std::thread::id> fWorker;

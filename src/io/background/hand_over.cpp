@@ -8,15 +8,15 @@ namespace pixolan {
 
 static constexpr int RetryInterval = 20; // milliseconds
 
-TPXHandOver::TPXHandOver(std::function<void(const TMessage&)> deliver, std::function<bool()> isBusy)
+TPXHandOver::TPXHandOver(std::function<void(const TPXIONotice&)> deliver, std::function<bool()> isBusy)
     : fDeliver(std::move(deliver)), fIsBusy(std::move(isBusy)),
       fReceiver([this](const TMessage&) { DeliverNext(); }) {}
 
 TPXHandOver::~TPXHandOver() = default;
 
-void TPXHandOver::PostNotice(const TMessage& notice) {
+void TPXHandOver::PostNotice(TPXIONotice notice) {
     std::lock_guard lock(fMutex);
-    fNotices.push_back(notice);
+    fNotices.push_back(std::move(notice));
     PostControlMessage(fReceiver.Number(), {});
 }
 
@@ -28,7 +28,7 @@ void TPXHandOver::DeliverNext() {
     std::unique_lock lock(fMutex);
     if (fNotices.empty())
         return;
-    const TMessage notice = fNotices.front();
+    const TPXIONotice notice = std::move(fNotices.front());
     fNotices.pop_front();
     lock.unlock();
     // A handler may destroy the component, and this with it.
@@ -36,7 +36,7 @@ void TPXHandOver::DeliverNext() {
     deliver(notice);
 }
 
-std::deque<TMessage> TPXHandOver::TakeNotices() {
+std::deque<TPXIONotice> TPXHandOver::TakeNotices() {
     std::lock_guard lock(fMutex);
     return std::exchange(fNotices, {});
 }

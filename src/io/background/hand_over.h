@@ -6,24 +6,32 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
+#include "io/component/operation.h"
 #include "platform/controls/messages.h"
 
 namespace pixolan {
 
 class TPXBitmap;
 
+struct TPXIONotice {
+    TMessage Message;
+    std::optional<TPXIOOutcome> Outcome = {}; // of the work that it ends
+    std::function<void()> Then = {};          // in place of a message
+};
+
 // Made and destroyed on the GUI thread.
 class TPXHandOver {
 public:
     // `deliver` gets each notice on the GUI thread, in order. They wait while `isBusy` says so.
-    TPXHandOver(std::function<void(const TMessage&)> deliver, std::function<bool()> isBusy);
+    TPXHandOver(std::function<void(const TPXIONotice&)> deliver, std::function<bool()> isBusy);
     ~TPXHandOver();
 
-    void PostNotice(const TMessage& notice);
+    void PostNotice(TPXIONotice notice);
     // Those that have not arrived yet, and now never will.
-    std::deque<TMessage> TakeNotices();
+    std::deque<TPXIONotice> TakeNotices();
 
     // A picture that was loaded. It takes the place of one that nobody has fetched yet.
     struct TPicture {
@@ -42,11 +50,11 @@ public:
 private:
     void DeliverNext();
 
-    std::function<void(const TMessage&)> fDeliver;
+    std::function<void(const TPXIONotice&)> fDeliver;
     std::function<bool()> fIsBusy;
     TMessageReceiver fReceiver;
     std::mutex fMutex;
-    std::deque<TMessage> fNotices;
+    std::deque<TPXIONotice> fNotices;
     TPicture fPicture;
     std::vector<TBooking::weak_type> fBookings;
 };

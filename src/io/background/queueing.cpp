@@ -20,7 +20,7 @@ bool TPixolanIO::IsInsideWork() const {
 
 TPXHandOver& TPixolanIO::HandOver() {
     if (!fHandOver)
-        fHandOver = std::make_unique<TPXHandOver>([this](const TMessage& notice) { DeliverNotice(notice); },
+        fHandOver = std::make_unique<TPXHandOver>([this](const TPXIONotice& notice) { DeliverNotice(notice); },
                                                   [this] { return !IsFree(fPXBitmap); });
     return *fHandOver;
 }
@@ -54,13 +54,16 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
                     work();
                 stopped = fOperation->StopRequested();
             });
-        } catch (const std::exception&) {
+        } catch (...) {
             // `Aborting` and the last notice have told it.
         }
         if (then)
             then(done);
-        if (ended)
-            ended(done ? TPXWorkOutcome::Done : stopped ? TPXWorkOutcome::Stopped : TPXWorkOutcome::Failed);
+        const auto outcome = done      ? TPXWorkOutcome::Done
+                             : stopped ? TPXWorkOutcome::Stopped
+                                       : TPXWorkOutcome::Failed;
+        if (ended && fPixolanView)
+            fHandOver->PostNotice({{}, TPXIOOutcome{!done, FailureText()}, [=] { ended(outcome); }});
     });
     return true;
 }
@@ -128,11 +131,32 @@ bool TPixolanIO::TakeLoadedPicture() {
     return true;
 }
 
+// A question from the work, which has the component meanwhile as if it ran on this thread.
+std::optional<QString> TPixolanIO::AskForWork(const TPXQuestion& question) {
+    if (fOperation->StopRequested() || fOperation->RefusesLoads)
+        return {};
+    const TPXUse kept = Keep(this);
+    const TControlScope letGo = AtEnd([this] { LetGoOfPicture(); });
+    const TPXUse use = Occupy(this);
+    return question();
+}
+
+// False in the handler of such a question.
+bool TPixolanIO::FinishLine(bool abortAll) {
+    if (fQueue->Count() == 0)
+        return true;
+    const std::weak_ptr<const void> life = Life();
+    const TPXUse kept = Keep(this);
+    const bool isFinished = fQueue->Wait(abortAll);
+    if (life.expired() || IsAbandoned(this))
+        throw EControlDestroyed();
+    return isFinished;
+}
+
 void TPixolanIO::WaitThreads(bool abortAll) {
     // A view that makes room for a picture must not get a later one first.
-    if (CalledFromWorkerThread() || fTakingOver)
+    if (CalledFromWorkerThread() || fTakingOver || !FinishLine(abortAll))
         return;
-    fQueue->Wait(abortAll);
     fLoadInLine.reset();
     TakeLoadedPicture();
 }

@@ -38,7 +38,7 @@ inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
 inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
 // These two stay with the component, whose own handlers hear of them.
 inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // WParam: percent
-inline constexpr uint32_t PXM_IO_FINISHED = 8047; // WParam: TPXIOWorkType, LParam: the work failed
+inline constexpr uint32_t PXM_IO_FINISHED = 8047; // WParam: TPXIOWorkType
 
 // The document that a view shows in place of its bitmap.
 class TPXAttachedPdfViewer {

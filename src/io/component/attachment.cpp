@@ -14,7 +14,8 @@ namespace pixolan {
 
 TPixolanIO::TPixolanIO()
     : fOperation(std::make_shared<TPXIOOperation>()),
-      fQueue(std::make_unique<TPXIOQueue>([this] { SetAborting(true); })) {
+      fQueue(std::make_shared<TPXIOQueue>([this] { SetAborting(true); },
+                                          [this](const TPXQuestion& question) { return AskForWork(question); })) {
     OwnNewBitmap();
     fParams = std::make_shared<TIOParams>(this);
 }
@@ -29,6 +30,8 @@ TPixolanIO::TPixolanIO(TBitmap& bitmap) : TPixolanIO() {
 
 TPixolanIO::~TPixolanIO() {
     fPDFOutput.reset();
+    fQueue->LeaveQuestion();
+    fQueue->Wait(false);
     StopFollowingView();
     ForgetTImage();
     // An operation that ends with the component may still have threads at work on its picture.
@@ -49,9 +52,9 @@ void TPixolanIO::StopFollowingView() {
     // Work in line goes to the bitmap that it was meant for.
     WaitThreads(false);
     if (fPixolanView && fHandOver)
-        for (const TMessage& notice : fHandOver->TakeNotices())
-            if (notice.Msg != PXM_IO_FINISHED && notice.Msg != PXM_IO_PROGRESS)
-                PostControlMessage(fPixolanView->MessageNumber(), notice);
+        for (const auto& [message, outcome, then] : fHandOver->TakeNotices())
+            if (!then && message.Msg != PXM_IO_FINISHED && message.Msg != PXM_IO_PROGRESS)
+                PostControlMessage(fPixolanView->MessageNumber(), message);
     if (fPixolanView && fViewSubscription)
         fPixolanView->UnsubscribeBitmapChange(fViewSubscription);
     fViewSubscription = nullptr;
@@ -81,7 +84,11 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
         fOperation->RefusesLoads = fOperation->SaveInLine.use_count() == 1;
         if (fOperation->RefusesLoads && fProgressTask == pxtLoading && !fOperation->RunsOnThisThread())
             SetAborting(true);
+        fQueue->LeaveQuestion();
+        const std::weak_ptr<const void> life = Life();
         fQueue->Wait(false);
+        if (life.expired())
+            return;
         fOperation->RefusesLoads = false;
         fHandOver.reset();
         fPixolanView = nullptr;
@@ -178,7 +185,7 @@ void TPixolanIO::SetBitmap(TBitmap* bitmap) {
 
 TIOParams& TPixolanIO::GetCurrentParams() {
     if (!CalledFromWorkerThread())
-        fQueue->Wait(false);
+        FinishLine(false);
     return fPXBitmap && fPXBitmap->ParamsEnabled() ? fPXBitmap->Params() : *fParams;
 }
 
@@ -235,7 +242,7 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
         // With work in line, a save looks at the bitmap when its turn has come.
         const bool later = !IsInsideWork() && WorksInBackground() && fQueue->Count() > 0;
         if (forSave && !later && !CalledFromWorkerThread())
-            fQueue->Wait(false);
+            FinishLine(false);
         if (!fPXBitmap || (forSave && !later && fPXBitmap->IsEmpty()))
             throw EPXException("Bitmap is not valid");
         return;

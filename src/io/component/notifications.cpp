@@ -46,31 +46,34 @@ TControlScope TPixolanIO::CallingHandlers() {
 void TPixolanIO::TellView(uint32_t message, intptr_t wParam, intptr_t lParam) {
     const TControlScope handlers = CallingHandlers();
     if (CalledFromWorkerThread())
-        fHandOver->PostNotice({message, wParam, lParam});
+        fHandOver->PostNotice({{message, wParam, lParam}});
     else if (message != PXM_IO_NOTIFY || fPixolanView->MessageNumber())
         HandleIOMessage(*fPixolanView, {message, wParam, lParam});
 }
 
-void TPixolanIO::DeliverNotice(const TMessage& notice) {
+void TPixolanIO::DeliverNotice(const TPXIONotice& notice) {
     const TPXUse kept = Keep(this);
     if (!fPixolanView)
         return;
-    if (notice.Msg == PXM_IO_UPDATE || notice.Msg == PXM_IO_MOVELAYER)
+    const auto& [message, wParam, lParam] = notice.Message;
+    if (message == PXM_IO_UPDATE || message == PXM_IO_MOVELAYER)
         TakeLoadedPicture();
-    if (notice.Msg == PXM_IO_FINISHED)
-        DeliverFinish(TPXIOWorkType(notice.WParam), notice.LParam != 0);
-    else if (notice.Msg == PXM_IO_PROGRESS)
-        Fire(OnProgress, this, int(notice.WParam));
-    else
-        TellView(notice.Msg, notice.WParam, notice.LParam);
-}
-
-void TPixolanIO::DeliverFinish(TPXIOWorkType workType, bool failed) {
-    if (fQueue->Count() == 0)
-        fLoadInLine.reset();
     // The last handler may destroy the component.
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
-    const TTemporarily outcome(operation->ReportedFailure, std::optional(failed));
+    const TTemporarily outcome(operation->ReportedOutcome, notice.Outcome);
+    if (notice.Then)
+        notice.Then();
+    else if (message == PXM_IO_FINISHED)
+        DeliverFinish(TPXIOWorkType(wParam));
+    else if (message == PXM_IO_PROGRESS)
+        Fire(OnProgress, this, int(wParam));
+    else
+        TellView(message, wParam, lParam);
+}
+
+void TPixolanIO::DeliverFinish(TPXIOWorkType workType) {
+    if (fQueue->Count() == 0)
+        fLoadInLine.reset();
     TellView(PXM_IO_NOTIFY, workType);
     Fire(OnFinishWork, this);
     if (fPixolanView)
@@ -109,19 +112,27 @@ void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
 
 void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
     fOperation->Run.FinishSent = true;
+    const TPXIOOutcome outcome{Aborting(), FailureText()};
+    const auto tellEnd = [this] {
+        if (fOperation->Run.Percent < 100)
+            DoProgress(this, 100);
+    };
     if (fPixolanView && CalledFromWorkerThread()) {
-        DoProgress(this, 100);
-        TellView(PXM_IO_FINISHED, workType, Aborting());
+        tellEnd();
+        fHandOver->PostNotice({{PXM_IO_FINISHED, workType}, outcome});
     } else {
         if (fPixolanView)
             TellView(PXM_IO_NOTIFY, workType);
-        DoProgress(this, 100);
+        tellEnd();
+        fOperation->RestoreOutcome(outcome); // it is too late to call it off
         Fire(OnFinishWork, this);
     }
     SetProgressTask(pxtUnknown);
 }
 
 void TPixolanIO::DoProgress(void* sender, int percent) {
+    if (fOperation->RunsOnThisThread())
+        fOperation->Run.Percent = percent;
     if (!OnProgress)
         return;
     const TControlScope handlers = CallingHandlers();

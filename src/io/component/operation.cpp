@@ -22,19 +22,19 @@ void TPXIOOperation::Begin(bool stopped) {
     fFailureText.clear();
 }
 
-bool TPXIOOperation::End() {
+TPXIOOutcome TPXIOOperation::End() {
     std::lock_guard lock(fMutex);
     fThread = std::thread::id();
     fStopRequested = false;
-    return fFailed;
+    return {fFailed, fFailureText};
 }
 
-void TPXIOOperation::RestoreOutcome(bool failed, const QString& failureText) {
+void TPXIOOperation::RestoreOutcome(const TPXIOOutcome& outcome) {
     std::lock_guard lock(fMutex);
     if (fThread != std::thread::id()) // the next one is running
         return;
-    fFailed = failed;
-    fFailureText = failureText;
+    fFailed = outcome.HasFailed;
+    fFailureText = outcome.FailureText;
 }
 
 TPXIOOperation::TInterlude::TInterlude(TPXIOOperation& operation)
@@ -60,8 +60,8 @@ TPXIOOperation::TInterlude::~TInterlude() {
 bool TPXIOOperation::Aborting() const {
     if (RunsOnThisThread())
         return HasCalledHandler() ? Run.HandlersFailure.value_or(fFailed) : fFailed.load();
-    if (IsGuiThread() && ReportedFailure)
-        return *ReportedFailure;
+    if (IsGuiThread() && ReportedOutcome)
+        return ReportedOutcome->HasFailed;
     std::lock_guard lock(fMutex);
     return fThread == std::thread::id() ? fFailed : fStopRequested;
 }
@@ -81,6 +81,8 @@ void TPXIOOperation::SetAborting(bool value) {
 }
 
 QString TPXIOOperation::FailureText() const {
+    if (IsGuiThread() && ReportedOutcome)
+        return ReportedOutcome->FailureText;
     std::lock_guard lock(fMutex);
     return fFailureText;
 }
@@ -145,7 +147,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     }
     WaitThreads(false);
     if (IsGuiThread())
-        operation->ReportedFailure.reset();
+        operation->ReportedOutcome.reset();
     const std::weak_ptr<const void> life = Life();
     const TPXUse kept = Keep(this);
     const std::shared_ptr<TIOParams> params = fParams; // who describes the file goes back to them at its end
@@ -175,9 +177,8 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     if (CalledFromWorkerThread() && !operation->Run.Finish && !operation->Run.FinishSent)
         operation->Run.Finish = Aborting() ? pxftAborted : pxftAfterOther;
     const std::optional<TPXIOWorkType> finish = operation->Run.Finish;
-    const bool failed = operation->End();
-    const QScopeGuard outcome(
-        [&, text = operation->FailureText()] { operation->RestoreOutcome(failed, text); });
+    const TPXIOOutcome outcome = operation->End();
+    const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });
     try {
         if (finish)
             DoFinishWork(*finish);
@@ -187,7 +188,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     }
     if (error)
         std::rethrow_exception(error);
-    return !failed;
+    return !outcome.HasFailed;
 }
 
 bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& body) {

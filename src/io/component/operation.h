@@ -18,21 +18,26 @@ namespace pixolan {
 
 class TPixolanIO;
 
+struct TPXIOOutcome {
+    bool HasFailed = false;
+    QString FailureText = {}; // why, with the file's name; empty when that isn't known
+};
+
 // Three things are kept apart: that somebody wants the operation to stop, that it has failed so far, and how
 // it ended. While it runs, other threads see only the first.
 class TPXIOOperation {
 public:
     // The calling thread begins one. `stopped`: it is over before its first step.
     void Begin(bool stopped);
-    // True when it has failed.
-    bool End();
+    TPXIOOutcome End();
     // For the last one again, after the handlers of its end: what they have done meanwhile has an outcome of
     // its own.
-    void RestoreOutcome(bool failed, const QString& failureText);
+    void RestoreOutcome(const TPXIOOutcome& outcome);
     bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
 
     bool Aborting() const;
-    // The operation's own thread says that it has failed; any other asks it to stop.
+    // The operation's own thread says that it has failed; any other asks it to stop. While none runs, it sets
+    // the outcome.
     void SetAborting(bool value);
     // Another try within the operation; a request to stop stays.
     void ForgetFailure();
@@ -67,6 +72,7 @@ public:
         bool StartSent = false;
         bool FinishSent = false;
         std::optional<TPXIOWorkType> Finish;
+        int Percent = 0;
         // What it loads takes the place of all that the view shows.
         bool OpensDocument = false;
         // The file that it reads, for the log.
@@ -94,8 +100,9 @@ public:
         bool fFailed, fStopRequested;
     };
 
-    // While the GUI thread hears of the end of work that was in line: whether that work failed.
-    std::optional<bool> ReportedFailure;
+    // While the GUI thread hears of the end of work that was in line: how that one has ended. The next may
+    // have ended since.
+    std::optional<TPXIOOutcome> ReportedOutcome;
     // Goes with the next work that is put in line.
     std::function<void(TPXWorkOutcome)> Follower;
 

@@ -28,18 +28,9 @@ public:
 
     TAwaitedWork(TPixolanView& view, TThen then)
         : QObject(&view), fView(view), fThen(std::move(then)),
-          fReceiver([this](const TMessage&) { Settle(*fOutcome); }),
           fSubscription(view.RegisterBitmapChangeEvent([this](TPXView&, TPXChangeType change) {
               fChanged = fChanged || change == pxctImageChange;
           })) {}
-
-    // For the worker. The message arrives just behind the work's finish notice.
-    std::function<void(TPXWorkOutcome)> Follower() {
-        return [result = fOutcome, number = fReceiver.Number()](TPXWorkOutcome outcome) {
-            *result = outcome;
-            PostControlMessage(number, {});
-        };
-    }
 
     void Settle(TPXWorkOutcome outcome) {
         fView.RemoveBitmapChangeEvent(fSubscription);
@@ -54,9 +45,7 @@ public:
 private:
     TPixolanView& fView;
     TThen fThen;
-    std::shared_ptr<TPXWorkOutcome> fOutcome = std::make_shared<TPXWorkOutcome>();
     bool fChanged = false;
-    TMessageReceiver fReceiver;
     void* fSubscription;
 };
 
@@ -68,7 +57,10 @@ bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TT
     const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
     bool hasRaised = false, inLine = false;
     try {
-        inLine = view.IO().FollowWork(work, awaited->Follower());
+        inLine = view.IO().FollowWork(work, [awaited](TPXWorkOutcome outcome) {
+            if (awaited)
+                awaited->Settle(outcome);
+        });
     } catch (const EControlDestroyed&) {
         throw;
     } catch (const std::exception&) {
