@@ -347,6 +347,7 @@ private:
     bool fStopRequested = false; // by a handler of OnProgress, which is more than one file's failure
     TPXTask fProgressTask = pxtUnknown;
     int fOperationDepth = 0;
+    int fPercent = 0; // that the running operation has told last
     QString fLoadingFileName;
     QString fLastFilename;
     TIOPrintPreviewParams fPrintPreviewParams;

@@ -57,6 +57,27 @@ TEST_F(MultiIO, UnsavedChangesStayUnsavedUntilAllIsWritten) {
     EXPECT_FALSE(list.Modified());
 }
 
+TEST_F(MultiIO, WhatAHandlerEditsDuringASaveStaysUnsaved) {
+    for (const int at : {0, 50, 100}) {
+        SCOPED_TRACE(at);
+        const QString file = Saved("a.tif", {10, 20});
+        TPixolanMIO io;
+        TPXCustomMultiBitmap& list = *io.PXMBitmap();
+        ASSERT_TRUE(io.LoadFromFile(file));
+        io.OnProgress = [&](void*, int percent) {
+            if (percent == at)
+                list.SetImage(0, NumberedPicture(30));
+        };
+        io.SaveToFile(file);
+        EXPECT_TRUE(list.Modified());
+        EXPECT_THAT(NumbersIn(file), ElementsAre(10, 20));
+        io.OnProgress = nullptr;
+        io.SaveToFile(file);
+        EXPECT_FALSE(list.Modified());
+        EXPECT_THAT(NumbersIn(file), ElementsAre(30, 20));
+    }
+}
+
 TEST_F(MultiIO, EveryFormatBringsItsImagesBackAlsoFromTheMiddleOfAStream) {
     for (const auto& [name, type] : {std::pair("a.tif", ioTIFF),
                                      {"a.gif", ioGIF},
@@ -175,10 +196,13 @@ TEST_F(MultiIO, ASaveThatFailsOrIsStoppedLeavesTheOldFile) {
     EXPECT_THROW(io.SaveToFile(dicom), EPXException);
     io.SaveToFile(fFolder.filePath("a.jpg"));
     EXPECT_TRUE(io.Aborting());
-    io.OnProgress = [&](void*, int percent) { io.SetAborting(io.Aborting() || percent == 33); };
-    io.SaveToFile(tiff);
-    EXPECT_TRUE(io.Aborting());
-    EXPECT_THAT(NumbersIn(tiff), ElementsAre(7));
+    for (const int at : {33, 100}) {
+        io.OnProgress = [&](void*, int percent) { io.SetAborting(io.Aborting() || percent == at); };
+        io.SaveToFile(tiff);
+        EXPECT_TRUE(io.Aborting()) << at;
+        EXPECT_TRUE(io.PXMBitmap()->Modified()) << at;
+        EXPECT_THAT(NumbersIn(tiff), ElementsAre(7)) << at;
+    }
     EXPECT_THAT(NumbersIn(dicom), ElementsAre(7));
     EXPECT_EQ(QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden).size(), 2);
 }

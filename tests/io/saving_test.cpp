@@ -65,12 +65,14 @@ TEST_F(Saving, KeepsTheOldFileWhenItFails) {
             EXPECT_TRUE(ReadFile(file) == "the old picture") << name << ": " << what;
             EXPECT_EQ(io.Params().Filename, "") << name << ": " << what;
         };
-        io.OnProgress = [&](void*, int percent) {
-            if (percent >= 50 && percent < 100)
-                io.SetAborting(true);
-        };
-        io.SaveToFile(file, 0);
-        expectFailure("cancelled");
+        for (const int at : {50, 100}) {
+            io.OnProgress = [&](void*, int percent) {
+                if (percent >= at)
+                    io.SetAborting(true);
+            };
+            io.SaveToFile(file, 0);
+            expectFailure(at == 100 ? "cancelled at the end" : "cancelled");
+        }
         io.OnProgress = nullptr;
 
         try {

@@ -86,6 +86,8 @@ public:
     TIOMultiParams& ParamsList() { return *fParamsList; }
     void DuplicateCompressionInfo(bool includePDFInfo);
     bool Modified() const { return fModified; }
+    // Grows with each change, for who has to know whether there was one meanwhile.
+    uint64_t ChangeCount() const { return fChangeCount; }
     void SetModified(bool value);
     const QString& Filename() const { return fFilename; }
     void SetFilename(const QString& value) { fFilename = value; }
@@ -330,6 +332,7 @@ private:
     int fFilling = 0;
     bool fHasUntoldChange = false;
     bool fModified = false;
+    uint64_t fChangeCount = 0;
     QString fFilename;
     TColor fBackground = clWindow;
     IPXMultiBitmapOwner* fOwner = nullptr;

@@ -6,6 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/written_picture.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/file_background.h"
 #include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
@@ -125,6 +126,7 @@ static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader
             format.Write(save);
             if (!buffered.Flush())
                 io.SetAborting(true);
+            NotifyProgress(progress, 100); // the last moment to call it off
         });
     });
 }

@@ -3,6 +3,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
+#include "foundation/tasks/progress.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
 #include "io/component/picture_metadata.h"
@@ -85,6 +86,10 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     try {
         const TTemporarily worked(fWorkerBitmap, picture.get(), forView);
         make(*picture);
+        if (!life.expired() && !Aborting()) {
+            TProgressRec progress = ProgressRecord();
+            NotifyProgress(progress, 100); // the last moment to call it off
+        }
         if (life.expired())
             throw EControlDestroyed();
     } catch (const EControlDestroyed&) {

@@ -456,6 +456,7 @@ void TPXCustomMultiBitmap::TellParams(TPXUpdateParamsOp operation, int index, in
 // The owner comes first, so that a handler finds its selection in step and may change the list again.
 void TPXCustomMultiBitmap::DoImageChanged(int idx, bool pixels) {
     fModified = true;
+    ++fChangeCount;
     fTempBitmapKey = {}; // whoever holds the copy keeps it, but it isn't handed out again
     if (TPXImageInfo* info = GetImageInfo(idx); info && pixels) {
         info->Hash.clear();

@@ -210,6 +210,7 @@ TProgressRec TPixolanMIO::ProgressRecord() {
 
 bool TPixolanMIO::DoProgress(int percent) {
     const bool hadFailed = fAborting;
+    fPercent = percent;
     try {
         Fire(OnProgress, this, percent);
     } catch (const std::exception&) {
@@ -220,7 +221,10 @@ bool TPixolanMIO::DoProgress(int percent) {
 }
 
 void TPixolanMIO::DoFinishWork() {
-    Fire(OnProgress, this, 100);
+    const bool hasFailed = fAborting;
+    if (fPercent < 100)
+        Fire(OnProgress, this, 100);
+    SetAborting(hasFailed); // it is over
     Fire(OnFinishWork, this);
     SetProgressTask(pxtUnknown);
 }
@@ -235,6 +239,8 @@ bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) 
     if (fAborting)
         return false;
     SetProgressTask(task);
+    if (isOutermost)
+        fPercent = 0;
     std::exception_ptr error;
     try {
         const TControlScope inside = Temporarily(fOperationDepth, fOperationDepth + 1);
@@ -446,6 +452,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
     RunOperation(pxtSaving, [&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         const int count = int(sources.size());
+        const uint64_t changes = List().ChangeCount();
         std::vector<const TPXImageInfo*> entries;
         for (const int source : sources)
             entries.push_back(List().GetImageInfo(source));
@@ -471,7 +478,10 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         }
         if (close && !fAborting)
             close();
-        fHasWrittenAll = !fAborting && count == List().Count();
+        if (!fAborting)
+            DoProgress(100); // the last moment to call it off
+        // A handler may have edited what had been written.
+        fHasWrittenAll = !fAborting && count == List().Count() && List().ChangeCount() == changes;
     });
 }
 
