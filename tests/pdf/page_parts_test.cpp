@@ -199,6 +199,20 @@ TEST(PdfPageAsLayers, TheViewMayGoWhileAPasswordIsAskedFor) {
     EXPECT_FALSE(view);
 }
 
+TEST(PdfPageAsLayers, NothingElseIsOpenedWhileAPasswordIsAskedFor) {
+    TPixolanView view;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            EXPECT_THROW(OpenPicture(view, {.FileName = Sample()}), EPXException);
+            password = "sesame";
+            handled = true;
+        });
+    EXPECT_TRUE(OpenPicture(view, {.FileName = TestData("pdf/protected.pdf"), .AsLayers = true}));
+    EXPECT_EQ(view.IO().Params().Filename, TestData("pdf/protected.pdf"));
+    EXPECT_TRUE(OpenPicture(view, {.FileName = Sample()})) << "the view is free again";
+}
+
 // Saving them under the document's name would leave nothing of its other pages.
 TEST(PdfPageAsLayers, OpenedOnesAreNoWayBackIntoTheDocument) {
     TPixolanView view;

@@ -119,6 +119,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
         io.FinishWith(pxftAfterLoad);
         io.ClearAborting();
         io.DoStartWork(pxftBeforeLoad);
+        TPXUse use = Occupy(&io);
         TPixolanView reader;
         reader.IO().AssignParams(io);
         reader.IO().Params().PSD_LoadLayers = reader.IO().Params().PSD_ReplaceLayers = true;
@@ -128,6 +129,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
         // A handler has called it off, or has ended the view while a password was asked for.
         if (!loaded || io.Aborting() || !alive)
             return io.SetAborting(true);
+        use.reset(); // whoever hears of the layers may work on them at once
         reader.IO().Params().PSD_LoadLayers = io.Params().PSD_LoadLayers;
         reader.IO().Params().PSD_ReplaceLayers = io.Params().PSD_ReplaceLayers;
         if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
