@@ -176,7 +176,7 @@ TEST_F(Films, AnAVIFileGetsTheSoundOfAWAVFile) {
     EXPECT_TRUE(sound == ReadFile(Film("tone.wav")).mid(44));
 }
 
-TEST_F(Films, AFailedAVILeavesTheOldFile) {
+TEST_F(Films, AFailedAVILeavesTheOldFileAndKeepsWhatItHas) {
     const QString name = Write("old.avi", "old");
     Draw(0);
     EXPECT_EQ(io.CreateAVIFile(name, 25, "none", {}), pxaviNOCOMPRESSOR);
@@ -184,10 +184,12 @@ TEST_F(Films, AFailedAVILeavesTheOldFile) {
     io.CreateAVIFile(name, 25, "DIB ", {});
     io.CloseAVIFile();
     EXPECT_TRUE(io.Aborting()) << "no frames";
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
 
     io.CreateAVIFile(name, 25, "DIB ", "missing.wav");
     io.SaveToAVI();
     EXPECT_THROW(io.CloseAVIFile(), EPXException);
+    EXPECT_EQ(io.OpenAVIFile(folder.filePath("old (2).avi")), 1) << "without the sound";
     {
         const TFullDisk full(20000);
         io.CreateAVIFile(name, 25, "DIB ", {});
@@ -196,8 +198,9 @@ TEST_F(Films, AFailedAVILeavesTheOldFile) {
         io.CloseAVIFile();
         EXPECT_TRUE(io.Aborting());
     }
+    EXPECT_GE(io.OpenAVIFile(folder.filePath("old (3).avi")), 2);
     EXPECT_EQ(ReadFile(name), "old");
-    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 3);
 }
 
 TEST_F(Films, ListsTakeAndGiveWholeFilms) {

@@ -116,7 +116,7 @@ void TAVIWriter::OpenSound(const QString& wavFileName) {
 bool TAVIWriter::WriteSoundUpTo(TMediaTime time) {
     for (TMediaSample sample;
          fSound && fSoundWritten < time && fSound->Read(sample) == TReadResult::Sample;) {
-        if (!fWriter->WriteSound(sample.Bytes))
+        if (!fFile.WriteSound(sample.Bytes))
             return false;
         fSoundWritten += sample.Sound.TimeOf(sample.Bytes.size());
     }
@@ -124,17 +124,15 @@ bool TAVIWriter::WriteSoundUpTo(TMediaTime time) {
 }
 
 bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
-    if (!fWriter && !fFailed) {
+    if (fSetup.Size.Width == 0) {
         fSetup.Size = {bitmap.Width(), bitmap.Height()};
         fSetup.Layout = withPalette                ? TPixelLayout::Palette8
                         : bitmap.HasAlphaChannel() ? TPixelLayout::BGR32
                                                    : TPixelLayout::BGR24;
-        fWriter = Engine<IVideoEngine>().CreateFilm(fFile.Stream(), fSetup);
+        fFailed = !fFile.Begin(fSetup);
     }
-    if (fFailed || !fWriter) {
-        fFailed = true;
+    if (fFailed)
         return false;
-    }
     TVideoPicture picture = PictureOf(bitmap, fSetup.Layout);
     // Stretching mixes colours, so it must come before the palette is made.
     if (fSetup.Layout == TPixelLayout::Palette8 && picture && picture->Size() != fSetup.Size) {
@@ -142,27 +140,19 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
         fitted.Resample(fSetup.Size.Width, fSetup.Size.Height, rfNone);
         picture = PictureOf(fitted, fSetup.Layout);
     }
-    fFailed = !picture || !fWriter->WritePicture(*picture, fFrames) ||
+    fFailed = !picture || !fFile.WritePicture(*picture, fFrames) ||
               !WriteSoundUpTo((fFrames + 1) * fSetup.FrameRate.Period());
     ++fFrames;
     return !fFailed;
 }
 
 bool TAVIWriter::Close() {
+    const bool isWhole = fFile.Finish(!fFailed && fSoundError.isEmpty() && WriteSoundUpTo(INT64_MAX));
     if (!fSoundError.isEmpty())
         throw EPXException(fSoundError);
-    int error = EINVAL;
-    if (fWriter && !fFailed && WriteSoundUpTo(INT64_MAX) && fWriter->Finish())
-        try {
-            fFile.Commit();
-            return true;
-        } catch (const EFileError&) {
-            error = EIO;
-        }
-    if (fWantsSound)
-        throw EPXException("Unable to write output file: " +
-                           QString::number(fWriter && fWriter->Error() ? fWriter->Error() : error));
-    return false;
+    if (!isWhole && fWantsSound)
+        throw EPXException("Unable to write output file: " + QString::number(fFile.Error()));
+    return isWhole;
 }
 
 }

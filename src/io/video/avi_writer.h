@@ -3,8 +3,7 @@
 
 #include <optional>
 
-#include "platform/engines/video_engine.h"
-#include "platform/files/files.h"
+#include "platform/video/recording_file.h"
 
 namespace pixolan {
 
@@ -20,7 +19,7 @@ std::optional<TRatio> AVIRate(double framesPerSecond);
 void CheckAVISound(const QString& wavFileName);
 bool WantsPaletteFilm(const TIOParams& params);
 
-// Without `Close` the old file stays.
+// Without `Close` nothing but the old file is left.
 class TAVIWriter {
 public:
     // Raises EFileError.
@@ -28,17 +27,16 @@ public:
 
     // The first frame decides size and depth. False when this or an earlier one could not be written.
     bool AddFrame(const TPXBitmap& bitmap, bool withPalette);
-    // Replaces the old file when the new one is complete and has frames. With a WAV file failures raise
-    // EPXException.
+    // Replaces the old file when the new one is complete and has frames. What a failure has cut short is kept
+    // beside it. With a WAV file failures raise EPXException.
     bool Close();
 
 private:
     void OpenSound(const QString& wavFileName);
     bool WriteSoundUpTo(TMediaTime time);
 
-    TFileReplacement fFile;
+    TRecordingFile fFile;
     TRecordingSetup fSetup;
-    std::unique_ptr<IFilmWriter> fWriter;
     int64_t fFrames = 0;
     bool fFailed = false;
 

@@ -3,8 +3,7 @@
 
 #include <optional>
 
-#include "platform/engines/video_engine.h"
-#include "platform/files/files.h"
+#include "platform/video/recording_file.h"
 
 namespace pixolan {
 
@@ -12,7 +11,6 @@ class TRecorder {
 public:
     // Nothing is written before the first sample, and the first picture decides the size.
     TRecorder(const QString& fileName, const TRecordingSetup& setup);
-    ~TRecorder();
 
     // Counts until the first sample.
     TRecordingSetup& Setup() { return fSetup; }
@@ -27,23 +25,15 @@ public:
     bool Finish();
 
 private:
-    class TOutput;
-
     bool Begin();
-    void ReserveEnd();
     bool AddPicture(const TMediaSample& sample);
-    void KeepUnfinished();
 
     QString fFileName;
     TRecordingSetup fSetup;
-    std::unique_ptr<TFileReplacement> fFile;
-    std::unique_ptr<TOutput> fOutput;
-    std::unique_ptr<IFilmWriter> fWriter;
-    bool fHoldsSamples = false;
+    std::unique_ptr<TRecordingFile> fFile;
     bool fFailed = false;
     bool fIsCutShort = false;
     QByteArray fEarlySound; // that came before the first picture
-    int64_t fSoundBytes = 0;
     int64_t fNextFrame = 0;
     std::optional<TMediaTime> fTimeOfFrameZero;
 };

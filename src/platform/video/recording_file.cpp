@@ -1,0 +1,132 @@
+#include "platform/video/recording_file.h"
+
+#include <cerrno>
+#include <optional>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QFileInfo>
+
+#include "platform/files/free_file_name.h"
+#include "platform/files/native_names.h"
+
+namespace pixolan {
+
+// Writes into the file, and sets some room on the disk aside: when the rest is full, a film can still get its
+// last picture, its end and its index.
+class TRecordingFile::TOutput final : public TStream {
+public:
+    explicit TOutput(TFileStream& file) : fFile(file) {
+        try {
+            fReserve.emplace(QFileInfo(file.FileName()).path(), UnfinishedFilePrefix);
+            fReserve->Unlink();
+        } catch (const EFileError&) {
+        }
+    }
+
+    // From now on this much is needed after the last sample.
+    void Reserve(int64_t bytes) {
+        constexpr int64_t Ahead = 1 << 20;
+        if (fReserve && bytes > fReserved && posix_fallocate(fReserve->Handle(), 0, bytes + Ahead) == 0)
+            fReserved = bytes + Ahead;
+    }
+    bool IsFull() const { return fIsFull; }
+
+    int64_t Read(void* buffer, int64_t count) override { return fFile.Read(buffer, count); }
+    int64_t Write(const void* buffer, int64_t count) override {
+        const int64_t done = fFile.Write(buffer, count);
+        if (done == count || !fReserve)
+            return done;
+        fIsFull = true;
+        fReserve.reset();
+        return done + fFile.Write(static_cast<const char*>(buffer) + done, count - done);
+    }
+    int64_t Position() const override { return fFile.Position(); }
+    void SetPosition(int64_t position) override { fFile.SetPosition(position); }
+    int64_t Size() const override { return fFile.Size(); }
+
+private:
+    TFileStream& fFile;
+    std::optional<TTemporaryFile> fReserve;
+    int64_t fReserved = 0;
+    bool fIsFull = false;
+};
+
+TRecordingFile::TRecordingFile(const QString& fileName)
+    : fFileName(fileName), fFile(fileName), fOutput(std::make_unique<TOutput>(fFile.Stream())) {
+    fFile.Name(); // or it would be gone with a program that is killed
+}
+
+TRecordingFile::~TRecordingFile() = default;
+
+bool TRecordingFile::Begin(const TRecordingSetup& setup) {
+    fSetup = setup;
+    ReserveEnd();
+    fWriter = Engine<IVideoEngine>().CreateFilm(*fOutput, setup);
+    return fWriter != nullptr;
+}
+
+// Two pictures may still be on their way, and the index names each picture and each piece of sound.
+void TRecordingFile::ReserveEnd() {
+    constexpr int64_t IndexEntry = 24;
+    constexpr int ShortestPiece = 1024;
+    const int64_t pieces = fSetup.Sound.Rate > 0 ? fSoundBytes / fSetup.Sound.BlockSize() / ShortestPiece : 0;
+    fOutput->Reserve(int64_t(fSetup.Size.Width) * fSetup.Size.Height * 4 * 2 +
+                     (fFrames + pieces) * IndexEntry);
+}
+
+bool TRecordingFile::HasWritten(bool isDone) {
+    fHoldsSamples |= isDone;
+    ReserveEnd();
+    return isDone && !fOutput->IsFull();
+}
+
+bool TRecordingFile::WritePicture(const IVideoPicture& picture, int64_t frame) {
+    fFrames = frame + 1;
+    return fWriter && HasWritten(fWriter->WritePicture(picture, frame));
+}
+
+bool TRecordingFile::WriteSound(const QByteArray& bytes) {
+    fSoundBytes += bytes.size();
+    return fWriter && HasWritten(fWriter->WriteSound(bytes));
+}
+
+int TRecordingFile::Error() const {
+    if (!fWriter)
+        return EINVAL;
+    return fOutput->IsFull() ? ENOSPC : fWriter->Error() ? fWriter->Error() : EIO;
+}
+
+// A film can be read even without its end and its index.
+bool TRecordingFile::Finish(bool isWhole) {
+    isWhole &= fWriter && fWriter->Finish();
+    try {
+        if (isWhole)
+            fFile.Commit();
+    } catch (const EFileError&) {
+        isWhole = false;
+    }
+    if (!isWhole && fHoldsSamples)
+        KeepUnfinished();
+    return isWhole;
+}
+
+void TRecordingFile::KeepUnfinished() {
+    const QByteArray unfinished = NativeName(fFile.Name());
+    // Beside an older one it is for the same readers.
+    if (struct stat older; stat(NativeName(fFileName).constData(), &older) == 0)
+        fchmod(fFile.Stream().Handle(), older.st_mode & 0777);
+    const auto takesName = [&](const QString& name) {
+        const QByteArray target = NativeName(name);
+        return renameat2(AT_FDCWD, unfinished.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) ==
+                   0 ||
+               (errno == EINVAL && link(unfinished.constData(), target.constData()) == 0);
+    };
+    bool isKept = takesName(fFileName);
+    for (int number = 2; !isKept && errno == EEXIST; ++number)
+        isKept = takesName(NumberedFileName(fFileName, number));
+}
+
+}
