@@ -147,6 +147,7 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
                    {"/part.mkv", reply(part, part.size() * 2 / 3)},
                    {"/broken.mp4", reply(indexLast, indexLast.size() * 2 / 3)},
                    {"/until-closed.mkv", untilClosed + part},
+                   {"/cut-off.mkv", untilClosed + part.left(part.size() / 2)},
                    {"/until-closed.mp4", untilClosed + indexLast},
                    {"/in-pieces.mkv", part},
                    {"/chunked.mp4", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n" +
@@ -176,6 +177,9 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
         EXPECT_EQ(numbers.empty() ? -1 : numbers.back(), 49) << path;
         EXPECT_TRUE(reader.Capturing()) << path;
     }
+    ASSERT_TRUE(open("/cut-off.mkv"));
+    ASSERT_TRUE(WaitUntil([&] { return ended; }));
+    EXPECT_FALSE(reader.Capturing()) << "the film says that it is longer";
     EXPECT_FALSE(open("/broken.mp4"));
     server.BreaksOff = true;
     ASSERT_TRUE(open("/until-closed.mkv"));

@@ -72,7 +72,7 @@ private:
 
     AVIOInterruptCB InterruptCallback();
     bool IsServerSilent();
-    bool HasBrokenOff() const;
+    bool HasBrokenOff();
     bool MustBeFetched();
     bool FetchWhole();
     bool OpenContainer(bool looksAtEnd = true);
@@ -91,7 +91,7 @@ private:
     std::optional<TMediaTime> NextPictureTime();
     bool DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown);
     bool ReadsOnlyPictures() const;
-    TMediaTime FrameTime() const { return fStreams[size_t(fMain)].Format.FrameRate.Period(); }
+    TMediaTime FrameTime() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate.Period(); }
 
     TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
@@ -116,6 +116,7 @@ private:
     TMediaTime fSoundFrom = 0;
     bool fAtBeginning = true;
     TLanding fLanding = TLanding::Sure; // of the last jump
+    std::optional<TMediaTime> fReached; // since then, on the container's clock
     std::optional<TReadResult> fEnd;
 };
 
@@ -149,11 +150,14 @@ AVIOInterruptCB TFilmReader::InterruptCallback() {
     return {shouldStop, this};
 }
 
-// A server that doesn't tell a film's length ends it by hanging up, which the library takes for a fault.
-bool TFilmReader::HasBrokenOff() const {
+// A server that doesn't tell a film's length ends it by hanging up, which the library may take for a fault. A
+// connection that is cut looks the same, but most films say how long they are.
+bool TFilmReader::HasBrokenOff() {
     const int error = fBytes->error;
-    const bool hasHungUp = error == AVERROR(EIO) && !fStream && avio_size(fBytes.get()) < 0;
-    return error < 0 && error != AVERROR_EOF && !hasHungUp;
+    const bool isEnd = error >= 0 || error == AVERROR_EOF;
+    if (fStream || avio_size(fBytes.get()) >= 0 || !(isEnd || error == AVERROR(EIO)))
+        return !isEnd;
+    return fReached && *fReached - fOrigin + cMediaSecond + 2 * FrameTime() < Duration();
 }
 
 bool TFilmReader::Open(std::unique_ptr<TStream> stream) {
@@ -314,6 +318,9 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
             av_packet_unref(packet.get());
         if (result < 0)
             packet.reset();
+        else
+            fReached = ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
+                                   fContainer->streams[packet->stream_index]->time_base);
     }
     return packet;
 }
@@ -394,6 +401,7 @@ void TFilmReader::Forget(bool atBeginning) {
     fReadAhead.clear();
     fSamples.clear();
     fLastPicture.reset();
+    fReached.reset();
     ForgetFailure();
     fAtBeginning = atBeginning;
     fLanding = TLanding::Sure;
