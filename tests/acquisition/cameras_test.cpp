@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <QApplication>
+#include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
 
@@ -242,5 +243,16 @@ TEST_F(Cameras, AWebcamGivesAPictureAndIsFreeAgain) {
     EXPECT_EQ(io.PXBitmap()->Width(), 64);
     EXPECT_FALSE(webcams.HasBuffers);
     webcams.InUseElsewhere = true;
+    EXPECT_FALSE(io.Acquire(true));
+
+    // Who looks through a camera that is unplugged is told so.
+    webcams.InUseElsewhere = false;
+    io.AcquireParams().SetVisibleDialog(true);
+    const hand::TInDialog<> look([&](QDialog& dialog) {
+        QLabel& finder = *dialog.findChild<QLabel*>();
+        EXPECT_TRUE(WaitUntil([&] { return !finder.pixmap().isNull(); }));
+        webcams.Unplugged = true;
+        EXPECT_TRUE(WaitUntil([&] { return finder.text().contains("gives no picture"); }));
+    });
     EXPECT_FALSE(io.Acquire(true));
 }

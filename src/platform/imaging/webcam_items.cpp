@@ -28,17 +28,19 @@ std::unique_ptr<TCamera> StartCamera(const QString& path) {
     return runs ? std::move(camera) : nullptr;
 }
 
-// Null when none has come in a moment.
-QImage NextPicture(TCamera& camera) {
+// Waits a moment. Without a new picture the old one stays.
+TReadResult TakeNextPicture(TCamera& camera, QImage& picture) {
     TMediaSample sample;
-    if (camera.Read(sample) != TReadResult::Sample || !sample.Picture)
-        return {};
+    const TReadResult result = camera.Read(sample);
+    if (result != TReadResult::Sample)
+        return result;
     const TSize size = sample.Picture->Size();
-    QImage picture(size.Width, size.Height, QImage::Format_BGR888);
-    const bool isConverted =
-        !picture.isNull() &&
-        sample.Picture->ConvertTo({TPixelLayout::BGR24, size, picture.bits(), int(picture.bytesPerLine())});
-    return isConverted ? picture : QImage();
+    QImage next(size.Width, size.Height, QImage::Format_BGR888);
+    if (next.isNull() ||
+        !sample.Picture->ConvertTo({TPixelLayout::BGR24, size, next.bits(), int(next.bytesPerLine())}))
+        return TReadResult::Nothing;
+    picture = next;
+    return result;
 }
 
 QImage Snap(const QString& path, const TImagingCallback& callback) {
@@ -46,12 +48,10 @@ QImage Snap(const QString& path, const TImagingCallback& callback) {
     QImage last;
     const QDeadlineTimer end(LongestWait);
     for (int seen = 0; camera && seen <= WarmUpPictures && !end.hasExpired();) {
-        if (!callback({IT_MSG_STATUS, seen * 100 / (WarmUpPictures + 1)}))
+        const TReadResult result = TakeNextPicture(*camera, last);
+        if (result == TReadResult::Error || !callback({IT_MSG_STATUS, seen * 100 / (WarmUpPictures + 1)}))
             return {};
-        if (const QImage picture = NextPicture(*camera); !picture.isNull()) {
-            last = picture;
-            ++seen;
-        }
+        seen += result == TReadResult::Sample;
     }
     return last;
 }
@@ -62,7 +62,7 @@ QImage SnapInViewfinder(const TImagingDeviceInfo& info, const QWidget* owner) {
     dialog.setWindowTitle(info.Name);
     dialog.setAttribute(Qt::WA_QuitOnClose, false);
     const std::unique_ptr<TCamera> camera = StartCamera(info.Port);
-    auto* finder = new QLabel(camera ? "" : "The camera is in use or gives no picture");
+    auto* finder = new QLabel;
     finder->setAlignment(Qt::AlignCenter);
     finder->setMinimumSize(320, 240);
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
@@ -80,15 +80,17 @@ QImage SnapInViewfinder(const TImagingDeviceInfo& info, const QWidget* owner) {
     QImage shown;
     QTimer refresh;
     refresh.callOnTimeout([&] {
-        if (const QImage picture = NextPicture(*camera); !picture.isNull()) {
-            shown = picture;
-            finder->setPixmap(QPixmap::fromImage(
+        const TReadResult result = camera ? TakeNextPicture(*camera, shown) : TReadResult::Error;
+        if (result == TReadResult::Nothing)
+            return;
+        take->setEnabled(result == TReadResult::Sample);
+        if (result == TReadResult::Sample)
+            return finder->setPixmap(QPixmap::fromImage(
                 shown.scaled(finder->size(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
-            take->setEnabled(true);
-        }
+        refresh.stop();
+        finder->setText("The camera is in use or gives no picture");
     });
-    if (camera)
-        refresh.start(10);
+    refresh.start(10);
     return ExecuteModal(dialog) ? shown : QImage();
 }
 
