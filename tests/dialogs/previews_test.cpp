@@ -193,6 +193,8 @@ TEST_F(EffectEditor, APictureKeepsItsFormatWhereOnlyItsSizeChanges) {
             EXPECT_EQ(formatAfter(effect, format), format) << int(effect);
     EXPECT_EQ(formatAfter(peCrop, px1g), px1g);
     EXPECT_EQ(formatAfter(peRotate, px1g), px8g) << "soft edges";
+    proc.IPDialogParams().Rotate_Background = clRed;
+    EXPECT_EQ(formatAfter(peRotate, px8g), px24RGB) << "coloured corners";
     EXPECT_EQ(formatAfter(peRGB, px48RGB), px24RGB);
 }
 

@@ -1,5 +1,7 @@
 // TPixolanProc: the effect editor.
 #include "dialogs/previews.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "layers/pxxLayers.h"
 #include "processing/geometry/turning.h"
 #include "viewer/pixolanview.h"
@@ -22,15 +24,19 @@ TPXSizeRect OpeningBounds(const TRect& asked, const TPXImageEffect& stored) {
 }
 
 // What the effect can work on; an empty set is any. Resizing and the like see themselves to what they need.
-// Only the soft edges of a picture that is turned a little, which the preview shows, have no place among two
-// colours or those of a palette.
+// Only a picture that is turned a little may lack what the preview shows: two colours or a palette have none
+// for its soft edges, and greys none for coloured corners.
 TPXPixelFormats FormatsFor(const TPXImageEffect& effect) {
     if (!TakesWholePicture(effect.Operation))
         return {px24RGB};
-    if (effect.Operation != peRotate || effect.Rotate_Quality == pxrNone ||
-        QuarterTurnsOf(effect.Rotate_Angle) >= 0)
+    if (effect.Operation != peRotate || QuarterTurnsOf(effect.Rotate_Angle) >= 0)
         return {};
-    return {px8g, px16g, px32f, px24RGB, px32RGB, px48RGB, pxCMYK, pxCIELab};
+    TPXPixelFormats formats{px8g, px16g, px32f, px24RGB, px32RGB, px48RGB, pxCMYK, pxCIELab};
+    if (effect.Rotate_Quality == pxrNone)
+        formats = formats + TPXPixelFormats{px1g, px8p};
+    const TRGB corners = ColorToTRGB(effect.Rotate_Background);
+    const bool isGrey = corners.r == corners.g && corners.g == corners.b;
+    return effect.Rotate_Transparent || isGrey ? formats : formats - GreyFormats;
 }
 
 }
