@@ -49,7 +49,7 @@ void AddSidePanel(QFileDialog& dialog, QWidget* panel) {
     const int digit = columns.fontMetrics().horizontalAdvance(QLatin1Char('0'));
     for (const auto& [column, digits] : {std::pair(1, 11), {2, 12}, {3, 21}})
         columns.resizeSection(column, digits * digit);
-    new TNameColumn(columns, 20 * digit);
+    new TNameColumn(columns, 15 * digit);
 }
 
 void WatchSelection(QFileDialog& dialog, std::function<void()> changed) {
