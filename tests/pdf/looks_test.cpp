@@ -30,7 +30,7 @@ const char* const Looks[] = {
     "Kind=polyline|LineStyle=1|BorderWidth=4|PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1",
     "Kind=text|Text=Some words that have to wrap inside of their frame|FontSize=11|FillColor=clWhite|"
     "BorderColor=clGreen|BorderWidth=5",
-    "Kind=text|Text=More words than its box has room for, so that the last of them are cut off|FontSize=19",
+    "Kind=text|Text=Turned words that leave their box, so that many are cut off|FontSize=19|Rotate=30",
     "Kind=text|Text=Shadow|FontSize=20|SoftShadowEnabled=1|SoftShadowOffsetX=9|SoftShadowRadius=3",
     "Kind=text|Text=Wide|FontSize=20|TextBorderWidth=2|TextBorderColor=clRed",
     "Kind=text|EnableFormatting=1|RichText={\\rtf1 {\\fonttbl{\\f0 "
