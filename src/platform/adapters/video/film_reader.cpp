@@ -116,7 +116,7 @@ private:
     TMediaTime fSoundFrom = 0;
     bool fAtBeginning = true;
     TLanding fLanding = TLanding::Sure; // of the last jump
-    std::optional<TMediaTime> fReached; // since then, on the container's clock
+    std::optional<TMediaTime> fReached; // the farthest since then, on the container's clock
     std::optional<TReadResult> fEnd;
 };
 
@@ -319,8 +319,9 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
         if (result < 0)
             packet.reset();
         else
-            fReached = ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
-                                   fContainer->streams[packet->stream_index]->time_base);
+            fReached =
+                std::max(fReached, ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
+                                               fContainer->streams[packet->stream_index]->time_base));
     }
     return packet;
 }
