@@ -12,6 +12,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/lists/multi_bitmap.h"
 #include "fake_view.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
