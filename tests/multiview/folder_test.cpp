@@ -166,6 +166,10 @@ TEST_F(FolderView, TheViewerFollowsItsFileUntilItIsWorkedOn) {
     view.RefreshFileList();
     EXPECT_EQ(NumberShown(0), 30);
     EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 235);
+    view.SetFolder("/");
+    view.SetFolder(folder.path());
+    view.SetSelectedImage(0);
+    EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 235);
 }
 
 TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
@@ -195,7 +199,8 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
              TPixolanView lent;
              view.WithPixolanView(lent, [&] { view.SelectSeek(iskRight); });
          }},
-        {"the program empties the list", [&] { view.Clear(); }}};
+        {"the program empties the list", [&] { view.Clear(); }},
+        {"nothing is selected", [&] { view.Deselect(); }}};
     QDir(folder.path()).mkdir("album");
     view.SetFileTypes(pxfCustom);
     for (const auto& [name, deed] : deeds) {
@@ -223,8 +228,8 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
         view.SetFileTypesMask("*.bmp");
         view.SetFolder(album);
         view.RefreshFileList();
-        view.SetSelectedImage(view.FilenameToIndex(album + "/b.bmp"));
-        EXPECT_EQ(shown(viewer), 20);
+        Click(view.FilenameToIndex(album + "/b.bmp")); // which may have been selected in place of the other
+        EXPECT_TRUE(WaitUntil([&] { return shown(viewer) == 20; }));
     }
 }
 

@@ -176,10 +176,13 @@ void TurnJpegFile(TPixolanMView& view, int idx, const QString& fileName, TJpegTr
 
 bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
     TPXCustomMView* view = TargetView(target);
-    const QString name = view && view->isEnabled() ? view->ImageFileName(CurrentIndex(*view)) : QString();
+    const int idx = view && view->isEnabled() ? CurrentIndex(*view) : -1;
+    if (idx < 0 || view->GetImageType(idx) != pxftSupportedImage)
+        return false;
     // The grid has only the merged picture of layers, and only the first of many pages.
+    const QString name = view->ImageFileName(idx);
     return !name.isEmpty() && !name.contains(u"::") && !IsArchivePath(name, true, true) &&
-           HoldsOnePictureAlone(name);
+           (!CheckFileExists(name) || HoldsOnePictureAlone(name));
 }
 
 void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,

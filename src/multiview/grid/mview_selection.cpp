@@ -2,9 +2,11 @@
 #include <algorithm>
 #include <numeric>
 
+#include "io/pixolanio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
 #include "multiview/pxmview.h"
+#include "viewer/pixolanview.h"
 
 namespace pixolan {
 
@@ -51,7 +53,7 @@ std::vector<int> TPXCustomMView::MultiSelectedImagesList() const {
 
 // Every change of the selection comes here. `current` is among `indexes`, or -1.
 void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool byItself) {
-    fViewerKeeps = byItself && (fViewerKeeps || IsViewerModified());
+    fViewerKeeps = (byItself || !fList->HasIndex(current)) && (fViewerKeeps || IsViewerModified());
     for (const TCellRef& each : std::exchange(fSelection, {}))
         if (const auto cell = each.lock())
             cell->IsSelected = false;
@@ -63,6 +65,10 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
     fHasSelected = !fSelected.expired();
     if (fHasSelected) {
         fVisibleFrame = fSelected;
+        // A list that was made anew has another entry for the same file.
+        if (IndexOf(fViewerCell) < 0 && IsViewerModified() && !ImageFileName(SelectedImage()).isEmpty() &&
+            ImageFileName(SelectedImage()) == AttachedPixolanView()->IO().Params().Filename)
+            fViewerCell = fSelected;
         fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
     }
     if (fSelection.size() <= 1)
