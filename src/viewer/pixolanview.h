@@ -1098,12 +1098,12 @@ private:
     // Painting
     TPXBackground BackgroundSettings() const;
     void PaintImage();
+    [[nodiscard]] TControlScope LimitedTo(TCanvas& canvas, const TRect* part);
     static TPen GridPen(int line);
     void PaintGuideLines();
     void PaintSnapPoints();
     // The background around the picture and under it, or only under it.
-    void PaintBackground(TPXBitmap& dest, const TRect* updateRect, TColor color,
-                         bool onlyUnderPicture = false);
+    void PaintBackground(TPXBitmap& dest, TColor color, bool onlyUnderPicture = false);
     bool PictureCovers(const TPXBitmap& dest, bool transparent);
     void RebuildLiveBackground();
     void PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
@@ -1207,8 +1207,10 @@ private:
     void MoveSelectionBy(int dx, int dy, bool cut);
     TPXDrawingInfo SelectionMaskOnScreen();
     void DrawSelectionOutline();
+    void MarchOutline();
     void DrawSelectionPolygons();
     void DrawSelectionGrips();
+    std::vector<TRect> SelectionGripRects();
     void DrawRubberBand();
     void PaintSelectionMarks(TPXBitmap& dest);
     bool IsSelectionAnimated() const;

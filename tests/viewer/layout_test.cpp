@@ -49,6 +49,15 @@ TEST_F(Layout, SmallPicturesAreCentredAndLargeOnesScroll) {
     EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{0, 801 - area.Height}));
 }
 
+TEST_F(Layout, AMagnifiedPictureScrollsToItsEndAlsoBesideAMargin) {
+    view.SetScrollBars(ssNone);
+    view.SetOuterMargin(22);
+    Show({38, 100}, {400, 300});
+    view.SetZoom(1000);
+    view.SetViewXY(0, 0);
+    EXPECT_EQ(view.GetMaxViewXY(), (TPoint{380 - 356, 1000 - 256}));
+}
+
 TEST_F(Layout, PictureTheSizeOfTheWindowNeedsNoBars) {
     Show({1000, 800}, {1005, 805});
     EXPECT_EQ(view.GetMaxViewXY(), (TPoint{0, 0}));

@@ -56,6 +56,15 @@ std::unique_ptr<TPXBitmap> Glass(int width, int height, TColor color) {
 
 }
 
+TEST_F(Painting, WhatIsMarkedInTheWholeWindowIsMarkedOnceWhenAPartIsPaintedAgain) {
+    view.SetBackground(0x404040);
+    view.Assign(TPXBitmap(40, 30, clWhite));
+    view.SetSoftCrop(pxsfAdd);
+    const TColor beside = At(2, 2);
+    view.UpdateRect({50, 40, 60, 50}, true);
+    EXPECT_EQ(At(2, 2), beside);
+}
+
 TEST_F(Painting, ChessboardShowsAroundAndThroughThePicture) {
     view.SetBackgroundStyle(pxbsChessboard);
     view.SetChessboardStyle(10, bsSolid, clWhite, clBlack);

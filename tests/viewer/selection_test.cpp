@@ -148,6 +148,22 @@ TEST_F(Selection, KeepsItsFigureWhenItsIntensityChanges) {
     EXPECT_EQ(At(101, 101), 0);
 }
 
+TEST_F(Selection, GripsStayAsTheyAreWhileTheOutlineMarches) {
+    view.SetSelectionOptions({pxsoAnimated, pxsoSizeable});
+    view.SetDelayTimer(1);
+    view.Select(50, 40, 250, 200);
+    const auto shown = [&] { return view.grab().toImage(); };
+    const auto grip = [&](const QImage& window) { return window.copy(250 - 6, 200 - 6, 13, 13); };
+    EXPECT_TRUE(WaitUntil([&] { return view.IsSelStable(); }));
+    view.Repaint();
+    const QImage fresh = shown();
+    for (QImage last = fresh; int step : {1, 2, 3, 4}) {
+        EXPECT_TRUE(WaitUntil([&] { return shown() != last; })) << step;
+        last = shown();
+        EXPECT_TRUE(grip(last) == grip(fresh)) << step;
+    }
+}
+
 TEST_F(Selection, OutlineLeavesNoTrace) {
     const auto window = [&] { return view.grab().toImage(); };
     const QImage before = window();

@@ -148,7 +148,7 @@ void TPXMask::DrawOuter(TBitmap& dest, const TPXRectangle& destRect, const TPXRe
                         int alphaBlend, TColor color) {
     if (!IsShown(destRect, maskRect) || IsEmpty() || dest.PixelFormat() != pf24bit)
         return;
-    TRect part = VisiblePart(destRect, {0, 0, dest.Width(), dest.Height()});
+    TRect part = VisiblePart(destRect, dest.Canvas().ClipRect());
     if (!StretchMaskRect(destRect, maskRect, part))
         return;
     // Only where the image is.

@@ -292,9 +292,11 @@ TRect TPXAngleLayer::RenderAngle(TPXCanvas& canvas, const TPXDrawing& drawing) {
     for (const TDPoint& point : LeadingPoints())
         points.push_back({RoundCoordinate((point.X - fRealPosX + fOffset.Left) * drawing.ZoomX),
                           RoundCoordinate((point.Y - fRealPosY + fOffset.Top) * drawing.ZoomY)});
+    // A file has the exact angle, but rounds the points.
+    const QString label = drawing.Draws() ? FormattedLabel(true) : fLabelText;
     const TPXAngleStyle style{.Line = BorderStyle(),
                               .Mode = fAngleMode,
-                              .LabelText = fRulerMode == pxrmHintOnly ? QString() : fLabelText,
+                              .LabelText = fRulerMode == pxrmHintOnly ? QString() : label,
                               .DecimalPlaces = fLabelDecimalPlaces,
                               .Font = fFont.get(),
                               .ScaleFont = !fScaleLocking.Has(pxslFont),

@@ -232,8 +232,9 @@ void TPixolanView::DrawLayerPoints(TCanvas& canvas, int index) {
 
 void TPixolanView::DimOutsideLayer(TPXBitmap& dest, int layer) {
     const TRect box = LayerAt(layer).UpdateClientAreaBox(false);
-    for (int y = 0; y < dest.Height(); ++y)
-        for (int x = y % 2; x < dest.Width(); x += 2)
+    const TRect part = dest.Canvas().ClipRect();
+    for (int y = part.Top; y < part.Bottom; ++y)
+        for (int x = part.Left + (part.Left + y) % 2; x < part.Right; x += 2)
             if (!PointInRectIncl(x, y, box))
                 dest.Row<TRGB>(y)[x] = {97, 97, 97};
 }

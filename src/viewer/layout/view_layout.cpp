@@ -136,9 +136,10 @@ TPoint TPixolanView::GetMaxViewXY() {
         return {};
 
     TPoint result{std::max(width - viewWidth, 0), std::max(height - viewHeight, 0)};
-    if (XScr2Bmp(result.X) + PageOrigin().X == 0)
+    // A magnified picture scrolls by whole pixels of its own.
+    if (AxisX().PixelAt(result.X) == 0)
         result.X = 0;
-    if (YScr2Bmp(result.Y) + PageOrigin().Y == 0)
+    if (AxisY().PixelAt(result.Y) == 0)
         result.Y = 0;
     const TEdges rulers = RulerAreas();
     const bool fitsX = Width() - 2 * fOuterMargin - rulers.Left - rulers.Right >= width;
@@ -369,8 +370,10 @@ void TPixolanView::Tick() {
     if (fViewStable > 0 && --fViewStable == 0)
         Update();
     fAniSelCounter = (fAniSelCounter + marches) % (1 << 20);
-    if (marches || outlineWaited)
-        DrawSelectionOutline();
+    if (outlineWaited && fSelected)
+        Invalidate();
+    else if (marches)
+        MarchOutline();
     fSelectionTimer.SetEnabled(fSelStable > 0 || fViewStable > 0 || IsSelectionAnimated());
 }
 

@@ -87,8 +87,4 @@ void DrawGripOnCanvas(TCanvas& canvas, const TRect& rect, const TPXGripStyle& st
     DrawGrip(smooth, rect, style, alternate);
 }
 
-void DrawGripAt(TPXCanvas& canvas, int x, int y, const TPXGripStyle& style, bool alternate) {
-    DrawGrip(canvas, GripRect({x, y}, style.Size), style, alternate);
-}
-
 }

@@ -27,6 +27,5 @@ double GripAngle(TPXGrip grip);
 
 void DrawGrip(TPXCanvas& canvas, const TRect& rect, const TPXGripStyle& style, bool alternate);
 void DrawGripOnCanvas(TCanvas& canvas, const TRect& rect, const TPXGripStyle& style, bool alternate);
-void DrawGripAt(TPXCanvas& canvas, int x, int y, const TPXGripStyle& style, bool alternate);
 
 }

@@ -3,6 +3,7 @@
 
 #include "foundation/geometry/fitting.h"
 #include "foundation/pxxThemes.h"
+#include "layers/model/layer_look.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "processing/filters/blur.h"
@@ -40,21 +41,17 @@ void TPixolanView::DrawBackgroundToCanvas(TCanvas& canvas, int width, int height
 
 bool TPixolanView::PictureCovers(const TPXBitmap& dest, bool transparent) {
     TPXLayer& picture = *fLayers.front();
-    return picture.Visible() && picture.PosX() == 0 && picture.PosY() == 0 && picture.Rotate() == 0 &&
+    return picture.Visible() && picture.PosX() == 0 && picture.PosY() == 0 && ShowsPlainBitmap(picture) &&
            fOffX <= 0 && fOffY <= 0 && fRW >= dest.Width() && fRH >= dest.Height() &&
            !(transparent && fEnableAlphaChannel) && !picture.GetLayerMask() &&
-           picture.AlphaEdgeFeathering() == 0 && picture.Transparency() == 255 && picture.Opacity() >= 1 &&
+           picture.Transparency() == 255 && picture.Opacity() >= 1 &&
            picture.OriginalWidth() == fLayersRect.width && picture.OriginalHeight() == fLayersRect.height;
 }
 
-void TPixolanView::PaintBackground(TPXBitmap& dest, const TRect* updateRect, TColor color,
-                                   bool onlyUnderPicture) {
+void TPixolanView::PaintBackground(TPXBitmap& dest, TColor color, bool onlyUnderPicture) {
     TBitmap& bitmap = dest.VclBitmap();
     TCanvas& canvas = bitmap.Canvas();
     const TCanvas::TState state = canvas.SaveState();
-    if (updateRect)
-        canvas.IntersectClip(
-            {updateRect->Left, updateRect->Top, updateRect->Right + 1, updateRect->Bottom + 1});
     const TRect whole{0, 0, dest.Width(), dest.Height()};
     bool handled = false;
     Fire(OnDrawBackground, *this, canvas, whole, handled);

@@ -42,16 +42,12 @@ TShownLayers TPixolanView::ShownLayers() {
     return shown;
 }
 
-// What is drawn over or through all layers at once, by the view or by a handler, can't be painted in parts.
+// A handler may draw anywhere, and a magnifier shows what lies elsewhere.
 bool TPixolanView::PaintsInParts() {
-    const bool marksSelection = fSelected && fVisibleSelection &&
-                                (fSelectionOptions.Has(pxsoFilled) || fSelectionOptions.Has(pxsoMarkOuter));
     return !ShownDocument() && !OnBeforeDrawLayer && !OnDrawLayer && !OnDrawLayerGrip && !OnDrawBackBuffer &&
-           !marksSelection && fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd &&
-           EffectiveGridKind() != pxdgPixelGrid &&
            std::ranges::none_of(fLayers, [](const std::shared_ptr<TPXLayer>& layer) {
                const auto* image = dynamic_cast<const TPXImageLayer*>(layer.get());
-               return layer->Visible() && (layer->DrawOuter() || (image && image->Magnify.Enabled));
+               return image && image->Visible() && image->Magnify.Enabled;
            });
 }
 

@@ -97,6 +97,7 @@ void TPixolanView::PaintRect(const TRect& rect) {
     }
     fInteractionList.BeforePaintBackBuffer(*fBackBuffer);
     if (fUpdateBackBuffer) {
+        const TControlScope limit = LimitedTo(fBackBuffer->Canvas(), &rect);
         PaintToEx(*fBackBuffer, &rect, true, true);
         if (rect == AreaInsideRulers())
             fIsPaintedInHaste = DrawsInHaste();

@@ -35,6 +35,15 @@ static bool BlendsBesidePicture(TPixolanView& view) {
     return false;
 }
 
+// What lies outside the part is there already, and would be drawn over itself. Its last column and row belong
+// to it.
+TControlScope TPixolanView::LimitedTo(TCanvas& canvas, const TRect* part) {
+    const TCanvas::TState whole = canvas.SaveState();
+    if (part)
+        canvas.IntersectClip({part->Left, part->Top, part->Right + 1, part->Bottom + 1});
+    return AtEnd([&canvas, whole] { canvas.RestoreState(whole); });
+}
+
 void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
                              bool drawGadgets) {
     UpdateLayersRect();
@@ -43,18 +52,11 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         fPXBitmap->AlphaLocation() == iaAlphaChannel ? fPXBitmap->AlphaChannelOpt() : nullptr;
     if (alpha && (alpha->Width() != fPXBitmap->Width() || alpha->Height() != fPXBitmap->Height()))
         return;
-    // What lies outside is there already, and would be drawn over itself. The last column and row belong to
-    // the part.
-    TCanvas& canvas = dest.Canvas();
-    const TControlScope unlimited =
-        AtEnd([&canvas, whole = canvas.SaveState()] { canvas.RestoreState(whole); });
-    if (updateRect)
-        canvas.IntersectClip(
-            {updateRect->Left, updateRect->Top, updateRect->Right + 1, updateRect->Bottom + 1});
+    const TControlScope limit = LimitedTo(dest.Canvas(), updateRect);
     TPXViewDocument* document = ShownDocument();
     if (document) {
         if (drawBackground)
-            PaintBackground(dest, updateRect, fBackgroundOuter);
+            PaintBackground(dest, fBackgroundOuter);
         document->PaintPages(dest, AreaInsideRulers());
     }
     const TLayers painted = fLayers; // a handler may remove any of them
@@ -81,7 +83,7 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
     if (!document)
         ApplySoftCrop(dest);
     if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest))
-        PaintBackground(dest, updateRect, fBackgroundOuter);
+        PaintBackground(dest, fBackgroundOuter);
     if (!drawGadgets)
         return;
     if (!document || !ForbidsLayers())
@@ -134,9 +136,9 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
     }
     if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest)) {
         if (!PictureCovers(dest, transparent))
-            PaintBackground(dest, updateRect, fBackgroundOuter);
+            PaintBackground(dest, fBackgroundOuter);
         if (index == 0 && fBackgroundOuter != clNone && transparent)
-            PaintBackground(dest, updateRect, clNone, true);
+            PaintBackground(dest, clNone, true);
     }
 
     if (!fInteractionList.PaintLayerExclusive(dest, index)) {
@@ -180,11 +182,10 @@ void TPixolanView::SetSoftCropValue(int value) {
 void TPixolanView::ApplySoftCrop(TPXBitmap& dest) {
     if (fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd)
         return;
-    const TPXRectangle inside = fLayers.front()->DrawingInfo().Dst();
-    const TRect picture = Bounds(inside.x, inside.y, inside.width, inside.height);
-    for (int y = 0; y < dest.Height(); ++y) {
+    const TRect picture = fLayers.front()->UpdateClientAreaBox(false), part = dest.Canvas().ClipRect();
+    for (int y = part.Top; y < part.Bottom; ++y) {
         TRGB* pixel = dest.Row<TRGB>(y);
-        for (int x = 0; x < dest.Width(); ++x) {
+        for (int x = part.Left; x < part.Right; ++x) {
             if (picture.Contains({x, y}))
                 continue;
             if (fSoftCrop == pxsfAdd)

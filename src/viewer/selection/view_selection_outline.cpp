@@ -148,6 +148,17 @@ void TPixolanView::DrawSelectionOutline() {
         DrawSelectionGrips();
 }
 
+// Over what is there. The grips are smooth, and would get harder each time.
+void TPixolanView::MarchOutline() {
+    const TControlScope unclip =
+        AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
+    QRegion beside = ClientRect().ToQt();
+    for (const TRect& grip : SelectionGripRects())
+        beside -= grip.ToQt().adjusted(-1, -1, 1, 1);
+    Canvas().SetClip(beside);
+    DrawSelectionOutline();
+}
+
 void TPixolanView::DrawSelectionPolygons() {
     TDashedLines lines(ClientRect(), fAniSelCounter % 8);
     const TRect box = SelectionScreenBox();
@@ -193,15 +204,22 @@ void TPixolanView::DrawSelectionGrips() {
         return;
     const TRect box = SelectionScreenBox();
     DrawSelectionGrid(box.Left, box.Top, box.Right, box.Bottom);
-    if (!fSelectionOptions.Has(pxsoSizeable))
-        return;
+    TPXCanvas canvas(Canvas());
+    for (const TRect& grip : SelectionGripRects())
+        DrawGrip(canvas, grip, fGripStyle, false);
+}
+
+std::vector<TRect> TPixolanView::SelectionGripRects() {
+    if (!fSelectionOptions.Has(pxsoSizeable) || fVectorizedSelection->IsEmpty() || !IsCurrentLayerUpright())
+        return {};
     const bool sides = HasBoxGrips(ExtendedGrips);
     const bool corners = fVectorizedSelection->IsRectangle() ||
                          (sides && ExtendedGrips && SelectionType() != TPXVectorizedSelection::EllipseLayout);
-    const std::array<TPoint, 8> grips = GripPoints(box);
-    TPXCanvas canvas(Canvas());
+    std::vector<TRect> rects;
+    const std::array<TPoint, 8> grips = GripPoints(SelectionScreenBox());
     for (size_t i = corners ? 0 : 4; i < (sides ? 8u : 4u); ++i)
-        DrawGripAt(canvas, grips[i].X, grips[i].Y, fGripStyle, false);
+        rects.push_back(GripRect(grips[i], fGripStyle.Size));
+    return rects;
 }
 
 void TPixolanView::DrawSelectionGrid(int x1, int y1, int x2, int y2) {
