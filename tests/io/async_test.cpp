@@ -304,8 +304,9 @@ TEST_F(Async, WhoWaitsForWorkThatNeedsAPasswordHasTheProgramAsked) {
         wait();
         EXPECT_GE(asked, 1);
         QCoreApplication::processEvents();
-        if (view)
+        if (view) {
             EXPECT_FALSE(view->Bitmap.IsEmpty());
+        }
         io.reset();
     }
 }
@@ -336,8 +337,9 @@ TEST_F(Async, AHandlerThatIsAskedForAPasswordMayEndWhatNeedsIt) {
             while (!isAsked)
                 QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
             EXPECT_EQ(io == nullptr, !endsView);
-            if (view)
+            if (view) {
                 EXPECT_TRUE(view->Bitmap.IsEmpty());
+            }
         }
 }
 
