@@ -564,6 +564,8 @@ public:
         // The parameters may have the name of this file, too, which holds another picture.
         QString OtherFile = {};
         bool IsReduced = false; // the file's picture has more pixels
+        // Of its decode, where that was JPEG; none: not known.
+        std::optional<int> Warnings = {};
     } PictureSource;
     // The file has the picture now, and the picture its name.
     void TakeNameOfSaved(const QString& fileName, TIOFileType fileType);

@@ -16,7 +16,7 @@ TIOParams& TPXBitmap::Params() {
 }
 
 void TPXBitmap::CopyParams(const TPXBitmap& source) {
-    Params().Assign(*source.fIOParams);
+    Params().AssignWithPicture(*source.fIOParams);
 }
 
 bool TPXBitmap::KeepsNativePixelFormat() const {

@@ -86,8 +86,11 @@ public:
 
     // Everything back to its default; the size is taken from the owner's image.
     void SetDefaultParams();
-    // Copies all values and metadata, the owner excepted.
+    // Copies all values and metadata, the owner excepted. The warnings of the last decode stay: who gives a
+    // damaged picture the metadata of another doesn't make it whole.
     void Assign(const TIOParams& source);
+    // The same where the picture comes along: they belong to it.
+    void AssignWithPicture(const TIOParams& source);
     // Copies only what governs how a page is encoded. Which side of it is up is its own affair.
     void AssignCompressionInfo(const TIOParams& source, bool includePDFInfo);
 
@@ -205,7 +208,7 @@ public:
     // Photoshop's layer data, nullptr when there is none.
     TStream* TIFF_PhotoshopImageSourceData() const { return fPhotoshopImageSourceData.get(); }
     void SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data);
-    // Warnings of the last decode; neither reset nor copied.
+    // Warnings of the last decode.
     int JPEG_WarningTot = 0;
     int JPEG_WarningCode = 0;
     TPXMarkerList& JPEG_MarkerList() const { return *fMarkerList; }

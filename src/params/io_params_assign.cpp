@@ -174,6 +174,12 @@ void TIOParams::Assign(const TIOParams& source) {
     CopyExifFields(source, *this, true);
 }
 
+void TIOParams::AssignWithPicture(const TIOParams& source) {
+    Assign(source);
+    JPEG_WarningTot = source.JPEG_WarningTot;
+    JPEG_WarningCode = source.JPEG_WarningCode;
+}
+
 void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withThumbnail) {
     static_cast<TIOExifFields&>(destination) = source;
     destination.EXIF_MakerNote().Assign(source.EXIF_MakerNote());

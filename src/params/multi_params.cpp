@@ -20,7 +20,7 @@ TIOParams* TIOMultiParams::GetParams(int index) {
 void TIOMultiParams::Assign(TIOMultiParams& source) {
     fParamsList.resize(source.fParamsList.size());
     for (int index = 0; index < Count(); ++index)
-        GetParams(index)->Assign(*source.GetParams(index));
+        GetParams(index)->AssignWithPicture(*source.GetParams(index));
 }
 
 void TIOMultiParams::Allocate(int count) {

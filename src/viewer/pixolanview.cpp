@@ -8,6 +8,7 @@
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/tasks/occupancy.h"
+#include "io/component/picture_facts.h"
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
@@ -210,7 +211,7 @@ void TPixolanView::Assign(TPixolanView& source) {
         fScaleX = source.fScaleX;
         fScaleY = source.fScaleY;
         SetBackground(source.Background());
-        IO().AssignParams(source.IO());
+        TPictureFacts(source.IO()).GiveTo(IO());
         LayersClear(false);
         fLayers.front()->Assign(*source.fLayers.front());
         for (size_t i = 1; i < source.fLayers.size(); ++i) {

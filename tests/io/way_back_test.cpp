@@ -4,6 +4,7 @@
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
+#include "bitmap/lists/multi_bitmap.h"
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -60,6 +61,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";
+        ASSERT_TRUE(io.ParamsFromFile(name, true)) << native;
+        EXPECT_EQ(WayBackInto(name, io), way) << native << " after its header was read again";
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
         if (isAlone) {
             TPixolanIO shown; // has its picture from a list
@@ -72,6 +75,10 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
             EXPECT_EQ(io.Params().JPEG_Quality, 97) << native;
         }
     }
+
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.Read(folder.filePath("damaged.jpg")));
+    EXPECT_GT(list.Params(0)->JPEG_WarningTot, 0) << "what a list has of it is known to be damaged, too";
 
     // With all that these two hold in memory, nothing is lost.
     for (const char* name : {"/deep.png", "/inks.tif"}) {

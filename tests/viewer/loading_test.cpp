@@ -4,8 +4,10 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QTemporaryDir>
 #include <QTemporaryFile>
 
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
@@ -91,6 +93,26 @@ TEST(Loading, EachPictureIsFittedAlsoAfterAZoom) {
         QFile::remove(name);
         EXPECT_NEAR(view.Zoom(), 25, 0.5) << async;
     }
+}
+
+TEST(Loading, ACopyOfTheViewKnowsWhatWasWrongWithTheFile) {
+    const QTemporaryDir folder;
+    const QString whole = folder.filePath("whole.jpg"), damaged = folder.filePath("damaged.jpg");
+    TPXBitmap noise(400, 400, clWhite);
+    for (int y = 0; y < 400; ++y)
+        for (int x = 0; x < 1200; ++x)
+            noise.Scanline(y)[x] = uint8_t((x * x + 7 * y * y) >> 3);
+    ASSERT_TRUE(noise.Write(whole) && noise.Write(damaged));
+    QFile file(damaged);
+    ASSERT_TRUE(file.open(QFile::ReadWrite) && file.seek(file.size() / 2));
+    file.write(QByteArray("\xFF\xD0").repeated(int(file.size() / 8))); // markers that have no place there
+    file.close();
+
+    TPixolanView view, copy;
+    ASSERT_TRUE(copy.IO().LoadFromFile(whole, true) && view.IO().LoadFromFile(damaged, true));
+    copy.Assign(view);
+    EXPECT_EQ(copy.IO().Params().Filename, damaged);
+    EXPECT_EQ(WayBackInto(damaged, copy.IO()), TWayBack::None);
 }
 
 TEST(Loading, ViewMayGoWhileItsPictureIsComing) {

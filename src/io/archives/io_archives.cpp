@@ -79,8 +79,7 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             TMemoryStream bytes(cache->Picture.Bytes);
             if (!member.LoadFromStream(bytes, cache->Picture.FileType))
                 SetAborting(true);
-            Params().Assign(member.Params());
-            Params().JPEG_WarningTot = member.Params().JPEG_WarningTot; // which assigning leaves out
+            Params().AssignWithPicture(member.Params());
             if (!isNamed) {
                 Params().SetImageIndex(cache->Index);
                 Params().SetImageCount(cache->Count);

@@ -24,7 +24,7 @@ static bool ReadMember(T7zInArchive& archive, int index, TPXImageRead& image) {
         image.Bitmap.FreeImage();
         return !picture.IsCertain;
     }
-    image.Params.Assign(io.Params());
+    image.Params.AssignWithPicture(io.Params());
     image.Params.Filename = archive.Item(index).Path;
     return true;
 }

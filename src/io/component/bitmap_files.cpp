@@ -26,12 +26,8 @@ public:
         IO.AutoAdjustDPI = PXGlobalSettings().AutoAdjustDPI();
         IO.WicFastLoading = fBitmap.WicFastLoading();
         load();
-        if (fParams) {
-            fParams->Assign(IO.Params());
-            // These tell a damaged picture from a whole one, and don't come along.
-            fParams->JPEG_WarningTot = IO.Params().JPEG_WarningTot;
-            fParams->JPEG_WarningCode = IO.Params().JPEG_WarningCode;
-        }
+        if (fParams)
+            fParams->AssignWithPicture(IO.Params());
         fBitmap.UpdateOwner(pxurIO);
         CallHandler(fBitmap.OnChanged, fBitmap);
         return !IO.Aborting();

@@ -6,6 +6,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
+#include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
 #include "io/pixolanio.h"
 
@@ -71,13 +72,8 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         fOperation->PictureUse = Occupy(fPXBitmap);
     }
     TIOParams& params = Params();
-    TIOParams before;
-    before.Assign(params);
-    const auto restore = [&, warnings = params.JPEG_WarningTot, source = std::exchange(PictureSource, {})] {
-        params.Assign(before);
-        params.JPEG_WarningTot = warnings; // which assigning leaves out
-        PictureSource = source;
-    };
+    const TPictureFacts before(*this);
+    PictureSource = {};
     auto picture = std::make_unique<TPXBitmap>();
     picture->SetMinFileSize(fPXBitmap->MinFileSize());
     // Its memory can then be taken over; it would be copied otherwise.
@@ -95,7 +91,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     } catch (const EControlDestroyed&) {
         throw;
     } catch (...) {
-        restore();
+        before.GiveTo(*this);
         throw;
     }
     // A medical report has tags and no pixels.
@@ -105,7 +101,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     const bool isRefused = fOperation->Run.OpensDocument && Aborting();
     if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
         IsAbandoned(fPXBitmap)) {
-        restore();
+        before.GiveTo(*this);
         SetAborting(true);
         return false;
     }
@@ -119,7 +115,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         } catch (const EControlDestroyed&) {
             throw;
         } catch (...) { // a handler: the old picture stays, and must not get the new one's name
-            restore();
+            before.GiveTo(*this);
             throw;
         }
     // The frame of an animation lies somewhere on its screen.
@@ -149,6 +145,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
             PictureSource.ImageIndex = Params().ImageIndex();
+            PictureSource.Warnings = Params().JPEG_WarningTot;
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
         });

@@ -3,6 +3,7 @@
 #include "codecs/guard.h"
 #include "codecs/psd/psd.h"
 #include "io/component/layered_view.h"
+#include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
 #include "io/doors/door.h"
 #include "layers/pxxLayers.h"
@@ -52,12 +53,7 @@ static bool LoadsLayers(TPixolanIO& io) {
 static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& fileName,
                                const std::function<void()>& letGo) {
     TIOParams& params = io.Params();
-    TIOParams before;
-    before.Assign(params);
-    const auto restore = [&io, &before, warnings = params.JPEG_WarningTot] {
-        io.Params().Assign(before);
-        io.Params().JPEG_WarningTot = warnings; // which assigning leaves out
-    };
+    const TPictureFacts before(io);
     auto merged = std::make_unique<TPXBitmap>();
     TPsdLayers layers;
     params.ReadFrom(fileName, ioPSD, [&] {
@@ -66,19 +62,19 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
         PsdReadStream(stream, merged.get(), params, progress, &layers, true);
     });
     if (io.Aborting())
-        return restore();
+        return before.GiveTo(io);
     params.UpdateDpi(dpiCheckValidity);
     TieMetadataToPicture(params, *merged);
 
     // The view has parameters for each of its layers.
     TIOParams found;
-    found.Assign(params);
+    found.AssignWithPicture(params);
     if (layers.empty() && !params.PSD_ReplaceLayers) {
         bool isReplaced = false;
         // Else the old picture stays, with its own name and what was done to it.
         const TControlScope keepOld = io.AtEnd([&] {
             if (!isReplaced)
-                restore();
+                before.GiveTo(io);
         });
         isReplaced = io.ReplacePicture([&](TPXBitmap& picture) {
             merged->SwitchTo(picture);
@@ -92,10 +88,10 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
         LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
             // What layers are added to keeps its name: saving it must not replace their file.
             if (found.PSD_ReplaceLayers) {
-                io.Params().Assign(found);
+                io.Params().AssignWithPicture(found);
                 io.PictureSource = {fileName};
             } else {
-                restore();
+                before.GiveTo(io);
             }
             letGo();
         });

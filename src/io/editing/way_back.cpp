@@ -146,11 +146,8 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
-    // Those of a picture that a list has read stayed there.
-    const std::optional<int> warnings =
-        source.FileName.isEmpty() ? std::nullopt : std::optional(io.Params().JPEG_WarningTot);
     if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || HasEditorsLayers(fileName) ||
-        IsDamaged(fileName, warnings) || (source.FileName == fileName && HoldsLayers(fileName)))
+        IsDamaged(fileName, source.Warnings) || (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     if (LosesDepthOrInks(fileName, isAlone ? 0 : io.Params().ImageIndex(), io.PXBitmap()))

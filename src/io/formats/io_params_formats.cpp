@@ -63,7 +63,7 @@ static bool ReadThroughComponent(TIOParams& params, TRead read) {
     TPixolanIO component;
     component.Params().Assign(params);
     const bool isRead = read(component);
-    params.Assign(component.Params());
+    params.AssignWithPicture(component.Params());
     return isRead;
 }
 

@@ -332,7 +332,7 @@ void TPXCustomMultiBitmap::ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap
 
 void TPXCustomMultiBitmap::KeepParams(int idx, const TIOParams& params) {
     if (fParamsEnabled && Params(idx) != &params)
-        Params(idx)->Assign(params);
+        Params(idx)->AssignWithPicture(params);
     if (PXGlobalSettings().UseEXIFDateTime() && params.EXIF_DateTimeOriginal2() > 0)
         GetImageInfo(idx)->CreateDate = params.EXIF_DateTimeOriginal2();
 }
@@ -362,7 +362,7 @@ TPXBitmap* TPXCustomMultiBitmap::GetTPXBitmap(int idx) {
     const auto image = EnsureImageLoaded(idx);
     TPXBitmap* bitmap = image ? fImageList->GetBitmap(image) : nullptr;
     if (bitmap && fParamsEnabled)
-        bitmap->Params().Assign(*Params(idx));
+        bitmap->Params().AssignWithPicture(*Params(idx));
     return bitmap;
 }
 

@@ -48,7 +48,7 @@ bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int i
 void TPXCustomMultiBitmap::InsertImage(int idx, const TPXBitmap& bitmap) {
     InsertAndFill(idx, [&](int at) {
         if (fParamsEnabled && bitmap.ParamsEnabled())
-            Params(at)->Assign(const_cast<TPXBitmap&>(bitmap).Params());
+            Params(at)->AssignWithPicture(const_cast<TPXBitmap&>(bitmap).Params());
         SetImage(at, bitmap);
         return true;
     });

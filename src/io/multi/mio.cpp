@@ -323,7 +323,7 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
     if (!image.Pending)
         TieMetadataToPicture(image.Params, image.Bitmap);
     InsertAndFill(idx, [&] {
-        Params(idx)->Assign(image.Params);
+        Params(idx)->AssignWithPicture(image.Params);
         if (image.Describe)
             image.Describe(idx);
         if (image.Pending)

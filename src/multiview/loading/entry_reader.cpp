@@ -115,8 +115,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     read.IsStandIn = isThumbnail && request.TakeEmbedded && read.Size != loaded;
     read.WasReduced = isThumbnail && (read.Size != loaded || request.TakeEmbedded);
     read.Params = std::make_unique<TIOParams>();
-    read.Params->Assign(io.Params());
-    read.Params->JPEG_WarningTot = io.Params().JPEG_WarningTot; // which assigning leaves out
+    read.Params->AssignWithPicture(io.Params());
     read.Params->OptimizeLoadingParams(0, 0, false);
     read.Params->Width = read.Size.Width;
     read.Params->Height = read.Size.Height;

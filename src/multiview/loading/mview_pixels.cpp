@@ -77,8 +77,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     if (fList->ParamsEnabled()) {
         TIOParams& params = *fList->Params(idx);
         if (cell.Params == TParamsState::Unread) {
-            params.Assign(*read.Params);
-            params.JPEG_WarningTot = read.Params->JPEG_WarningTot;
+            params.AssignWithPicture(*read.Params);
             cell.ReadFrom = file;
             cell.DpiX = params.DpiX();
             cell.DpiY = params.DpiY();

@@ -6,6 +6,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
 #include "io/component/operation.h"
+#include "io/component/picture_facts.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -82,14 +83,11 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
         ClearAborting();
         DoStartWork(pxftBeforeLoad);
         fOperation->ComponentUse = Occupy(this);
-        TIOParams before;
-        before.Assign(Params());
+        const TPictureFacts before(*this);
         bool loaded = false;
-        const TControlScope restore = AtEnd([&, warnings = Params().JPEG_WarningTot] {
-            if (loaded)
-                return;
-            Params().Assign(before);
-            Params().JPEG_WarningTot = warnings; // which assigning leaves out
+        const TControlScope restore = AtEnd([&] {
+            if (!loaded)
+                before.GiveTo(*this);
         });
         const auto read = [&] {
             try {

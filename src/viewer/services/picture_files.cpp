@@ -225,11 +225,10 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
             view.ClearAll();
         else
             picture.SwitchTo(*view.PXBitmap());
-        view.IO().AssignParams(params);
+        view.IO().Params().AssignWithPicture(params);
         // Saving asks the same as when the view had opened the file itself. Only a page never goes back: the
         // list may give it another place in the file meanwhile.
         constexpr int unknownPage = -1;
-        view.IO().Params().JPEG_WarningTot = params.JPEG_WarningTot;
         view.IO().PictureSource = {params.Filename, unknownPage};
     }
     view.IO().Update();

@@ -1,6 +1,7 @@
 // All that a view holds: to a stream and back, into another view, or away.
 #include <cmath>
 
+#include "io/component/picture_facts.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
@@ -165,7 +166,7 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
         // Their steps lead back to what is no longer there.
         view->Proc().ForgetSteps();
     }
-    destination.IO().AssignParams(IO());
+    TPictureFacts(IO()).GiveTo(destination.IO());
     const TControlScope ownLock = LockedUpdate(), otherLock = destination.LockedUpdate();
     const TLayers gone = std::exchange(destination.fLayers, std::exchange(fLayers, {}));
     fLayers.push_back(CreateBackgroundLayer());
