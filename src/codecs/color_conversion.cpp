@@ -1,22 +1,83 @@
 #include "codecs/color_conversion.h"
 
+#include <algorithm>
+#include <span>
+
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "params/io_params.h"
 
 namespace pixolan {
+
+// Pixels of one sample or three.
+template <typename Sample, typename Color>
+static void ConvertRow(Sample* row, int width, int channels, bool isCurve, const TRowConversion& convert) {
+    constexpr bool IsDeep = sizeof(Sample) == 2;
+    constexpr TPXCMSColorSpace Colors = IsDeep ? pxcmsRGB48 : pxcmsBGR,
+                               Greys = IsDeep ? pxcmsGray16 : pxcmsGray8;
+    if (channels == 3 && !isCurve)
+        return convert(row, Colors, row, Colors, width);
+    std::vector<Color> colors;
+    for (const Sample sample : std::span(row, size_t(width) * size_t(channels)))
+        colors.push_back({sample, sample, sample});
+    if (isCurve)
+        convert(row, Greys, colors.data(), Colors, int(colors.size()));
+    else
+        convert(colors.data(), Colors, colors.data(), Colors, width);
+    std::ranges::transform(colors, row, &Color::g);
+}
+
+void ConvertColors(TPXBitmap& picture, const TPXICC& profile, const TRowConversion& convert) {
+    const TPXPixelFormat format = picture.PixelFormat();
+    const bool isCurve = profile.InputColorSpace() == "GRAY", isDeep = format == px16g || format == px48RGB;
+    if (format == px8p)
+        return ConvertRow<uint8_t, TRGB>(reinterpret_cast<uint8_t*>(picture.PaletteBuffer()),
+                                         picture.PaletteLength(), 3, isCurve, convert);
+    if (!isDeep && format != px8g && format != px24RGB)
+        return;
+    for (int y = 0; y < picture.Height(); ++y)
+        if (isDeep)
+            ConvertRow<uint16_t, TRGB48>(picture.Row<uint16_t>(y), picture.Width(), picture.ChannelCount(),
+                                         isCurve, convert);
+        else
+            ConvertRow<uint8_t, TRGB>(picture.Scanline(y), picture.Width(), picture.ChannelCount(), isCurve,
+                                      convert);
+}
 
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params) {
     if (!params.InputICCProfile_Assigned())
         return;
     TPXICC& profile = params.InputICCProfile();
-    if (PXGlobalSettings().EnableCMS() && bitmap.PixelFormat() == px24RGB && profile.CheckTransform(pxcmsBGR))
-        for (int y = 0; y < bitmap.Height(); ++y)
-            ConvertColorRow(bitmap.Scanline(y), pxcmsBGR, bitmap.Scanline(y), pxcmsBGR, bitmap.Width(),
-                            &params);
+    const bool isOfScreen = profile.InputColorSpace() == "RGB " || profile.InputColorSpace() == "GRAY";
+    const bool keepsSamples = params.NativePixelFormat && bitmap.PixelFormat() != px24RGB;
+    if (PXGlobalSettings().EnableCMS() && isOfScreen && !keepsSamples)
+        ConvertColors(bitmap, profile,
+                      [&](const void* input, TPXCMSColorSpace from, void* output, TPXCMSColorSpace to,
+                          int width) { ConvertColorRow(input, from, output, to, width, &params); });
     if (profile.IsTransforming())
         profile.FreeTransform();
     else
         bitmap.ColorProfile().Assign(profile);
+}
+
+QByteArray ProfileToWrite(TIOParams& params, const char* colors) {
+    if (!params.InputICCProfile_Assigned())
+        return {};
+    const TPXICC& profile = params.InputICCProfile();
+    const bool fits = profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == colors;
+    return fits ? profile.Raw() : QByteArray();
+}
+
+const char* ProfileColorsOf(TPXPixelFormat format) {
+    return format == pxCMYK          ? "CMYK"
+           : format == pxCIELab      ? "Lab "
+           : GreyFormats.Has(format) ? "GRAY"
+                                     : "RGB ";
+}
+
+const char* ProfileColorsOf(TIOJPEGColorspace colorSpace) {
+    const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+    return colorSpace == ioJPEG_GRAYLEV ? "GRAY" : isInk ? "CMYK" : "RGB ";
 }
 
 }

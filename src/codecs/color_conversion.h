@@ -3,6 +3,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "foundation/pxsettings.h"
+#include "params/io_enums.h"
 
 namespace pixolan {
 
@@ -15,8 +16,21 @@ inline void ConvertColorRow(const void* input, TPXCMSColorSpace inputSpace, void
     (convert ? convert : ConvertColorSpaceRow)(input, inputSpace, output, outputSpace, width, params);
 }
 
+// As ConvertColorRow, with the profiles that the caller has in mind.
+using TRowConversion = std::function<void(const void* input, TPXCMSColorSpace inputSpace, void* output,
+                                          TPXCMSColorSpace outputSpace, int width)>;
+// All pixels of a picture, or its palette, in the colours that the conversion makes of those of the profile.
+// Greys may have a profile of colours; one of greys is a curve for each sample. Inks stay as they are.
+void ConvertColors(TPXBitmap& picture, const TPXICC& profile, const TRowConversion& convert);
+
 // After a picture was read: converts its colours where colour management is on, else it keeps the profile.
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params);
+
+// The profile for a file with colours of this kind, as profiles name it: "RGB ", "GRAY", "CMYK" or "Lab ".
+// One for others would make readers refuse the file, or show it wrongly, and so would one that was applied.
+QByteArray ProfileToWrite(TIOParams& params, const char* colors);
+const char* ProfileColorsOf(TPXPixelFormat format);
+const char* ProfileColorsOf(TIOJPEGColorspace colorSpace);
 
 // A conversion that the program has put in may not be made for several threads.
 inline bool IsColorConversionOurs() {

@@ -8,6 +8,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/tiff/tiff.h"
@@ -63,15 +64,10 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     return true;
 }
 
-TMetadataBlocks MetadataToWrite(TIOParams& params) {
-    TMetadataBlocks blocks{.Xmp = WholeXmpPacket(params)};
+TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {
+    TMetadataBlocks blocks{.Xmp = WholeXmpPacket(params), .Profile = ProfileToWrite(params, colors)};
     if (HasExifToWrite(params))
         blocks.Exif = BuildExifBlock(params, false);
-    if (params.InputICCProfile_Assigned()) {
-        const TPXICC& profile = params.InputICCProfile();
-        if (profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == "RGB ")
-            blocks.Profile = profile.Raw();
-    }
     return blocks;
 }
 

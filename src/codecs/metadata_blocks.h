@@ -35,9 +35,10 @@ QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail);
 struct TMetadataBlocks {
     QByteArray Exif = {}; // a TIFF structure
     QByteArray Xmp = {};
-    QByteArray Profile = {}; // of pixels in red, green and blue
+    QByteArray Profile = {};
 };
-TMetadataBlocks MetadataToWrite(TIOParams& params);
+// `colors` is what profiles call those of the file.
+TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors);
 void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
 // The position of the TIFF header of an EXIF block, from the stream's position on; -1 when there is none.

@@ -6,6 +6,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/exact_colors.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
@@ -16,9 +17,10 @@ namespace pixolan {
 
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
-    ConvertToSRGB();
-    if (fRow.Pixels.IsEmpty())
+    if (fRow.Pixels.IsEmpty()) {
+        ConvertToSRGB();
         return;
+    }
     // What the last file said of itself alone.
     const auto forget = [&](auto... fields) { ((params.*fields = params.WantedByCaller(fields)), ...); };
     forget(&TIOFileForm::GIF_XPos, &TIOFileForm::GIF_YPos, &TIOFileForm::GIF_FlagTranspColor,
@@ -34,9 +36,12 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
     ConvertForWriter();
     ChooseDepth();
     ChooseCompression();
+    ConvertToSRGB();
 }
 
 TWrittenPicture::~TWrittenPicture() {
+    if (fIsConverted)
+        fParams.InputICCProfile().LoadFromBuffer(QByteArray(fParams.InputICCProfile().Raw()));
     static_cast<TIOFileForm&>(fParams) = fFormBefore;
 }
 
@@ -52,30 +57,48 @@ TPXBitmap& TWrittenPicture::Copy() {
     return *fCopy;
 }
 
-// Others take the colours for sRGB where the file has no place for their profile.
+// ---- Colours ----
+
+// Whether the file has a place for it, and colours of its kind.
+bool TWrittenPicture::CarriesProfile(const TPXICC& profile) const {
+    if (!fRow.Is(ftColorProfile))
+        return false;
+    const TIOTIFFCompression coding = fParams.TIFF_Compression;
+    const TIOTIFFPhotometInterpret tiffColors = fParams.TIFF_PhotometInterpret;
+    const char* colors = ProfileColorsOf(fBitmap->PixelFormat());
+    if (fRow.FileType == ioJPEG)
+        colors = ProfileColorsOf(fParams.JPEG_ColorSpace);
+    else if (fRow.FileType == ioTIFF && (coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG))
+        colors = ProfileColorsOf(fParams.TIFF_JPEGColorSpace);
+    else if (fRow.FileType == ioTIFF && (tiffColors == ioTIFF_CMYK || tiffColors == ioTIFF_CIELAB))
+        colors = tiffColors == ioTIFF_CMYK ? "CMYK" : "Lab ";
+    else if (fRow.FileType == ioJP2 && fParams.J2000_ColorSpace == ioJ2000_YCbCr)
+        colors = "YCbr";
+    return profile.InputColorSpace() == colors;
+}
+
+// Others take the colours for sRGB where the file has no profile for them.
 void TWrittenPicture::ConvertToSRGB() {
-    if (fRow.Is(ftColorProfile) || !fParams.InputICCProfile_Assigned())
+    if (!fParams.InputICCProfile_Assigned())
         return;
-    const TPXICC& profile = fParams.InputICCProfile();
-    if (!profile.IsValid() || profile.IsApplied() || profile.InputColorSpace() != "RGB " ||
-        profile.Description().contains("sRGB"))
+    TPXICC& profile = fParams.InputICCProfile();
+    const bool isOfScreen = profile.InputColorSpace() == "RGB " || profile.InputColorSpace() == "GRAY";
+    if (!profile.IsValid() || profile.IsApplied() || !isOfScreen || profile.Description().contains("sRGB") ||
+        CarriesProfile(profile))
         return;
-    TPXICC from, sRGB;
-    from.Assign(profile);
+    TPXICC sRGB;
     sRGB.Assign_sRGBProfile();
-    auto converted = std::make_unique<TPXBitmap>(*fBitmap);
-    if (converted->PixelFormat() == px32RGB)
-        converted->SetPixelFormat(px24RGB); // the alpha becomes a channel
-    const bool isConverted = converted->PixelFormat() == px8p
-                                 ? from.Transform(sRGB, pxcmsBGR, pxcmsBGR, converted->PaletteBuffer(),
-                                                  converted->PaletteBuffer(), converted->PaletteLength())
-                                 : from.ConvertBitmap(*converted, converted->PixelFormat(), sRGB);
-    if (!isConverted)
-        return;
+    TPXBitmap& picture = Copy();
+    if (picture.PixelFormat() == px32RGB)
+        picture.SetPixelFormat(px24RGB); // the alpha becomes a channel
+    ConvertColors(picture, profile,
+                  [&](const void* input, TPXCMSColorSpace from, void* output, TPXCMSColorSpace to,
+                      int width) { profile.Transform(sRGB, from, to, input, output, width); });
+    fIsConverted = profile.IsTransforming();
+    profile.FreeTransform(); // it counts as applied, and no writer takes it along
     // An SVG document holds it as a file of its own, which would get the old profile.
-    if (converted->ParamsEnabled())
-        converted->Params().ResetInfo({pxrICC});
-    Replace(std::move(converted));
+    if (picture.ParamsEnabled())
+        picture.Params().ResetInfo({pxrICC});
 }
 
 // ---- Transparency ----

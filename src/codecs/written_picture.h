@@ -1,6 +1,6 @@
 // A picture in the form in which a file will have it: with the fewest bits that hold its colours and its
 // transparency, as well as the format can, unless the caller has asked for a depth of his own. In sRGB, where
-// the format has no place for its colour profile.
+// its colour profile can't go along.
 #pragma once
 
 #include <memory>
@@ -11,6 +11,7 @@
 namespace pixolan {
 
 class TPXBitmap;
+class TPXICC;
 
 // What is transparent becomes white. Pixel formats in which white isn't the largest value become px24RGB.
 void LayOverWhite(TPXBitmap& picture);
@@ -30,6 +31,7 @@ public:
 private:
     TPXBitmap& Copy();
     void Replace(std::unique_ptr<TPXBitmap> picture);
+    bool CarriesProfile(const TPXICC& profile) const;
     void ConvertToSRGB();
     void AdjustAlpha();
     void MakeAlphaOnOff();
@@ -44,6 +46,7 @@ private:
     const TIOFileForm fFormBefore;
     TPXBitmap* fBitmap;
     std::unique_ptr<TPXBitmap> fCopy;
+    bool fIsConverted = false; // to sRGB
     bool fHasAlpha = false;
     int fColorCount = 256; // of the palette, when the picture has one
 };

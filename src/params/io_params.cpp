@@ -75,10 +75,23 @@ void TIOParams::SetFileDpi(double xRes, double yRes) {
     const double x = fXResolution, y = fYResolution;
     const bool saysNothing = EXIF_HasEXIFData && xRes <= 0 && yRes <= 0;
     saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
-    if (EXIF_HasEXIFData) {
-        fXResolution = x;
-        fYResolution = y;
-    }
+    if (EXIF_HasEXIFData || RoundDpi(xRes) == fDpiX)
+        fXResolution = EXIF_HasEXIFData ? x : xRes;
+    if (EXIF_HasEXIFData || RoundDpi(yRes) == fDpiY)
+        fYResolution = EXIF_HasEXIFData ? y : yRes;
+}
+
+// That of the EXIF data may be another one.
+static double WithDecimals(int dpi, double resolution) {
+    return std::abs(resolution - dpi) < 1 ? resolution : dpi;
+}
+
+double TIOParams::ExactDpiX() const {
+    return WithDecimals(fDpiX, fXResolution);
+}
+
+double TIOParams::ExactDpiY() const {
+    return WithDecimals(fDpiY, fYResolution);
 }
 
 void TIOParams::SetEXIF_XResolution(double value) {

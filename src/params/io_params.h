@@ -122,6 +122,9 @@ public:
     int DpiX() const { return fDpiX; }
     int DpiY() const { return fDpiY; }
     int Dpi() const { return fDpiX; }
+    // With the decimals that the file has, until another is set.
+    double ExactDpiX() const;
+    double ExactDpiY() const;
     void SetDpiX(int value) { UpdateDpi(value, -1); }
     void SetDpiY(int value) { UpdateDpi(-1, value); }
     void SetDpi(int value) { UpdateDpi(value, value); }

@@ -9,8 +9,11 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
+#include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "params/tiff/tiff_bytes.h"
+#include "platform/engines/color_management.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"
 #include "support/test_data.h"
@@ -72,6 +75,51 @@ TEST(Metadata, HasALimitInPNG) {
     EXPECT_TRUE(ReadParams(PngReadStream, stream, params));
     EXPECT_FALSE(params.InputICCProfile_Assigned());
     EXPECT_EQ(params.PNG_Chunks.value(0), "Comment=hello");
+}
+
+// Browsers go by the profile, then by the word "sRGB", then by the numbers, and pass over what is damaged.
+TEST(Metadata, TellsTheColorsOfPNG) {
+    const QByteArray linear = Chunk("gAMA", TiffBytes(uint32_t(100000), false)),
+                     usual = Chunk("gAMA", TiffBytes(uint32_t(45455), false)),
+                     sRGB = Chunk("sRGB", QByteArray(1, 0));
+    const auto profile = [](const QByteArray& bytes) {
+        return Chunk("iCCP", QByteArray("it\0\0", 4) + qCompress(bytes).mid(4));
+    };
+    const struct {
+        const char* Name;
+        QByteArray Chunks;
+        bool IsGray;
+        int Shown; // for half of all light, as sRGB has it for 188
+    } cases[] = {
+        {"nothing", {}, false, 128},
+        {"linear", linear, false, 188},
+        {"linear greys", linear, true, 188},
+        {"usual", usual, false, 128},
+        {"sRGB and linear", sRGB + linear, false, 128},
+        {"a profile and linear", profile(SRGBProfile()) + linear, false, 128},
+        {"a damaged profile and linear", profile("damaged") + linear, false, 188},
+        {"a profile of greys", profile(GrayProfile(1)), true, 188},
+        {"greys with a profile of colours", profile(AdobeRGBProfile()) + linear, true, 188},
+        {"no light", Chunk("gAMA", QByteArray(4, '\0')) + Chunk("cHRM", QByteArray(32, '\0')), false, 128},
+        {"no colours", linear + Chunk("cHRM", QByteArray(32, '\0')), false, 128}};
+    for (const auto& [name, chunks, isGray, shown] : cases) {
+        SCOPED_TRACE(name);
+        TPXBitmap bitmap(8, 8, RGB(128, 128, 128)), read;
+        TIOParams params, readParams;
+        params.SamplesPerPixel = isGray ? 1 : 3;
+        TMemoryStream stream;
+        std::atomic<bool> aborting;
+        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        PngWriteStream(stream, bitmap, params, progress);
+        constexpr int EndOfHeader = 33;
+        TMemoryStream changed(QByteArray(stream.Bytes()).insert(EndOfHeader, chunks));
+        PXGlobalSettings().SetEnableCMS(true);
+        PngReadStream(changed, &read, readParams, progress);
+        PXGlobalSettings().SetEnableCMS(false);
+        EXPECT_FALSE(aborting);
+        EXPECT_NEAR(read.Pixels(3, 3).g, shown, 1);
+        EXPECT_EQ(readParams.SamplesPerPixel, isGray ? 1 : 3);
+    }
 }
 
 TEST(Metadata, ComesWithJPEG) {

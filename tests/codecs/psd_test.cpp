@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include <QTemporaryDir>
+#include <QtEndian>
 
 #include <gtest/gtest.h>
 
@@ -193,6 +194,23 @@ TEST_F(Psd, BlendKeysShowTheSameEverywhere) {
                     << key.constData() << ' ' << s << ' ' << d;
             }
     }
+}
+
+TEST_F(Psd, ReadsOnBehindWhatOtherProgramsKeepInIt) {
+    TPXBitmap bitmap(2, 2, px24RGB, clRed);
+    TIOParams params, read;
+    TProgressRec progress;
+    TMemoryStream file;
+    params.SetDpi(123);
+    PsdWriteStream(file, bitmap, params, progress, {});
+    constexpr int LengthAt = 30, FirstResource = 34;
+    const QByteArray foreign("PHUT\x03\xED\0\0\0\0\0\0", 12);
+    QByteArray bytes = QByteArray(file.Bytes()).insert(FirstResource, foreign);
+    qToBigEndian(uint32_t(qFromBigEndian<uint32_t>(bytes.constData() + LengthAt) + foreign.size()),
+                 bytes.data() + LengthAt);
+    TMemoryStream changed(bytes);
+    PsdReadStream(changed, nullptr, read, progress, nullptr, false);
+    EXPECT_EQ(read.DpiX(), 123);
 }
 
 TEST_F(Psd, KeepsOnlyAProfileThatDescribesItsPixels) {

@@ -45,7 +45,8 @@ TEST(SystemCodecs, ReadWhatTheyWriteUnderAnyName) {
         {"a.heic", ioHEIF, px24RGB, true, "hvcC"},   {"a.avif", ioHEIF, px24RGB, false, "av1C"},
         {"a.jxr", ioHDP, px24RGB, false, "WMPHOTO"}, {"a.jxr", ioHDP, px32RGB, true, "WMPHOTO"},
         {"a.jxr", ioHDP, px1g, false, "WMPHOTO"},    {"a.jxr", ioHDP, px48RGB, false, "WMPHOTO"},
-        {"a.jxr", ioHDP, pxCMYK, false, "WMPHOTO"},  {"a.dds", ioDDS, px32RGB, true, "DDS "},
+        {"a.jxr", ioHDP, pxCMYK, false, "WMPHOTO"},  {"a.jxr", ioHDP, px48RGB, true, "WMPHOTO"},
+        {"a.dds", ioDDS, px32RGB, true, "DDS "},
     };
     const QTemporaryDir folder;
     for (const auto& c : cases) {
@@ -62,6 +63,11 @@ TEST(SystemCodecs, ReadWhatTheyWriteUnderAnyName) {
             EXPECT_LE(Distance(reader.PXBitmap()->Pixels(at.X, at.Y), writer.PXBitmap()->Pixels(at.X, at.Y)),
                       1);
         EXPECT_EQ(reader.PXBitmap()->Alpha(3, 60), c.HasAlpha ? 100 : 255);
+        if (c.Format == px48RGB) {
+            reader.Params().NativePixelFormat = true;
+            ASSERT_TRUE(reader.LoadFromBuffer(file.constData(), file.size(), 0));
+            EXPECT_EQ(reader.PXBitmap()->PixelFormat(), px48RGB);
+        }
         reader.Params().SetImageIndex(1);
         EXPECT_FALSE(reader.LoadFromBuffer(file.constData(), file.size(), 0));
         EXPECT_FALSE(writer.LoadFromBuffer(file.constData(), file.size() / 2, c.Type));

@@ -150,7 +150,7 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
     stream.WriteBytes(AddWebPMetadata(file, {picture.Width(), picture.Height()},
-                                      picture.PixelFormat() == px32RGB, MetadataToWrite(params)));
+                                      picture.PixelFormat() == px32RGB, MetadataToWrite(params, "RGB ")));
     NotifyProgress(progress, 100);
 }
 

@@ -42,6 +42,10 @@ private:
     void ReadResolution();
     void ReadMetadata();
     void ReadExif();
+    // A density of 1 x 1 is the shape of the pixels, no resolution.
+    bool SaysOnlySquare() const {
+        return fEngine->Decomp_GetXDensity() == 1 && fEngine->Decomp_GetYDensity() == 1;
+    }
     void AssumeColorProfile();
     void ChooseColors();
     void ChooseScale();
@@ -172,8 +176,12 @@ void TJpegReader::ReadMetadata() {
     const TPXMarkerList& markers = fParams.JPEG_MarkerList();
     ReadIPTCResource(markers.DataOfAll(jmAPP13), fParams.IPTC_Info());
     if (ReadFirst(markers, jmAPP1,
-                  [&](const QByteArray& data) { return ParseExifBlock(data, fParams, true); }))
+                  [&](const QByteArray& data) { return ParseExifBlock(data, fParams, true); })) {
         ReadExif();
+    } else if (SaysOnlySquare()) {
+        const TDPoint resolution = ReadResolutionResource(markers.DataOfAll(jmAPP13));
+        fParams.UpdateDpi(std::trunc(resolution.X), std::trunc(resolution.Y));
+    }
     ReadXmpMarkers(markers.DataOfAll(jmAPP1), fParams);
     ReadFirst(markers, jmAPP1, [&](const QByteArray& data) {
         fParams.PixolanAnnot().LoadFromBuffer(data);
@@ -182,8 +190,7 @@ void TJpegReader::ReadMetadata() {
 }
 
 void TJpegReader::ReadExif() {
-    // A density of 1 x 1 only says that pixels are square.
-    if (fEngine->Decomp_GetXDensity() == 1 && fEngine->Decomp_GetYDensity() == 1) {
+    if (SaysOnlySquare()) {
         const double unit = fParams.EXIF_ResolutionUnit == 3 ? 2.54 : 1;
         const double x = fParams.EXIF_XResolution(), y = fParams.EXIF_YResolution();
         fParams.SetFileDpi(std::trunc(x * unit), std::trunc(y * unit));
@@ -204,7 +211,8 @@ void TJpegReader::ChooseColors() {
         int Samples;
         PXJ_COLOR_SPACE Rows;
     };
-    const PXJ_COLOR_SPACE gray = fOptions.NativePixelFormat ? PXJCS_GRAYSCALE : PXJCS_RGB;
+    const bool isManaged = fConvertsColors && fParams.InputICCProfile().CheckTransform(pxcmsGray8);
+    const PXJ_COLOR_SPACE gray = fOptions.NativePixelFormat || isManaged ? PXJCS_GRAYSCALE : PXJCS_RGB;
     const PXJ_COLOR_SPACE ycc = fOptions.RawYCbCr ? PXJCS_YCbCr : PXJCS_RGB;
     const std::array<TColors, 6> colors = {{{ioJPEG_RGB, 3, PXJCS_UNKNOWN},
                                             {ioJPEG_GRAYLEV, 1, gray},
@@ -264,12 +272,14 @@ void TJpegReader::ReadRows() {
 }
 
 void TJpegReader::ReadRow(uint8_t* target, int width) {
-    const bool isInk = fRowColors == PXJCS_CMYK && fBitmap->PixelFormat() == px24RGB;
+    const bool becomesRGB = fBitmap->PixelFormat() == px24RGB;
+    const bool isInk = fRowColors == PXJCS_CMYK && becomesRGB;
+    const bool isGray = fRowColors == PXJCS_GRAYSCALE && becomesRGB;
     const bool isManaged = fConvertsColors && fRowColors == PXJCS_RGB && fFileColors != PXJCS_GRAYSCALE;
-    uint8_t* row = isInk || isManaged ? fRow.data() : target;
+    uint8_t* row = isInk || isGray || isManaged ? fRow.data() : target;
     fEngine->Decomp_ReadScanlines(&row, 1);
-    if (isInk) {
-        Convert(pxcmsCMYK, target, width);
+    if (isInk || isGray) {
+        Convert(isInk ? pxcmsCMYK : pxcmsGray8, target, width);
     } else if (isManaged) {
         Convert(pxcmsBGR, target, width);
     } else if (fRowColors == PXJCS_YCbCr) {

@@ -69,6 +69,17 @@ QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments) {
     return result;
 }
 
+TDPoint ReadResolutionResource(const QList<QByteArray>& segments) {
+    constexpr qsizetype Size = 16, FixedPoint = 1 << 16;
+    for (const QByteArray& resource : SplitResources(JoinedResources(segments)))
+        if (resource.startsWith("8BIM\x03\xED") && resource.size() > Size) {
+            const char* data = resource.constEnd() - Size;
+            return {double(qFromBigEndian<uint32_t>(data)) / FixedPoint,
+                    double(qFromBigEndian<uint32_t>(data + Size / 2)) / FixedPoint};
+        }
+    return {};
+}
+
 static bool IsIPTCResource(const QByteArray& resource) {
     return resource.startsWith(IPTCResourceStart);
 }

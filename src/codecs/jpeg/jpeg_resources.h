@@ -7,6 +7,8 @@
 #include <QByteArray>
 #include <QList>
 
+#include "foundation/definitions/records.h"
+
 namespace pixolan {
 
 class TPXIPTCInfoList;
@@ -19,6 +21,9 @@ QByteArray WithoutThumbnailResource(const QByteArray& resources);
 QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments);
 // False when there are no datasets.
 bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc);
+
+// In dots per inch, 0 when they say nothing.
+TDPoint ReadResolutionResource(const QList<QByteArray>& segments);
 
 // The payloads with these datasets in the place of the old ones, and all other resources as they were.
 // Nothing when the datasets are more than a segment holds.

@@ -1,4 +1,3 @@
-#include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
@@ -53,13 +52,6 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SimpleProgression();
 }
 
-// A profile for other colours than the file's would make readers refuse it, or show it wrongly.
-static bool FitsFile(const TPXICC& profile, TIOJPEGColorspace colorSpace) {
-    const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
-    const char* colors = colorSpace == ioJPEG_GRAYLEV ? "GRAY" : isInk ? "CMYK" : "RGB ";
-    return profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == colors;
-}
-
 static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     auto drop = [&](QByteArrayView identifier) {
@@ -69,9 +61,9 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
     };
     drop("MPF"); // the index of pictures that followed this one in its old file
     drop("ICC_PROFILE");
-    if (params.InputICCProfile_Assigned() && FitsFile(params.InputICCProfile(), params.JPEG_ColorSpace))
-        for (const QByteArray& segment : TICCSegments::Split(params.InputICCProfile().Raw()))
-            markers.AddMarker(jmAPP2, segment);
+    for (const QByteArray& segment :
+         TICCSegments::Split(ProfileToWrite(params, ProfileColorsOf(params.JPEG_ColorSpace))))
+        markers.AddMarker(jmAPP2, segment);
     markers.Sort();
     // The engine writes APP14, which tells the colour space, itself.
     for (int i = 0; i < markers.Count(); ++i)

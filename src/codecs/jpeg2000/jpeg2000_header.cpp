@@ -199,11 +199,11 @@ static QByteArray PutProfile(QByteArray file, const QByteArray& profile) {
     return file.replace(colors, OldSize, box);
 }
 
-QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, bool isRGB) {
-    const TMetadataBlocks metadata = MetadataToWrite(params);
+QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, const char* colors) {
+    const TMetadataBlocks metadata = MetadataToWrite(params, colors);
     const QByteArray iptc =
         params.IPTC_Info().Count() > 0 ? params.IPTC_Info().SaveToStandardBuffer(false) : QByteArray();
-    QByteArray result = isRGB && !metadata.Profile.isEmpty() ? PutProfile(file, metadata.Profile) : file;
+    QByteArray result = metadata.Profile.isEmpty() ? file : PutProfile(file, metadata.Profile);
     for (const auto& [id, data] :
          {std::pair(ExifId, metadata.Exif), std::pair(XmpId, metadata.Xmp), std::pair(IptcId, iptc)})
         if (!data.isEmpty())

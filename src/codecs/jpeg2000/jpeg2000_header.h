@@ -29,8 +29,9 @@ struct TJ2kHeader {
 };
 
 // What a file carries beside its picture, from and into the boxes around it. Damaged ones are passed over.
+// `colors` is what profiles call those of the file.
 void ReadJ2kMetadata(TStream& stream, TIOParams& params);
-QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, bool isRGB);
+QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, const char* colors);
 
 // Raises EImageDataError. The stream stands anywhere afterwards.
 TJ2kHeader ReadJ2kHeader(TStream& stream);

@@ -169,8 +169,9 @@ void J2kWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
                 const TJ2kSampleFormat& format = encoding.Components[component];
                 return pixels.Advance(int64_t(samples.size()) * format.StepX * format.StepY);
             });
+        constexpr const char* Colors[] = {"GRAY", "RGB ", "YCbr"};
         if (container == jkFile)
-            stream.WriteBytes(AddJ2kMetadata(file.Bytes(), params, encoding.Colors == TJ2kEncoding::RGB));
+            stream.WriteBytes(AddJ2kMetadata(file.Bytes(), params, Colors[encoding.Colors]));
     });
 }
 

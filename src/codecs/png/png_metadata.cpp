@@ -1,3 +1,7 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
 #include <QStringConverter>
 #include <QtEndian>
 
@@ -7,6 +11,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/png/png_metadata.h"
 #include "params/io_params.h"
+#include "platform/engines/color_management.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -19,6 +24,9 @@ static constexpr const char* RawProfileKey = "Raw profile type ";
 
 namespace {
 
+constexpr double SRGBGamma = 0.45455;
+constexpr std::array<double, 8> SRGBPlaces = {0.3127, 0.329, 0.64, 0.33, 0.3, 0.6, 0.15, 0.06};
+
 struct TText {
     QByteArray Key;
     QByteArray Value;
@@ -30,8 +38,11 @@ public:
     explicit TMetadataReader(TIOParams& params) : fParams(params) {}
 
     void ReadChunk(const QByteArray& type, const QByteArray& data);
+    // Once all are read: what the colours are, where the file has no profile that says it.
+    void TakeColors();
 
 private:
+    void ReadProfile(QByteArray data);
     QByteArray Inflate(const QByteArray& data);
     TText ReadText(const QByteArray& type, const QByteArray& data);
     void TakeText(const TText& text);
@@ -40,6 +51,10 @@ private:
     TIOParams& fParams;
     // All pieces share one limit, or a small file could hold any number of large ones.
     int64_t fRoom = MaxInflatedMetadata;
+    bool fIsGray = false;
+    bool fIsSRGB = false;
+    double fGamma = 0;
+    std::array<double, 8> fPlaces = SRGBPlaces; // of white, red, green and blue
 };
 
 }
@@ -154,18 +169,49 @@ void TMetadataReader::TakeText(const TText& text) {
     }
 }
 
+// One that is damaged, or made for other colours than the file's, is no profile of it.
+void TMetadataReader::ReadProfile(QByteArray data) {
+    TakeField(data); // name
+    TPXICC profile;
+    profile.LoadFromBuffer(Inflate(data.mid(1)));
+    if (profile.IsValid() && profile.InputColorSpace() == (fIsGray ? "GRAY" : "RGB "))
+        fParams.InputICCProfile().Assign(profile);
+}
+
 void TMetadataReader::ReadChunk(const QByteArray& type, const QByteArray& data) {
-    if (type == "eXIf") {
+    const auto number = [&](size_t index) {
+        return qFromBigEndian<uint32_t>(
+                   data.mid(qsizetype(index) * 4, 4).leftJustified(4, '\0').constData()) /
+               1e5;
+    };
+    if (type == "IHDR")
+        fIsGray = data.size() > 9 && !(data[9] & pngRGB);
+    else if (type == "eXIf")
         ParseExifBlock(data, fParams, IsExifMarker(data));
-    } else if (type == "iCCP") {
-        QByteArray profile = data;
-        TakeField(profile); // name
-        profile = Inflate(profile.mid(1));
-        if (!profile.isEmpty())
-            fParams.InputICCProfile().LoadFromBuffer(profile);
-    } else {
+    else if (type == "iCCP")
+        ReadProfile(data);
+    else if (type == "sRGB")
+        fIsSRGB = true;
+    else if (type == "gAMA")
+        fGamma = number(0);
+    else if (type == "cHRM")
+        for (size_t i = 0; i < fPlaces.size(); ++i)
+            fPlaces[i] = number(i);
+    else
         TakeText(ReadText(type, data));
-    }
+}
+
+void TMetadataReader::TakeColors() {
+    constexpr double Tolerance = 0.01; // of numbers that programs round in their own ways
+    const bool isUsual = std::abs(fGamma - SRGBGamma) < Tolerance &&
+                         (fIsGray || std::ranges::equal(fPlaces, SRGBPlaces, [](double a, double b) {
+                              return std::abs(a - b) < Tolerance;
+                          }));
+    if (fParams.InputICCProfile_Assigned() || fIsSRGB || isUsual || fGamma <= 0)
+        return;
+    const QByteArray profile = fIsGray ? GrayProfile(1 / fGamma) : RGBProfile(1 / fGamma, fPlaces);
+    if (!profile.isEmpty())
+        fParams.InputICCProfile().LoadFromBuffer(profile);
 }
 
 void ReadPngMetadata(TStream& stream, TIOParams& params) {
@@ -176,7 +222,7 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
         if (stream.ReadBytes(Signature.size()) != Signature)
             return false;
         TMetadataReader reader(params);
-        QByteArrayList readable = {"iCCP"};
+        QByteArrayList readable = {"IHDR", "iCCP", "sRGB", "gAMA", "cHRM"};
         if (params.GetMetaData)
             readable << "eXIf"
                      << "tEXt"
@@ -186,8 +232,10 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
             const QByteArray head = ReadExactly(stream, 8, "PNG"), type = head.mid(4);
             const int64_t length = qFromBigEndian<uint32_t>(head.constData());
             const int64_t next = stream.Position() + length + 4; // behind the checksum
-            if (type == "IEND" || length > BytesLeft(stream))
+            if (type == "IEND" || length > BytesLeft(stream)) {
+                reader.TakeColors();
                 return true;
+            }
             if (length <= MaxInflatedMetadata && readable.contains(type)) {
                 try {
                     reader.ReadChunk(type, ReadExactly(stream, length, "PNG"));

@@ -201,11 +201,9 @@ static TPngEncoding EncodingFor(TPngColorType colorType, TIOParams& params) {
     encoding.CompressionLevel = std::clamp(params.PNG_Compression, 0, 9);
     encoding.Texts = PngTexts(params);
 
-    // Without their profile, colours that aren't sRGB would look wrong.
-    const TMetadataBlocks metadata = MetadataToWrite(params);
+    const TMetadataBlocks metadata = MetadataToWrite(params, colorType == pngGray ? "GRAY" : "RGB ");
     encoding.Exif = metadata.Exif;
-    if (colorType != pngGray)
-        encoding.ColorProfile = metadata.Profile;
+    encoding.ColorProfile = metadata.Profile;
     return encoding;
 }
 
@@ -219,8 +217,8 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         TPngPicture picture(bitmap, params);
         TPngHeader header = picture.Header();
         constexpr double InchesPerMetre = 100 / 2.54;
-        header.PixelsPerMetreX = uint32_t(std::nearbyint(std::max(params.DpiX(), 0) * InchesPerMetre));
-        header.PixelsPerMetreY = uint32_t(std::nearbyint(std::max(params.DpiY(), 0) * InchesPerMetre));
+        header.PixelsPerMetreX = uint32_t(std::nearbyint(params.ExactDpiX() * InchesPerMetre));
+        header.PixelsPerMetreY = uint32_t(std::nearbyint(params.ExactDpiY() * InchesPerMetre));
 
         TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header.ColorType, params));
         png.WriteRows([&](int y, uint8_t* row) { picture.GetRow(y, row); }, picture.ThreadCount(), progress);

@@ -3,6 +3,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
@@ -55,7 +56,7 @@ static bool ReadThumbnail(const QByteArray& jpeg, TIOParams& params) {
 }
 
 static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResources& found) {
-    const int dpiX = params.DpiX(), dpiY = params.DpiY();
+    const double dpiX = params.ExactDpiX(), dpiY = params.ExactDpiY();
     std::unique_ptr<TPXBitmap> thumbnail;
     if (found.HasThumbnail)
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
@@ -74,7 +75,7 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
     switch (id) {
     case ridResolution: // 16 bits before and 16 behind the point
         if (data.size() >= 16)
-            params.UpdateDpi(wordAt(0), wordAt(8));
+            params.SetFileDpi(wordAt(0) + wordAt(2) / 65536.0, wordAt(8) + wordAt(10) / 65536.0);
         break;
     case ridIPTC:
         if (params.GetMetaData)
@@ -118,15 +119,19 @@ TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
     const int64_t length = ReadPsdLength(stream, 4), end = stream.Position() + length;
     std::vector<int> wanted = {ridResolution, ridIPTC, ridThumbnail, ridProfile, ridTransparentIndex,
                                ridVersion,    ridEXIF, ridXMP,       ridGround};
+    // Other programs mark theirs with letters of their own, and count them by themselves.
+    const QByteArrayList known = {"8BIM", "PHUT", "AgHg", "DCSR", "MeSa"};
     TPsdResources found;
-    while (std::min(end - stream.Position(), BytesLeft(stream)) >= SmallestBlock &&
-           stream.ReadBytes(4) == "8BIM") {
+    while (std::min(end - stream.Position(), BytesLeft(stream)) >= SmallestBlock) {
+        const qsizetype owner = known.indexOf(stream.ReadBytes(4));
+        if (owner < 0)
+            break;
         const int id = ReadBigEndian<uint16_t>(stream);
         stream.ReadBytes(stream.ReadValue<uint8_t>() | 1); // the name, even with the byte of its length
         const int64_t size = ReadPsdLength(stream, 4), next = stream.Position() + size + size % 2;
         if (size > BytesLeft(stream))
             break;
-        if (size > 0 && std::erase(wanted, id) > 0)
+        if (size > 0 && owner == 0 && std::erase(wanted, id) > 0)
             TakeResource(id, stream.ReadBytes(size), params, found);
         stream.SetPosition(std::min(next, stream.Size()));
     }
@@ -150,9 +155,11 @@ static void WriteResource(TStream& stream, TResourceId id, const QByteArray& dat
 
 static QByteArray ResolutionBlock(const TIOParams& params) {
     TMemoryStream block;
-    for (int dpi : {params.DpiX(), params.DpiY()})
-        for (int word : {std::min(dpi, 0x7FFF), 0, 1, 1}) // no fraction; shown in inches
+    for (const double dpi : {params.ExactDpiX(), params.ExactDpiY()}) {
+        WriteBigEndian<uint32_t>(block, uint32_t(std::min(dpi, 32767.0) * 65536));
+        for (int word : {1, 1}) // shown in inches
             WriteBigEndian<uint16_t>(block, uint16_t(word));
+    }
     return block.Bytes();
 }
 
@@ -165,18 +172,6 @@ static QByteArray TransparentIndexBlock(const TPXBitmap& merged) {
         if (std::count(merged.Scanline(y), merged.Scanline(y) + merged.Width(), Index) > 0)
             return {};
     return QByteArray(1, '\0') + char(Index);
-}
-
-// None that the pixels have been through already, and none for colours of another kind.
-static QByteArray ProfileBlock(TIOParams& params, TPXPixelFormat format) {
-    if (!params.InputICCProfile_Assigned())
-        return {};
-    const char* colors = format == pxCMYK                                      ? "CMYK"
-                         : format == pxCIELab                                  ? "Lab "
-                         : format == px1g || format == px8g || format == px16g ? "GRAY"
-                                                                               : "RGB ";
-    const TPXICC& profile = params.InputICCProfile();
-    return !profile.IsApplied() && profile.InputColorSpace() == colors ? profile.Raw() : QByteArray();
 }
 
 static QByteArray ThumbnailBlock(const TPXBitmap* thumbnail) {
@@ -222,7 +217,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridTransparentIndex, TransparentIndexBlock(merged));
     if (params.IPTC_Info().Count() > 0)
         WriteResource(stream, ridIPTC, params.IPTC_Info().SaveToStandardBuffer(false));
-    WriteResource(stream, ridProfile, ProfileBlock(params, merged.PixelFormat()));
+    WriteResource(stream, ridProfile, ProfileToWrite(params, ProfileColorsOf(merged.PixelFormat())));
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
     WriteResource(stream, ridXMP, WholeXmpPacket(params));

@@ -125,26 +125,29 @@ QImage FrameOfBitmap(const TPXBitmap& source) {
     if (bitmap.AlphaLocation() == iaRGBA)
         bitmap.SynchronizeRGBA(true, true);
     const bool withAlpha = bitmap.HasAlphaChannel(true);
-    if (withAlpha || !TPXPixelFormats{px1g, px8g, px16g, px48RGB, pxCMYK}.Has(bitmap.PixelFormat()))
+    const TPXPixelFormats kept =
+        withAlpha ? TPXPixelFormats{px48RGB} : TPXPixelFormats{px1g, px8g, px16g, px48RGB, pxCMYK};
+    if (!kept.Has(bitmap.PixelFormat()))
         bitmap.SetPixelFormat(px24RGB);
 
     const TPXPixelFormat format = bitmap.PixelFormat();
-    QImage frame = Checked(QImage(bitmap.Width(), bitmap.Height(),
-                                  format == px48RGB ? QImage::Format_RGBX64 : FormatLike(format)));
+    const bool isOpaque48 = format == px48RGB && !withAlpha;
+    QImage frame = Checked(
+        QImage(bitmap.Width(), bitmap.Height(), isOpaque48 ? QImage::Format_RGBX64 : FormatLike(format)));
     if (format == px1g)
         frame.setColorTable(BlackAndWhite);
     else if (format == px48RGB)
         frame.fill(Qt::black);
     for (int y = 0; y < frame.height(); ++y)
         CopyRow(bitmap.Scanline(y), frame.scanLine(y), frame.width(), format, false);
-    if (format != px24RGB)
-        return frame;
-    frame = Checked(frame.convertToFormat(withAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888));
+    if (format == px24RGB)
+        frame = Checked(frame.convertToFormat(withAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888));
+    const size_t sampleSize = format == px48RGB ? 2 : 1; // both bytes get the same value
     for (int y = 0; y < frame.height() && withAlpha; ++y) {
         const uint8_t* alpha = bitmap.AlphaChannel()->Scanline(y);
         uint8_t* row = frame.scanLine(y);
         for (size_t x = 0; x < size_t(bitmap.Width()); ++x)
-            row[x * 4 + 3] = alpha[x];
+            std::fill_n(row + (x * 4 + 3) * sampleSize, sampleSize, alpha[x]);
     }
     return frame;
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/exif/exif_writer.h"
@@ -113,16 +112,6 @@ void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
     }
 }
 
-static QByteArray ProfileToWrite(TIOParams& params, const QImage& frame, bool isCMYK) {
-    if (!params.InputICCProfile_Assigned())
-        return {};
-    const TPXICC& profile = params.InputICCProfile();
-    const bool isColour = frame.depth() > 16;
-    const bool fits = profile.IsValid() && !profile.IsApplied() && isColour &&
-                      profile.InputColorSpace() == (isCMYK ? "CMYK" : "RGB ");
-    return fits ? profile.Raw() : QByteArray();
-}
-
 // Its library writes neither EXIF data nor an XMP packet, but the file is a TIFF structure.
 static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params) {
     constexpr uint16_t XmpTag = 700;
@@ -156,12 +145,14 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
     if (fFileType == ioDDS)
         return EncodeDDS(frame);
     const bool isCMYK = frame.format() == QImage::Format_RGBX8888;
-    const TMetadataBlocks metadata = MetadataToWrite(params);
+    const TMetadataBlocks metadata = MetadataToWrite(params, isCMYK                ? "CMYK"
+                                                             : frame.depth() <= 16 ? "GRAY"
+                                                                                   : "RGB ");
     const TFrameFacts facts{.Size = frame.size(),
                             .IsCMYK = isCMYK,
-                            .DpiX = double(params.DpiX()),
-                            .DpiY = double(params.DpiY()),
-                            .Profile = ProfileToWrite(params, frame, isCMYK),
+                            .DpiX = params.ExactDpiX(),
+                            .DpiY = params.ExactDpiY(),
+                            .Profile = metadata.Profile,
                             .Exif = metadata.Exif,
                             .Xmp = metadata.Xmp,
                             .Orientation = OrientationToWrite(params)};

@@ -289,9 +289,10 @@ void TTIFFPixelWriter::WriteGreyWords(int width, uint8_t* target) {
 // Five bits a colour in one number.
 void TTIFFPixelWriter::WritePackedColors(int width, uint8_t* target) {
     for (int x = 0; x < width; ++x) {
-        const int value = fWords[size_t(x)];
-        reinterpret_cast<TRGB*>(target)[x] = {uint8_t((value & 31) * 8), uint8_t((value >> 5 & 31) * 8),
-                                              uint8_t((value >> 10 & 31) * 8)};
+        const auto channel = [value = fWords[size_t(x)]](int shift) {
+            return uint8_t(((value >> shift & 31) * 255 + 15) / 31);
+        };
+        reinterpret_cast<TRGB*>(target)[x] = {channel(0), channel(5), channel(10)};
     }
 }
 

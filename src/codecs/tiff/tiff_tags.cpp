@@ -399,7 +399,7 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     params.SetEXIF_YResolution(ifd.ReadRational(283, 0, settings.DefaultDpiY()) * perInch);
     // The values are in inches now; whoever reads the parameters must not convert them again.
     params.EXIF_ResolutionUnit = unit == Centimetre ? Inch : unit;
-    params.UpdateDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
+    params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
     params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
     params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * perInch, -1e9, 1e9));
 }

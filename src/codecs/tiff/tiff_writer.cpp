@@ -1,11 +1,11 @@
 // The tags of a page that is written, and its place in the file.
 #include <unordered_set>
 
-#include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/exif/exif_writer.h"
 #include "codecs/guard.h"
@@ -25,8 +25,8 @@ constexpr int FirstLink = 4; // in the header
 
 void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
     constexpr int Inch = 2;
-    directory.WriteSingleRational(stream, 282, params.DpiX());
-    directory.WriteSingleRational(stream, 283, params.DpiY());
+    directory.WriteSingleRational(stream, 282, params.ExactDpiX());
+    directory.WriteSingleRational(stream, 283, params.ExactDpiY());
     directory.WriteSingleShort(296, Inch);
 }
 
@@ -104,15 +104,6 @@ void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPa
                                              uint16_t(std::max(params.TIFF_PageCount, 0))});
 }
 
-// A profile for other colours than the page's would make readers refuse it, or show it wrongly.
-bool FitsPage(const TPXICC& profile, const TTIFFWriterContext& page) {
-    const char* colors = page.Photometric == tpCMYK          ? "CMYK"
-                         : page.Photometric == tpCIELab      ? "Lab "
-                         : page.Photometric <= tpBlackIsZero ? "GRAY"
-                                                             : "RGB ";
-    return profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == colors;
-}
-
 void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page,
                      TIOParams& params) {
     if (params.IPTC_Info().Count() > 0) {
@@ -129,8 +120,11 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
     if (!params.PixolanAnnot().IsEmpty())
         directory.WriteArrayOfByte(stream, uint16_t(PXGlobalSettings().ObjectsTIFFTag()), tdByte,
                                    params.PixolanAnnot().SaveToBuffer());
-    if (params.InputICCProfile_Assigned() && FitsPage(params.InputICCProfile(), page))
-        directory.WriteArrayOfByte(stream, 34675, tdUndefined, params.InputICCProfile().Raw());
+    const char* colors = page.Photometric == tpCMYK          ? "CMYK"
+                         : page.Photometric == tpCIELab      ? "Lab "
+                         : page.Photometric <= tpBlackIsZero ? "GRAY"
+                                                             : "RGB ";
+    directory.WriteArrayOfByte(stream, 34675, tdUndefined, ProfileToWrite(params, colors));
     directory.WriteArrayOfByte(stream, 34377, tdByte, params.TIFF_PhotoshopImageResources);
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }

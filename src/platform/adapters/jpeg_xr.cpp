@@ -301,6 +301,8 @@ const PKPixelFormatGUID& StoredFormat(const QImage& pixels, bool isCMYK) {
         return GUID_PKPixelFormat16bppGray;
     case QImage::Format_RGBX64:
         return GUID_PKPixelFormat48bppRGB;
+    case QImage::Format_RGBA64:
+        return GUID_PKPixelFormat64bppRGBA;
     case QImage::Format_RGB888:
         return GUID_PKPixelFormat24bppRGB;
     default:

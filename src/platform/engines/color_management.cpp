@@ -76,14 +76,32 @@ QByteArray SRGBProfile() {
     return BytesOf(profile.get());
 }
 
-QByteArray AdobeRGBProfile() {
-    const cmsCIExyY white{0.3127, 0.3290, 1};
-    const cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
-    cmsToneCurve* gamma = cmsBuildGamma(nullptr, 563 / 256.0);
+static TProfileHandle CreateRGBProfile(double power, const std::array<double, 8>& places) {
+    const auto& [whiteX, whiteY, redX, redY, greenX, greenY, blueX, blueY] = places;
+    const cmsCIExyY white{whiteX, whiteY, 1};
+    const cmsCIExyYTRIPLE primaries{{redX, redY, 1}, {greenX, greenY, 1}, {blueX, blueY, 1}};
+    cmsToneCurve* gamma = cmsBuildGamma(nullptr, power);
     cmsToneCurve* curves[] = {gamma, gamma, gamma};
     TProfileHandle profile(cmsCreateRGBProfile(&white, &primaries, curves), cmsCloseProfile);
     cmsFreeToneCurve(gamma);
+    return profile;
+}
+
+QByteArray AdobeRGBProfile() {
+    const TProfileHandle profile =
+        CreateRGBProfile(563 / 256.0, {0.3127, 0.3290, 0.64, 0.33, 0.21, 0.71, 0.15, 0.06});
     SetDescription(profile.get(), "Adobe RGB (1998)");
+    return BytesOf(profile.get());
+}
+
+QByteArray RGBProfile(double gamma, const std::array<double, 8>& places) {
+    return BytesOf(CreateRGBProfile(gamma, places).get());
+}
+
+QByteArray GrayProfile(double gamma) {
+    cmsToneCurve* curve = cmsBuildGamma(nullptr, gamma);
+    const TProfileHandle profile(cmsCreateGrayProfile(cmsD50_xyY(), curve), cmsCloseProfile);
+    cmsFreeToneCurve(curve);
     return BytesOf(profile.get());
 }
 

@@ -1,6 +1,7 @@
 // Colour profiles and the transforms between them.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -17,6 +18,10 @@ std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes);
 // Profiles as files hold them.
 QByteArray SRGBProfile();
 QByteArray AdobeRGBProfile();
+// Of colours whose light grows with this power of the samples. The places of white, red, green and blue are x
+// and y in the CIE diagram. Empty when there are no such colours.
+QByteArray RGBProfile(double gamma, const std::array<double, 8>& places);
+QByteArray GrayProfile(double gamma);
 // Of a coated-paper press; empty when none is installed.
 QByteArray PressProfile();
 
