@@ -12,8 +12,8 @@ namespace {
 constexpr int Width = 200, Height = 160;
 
 const char* const Looks[] = {
-    "Kind=image",
     "Kind=image|BorderColor=clBlue|BorderWidth=8",
+    "Kind=image",
     "Kind=image|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowOffsetY=8|SoftShadowRadius=4",
     "Kind=image|InnerGlowEnabled=1|InnerGlowOffsetX=6|InnerGlowRadius=5",
     "Kind=image|AlphaEdgeFeathering=12",
@@ -61,8 +61,10 @@ TEST(Looks, AreTheSameInEveryKindOfFile) {
             TPixolanView view;
             view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
             const TPXLayerKind kind = KindOf(look);
-            const int index = kind == pxlkImage ? view.LayersAdd(*Ramp(45, 35, px24RGB), 50, 40, 90, 70)
-                                                : view.LayersAdd(kind, 50, 40, 90, 70);
+            const int share = change == 3 ? 1 : 2; // a picture that isn't resized is read from its own pixels
+            const int index = kind == pxlkImage
+                                  ? view.LayersAdd(*Ramp(90 / share, 70 / share, px24RGB), 50, 40, 90, 70)
+                                  : view.LayersAdd(kind, 50, 40, 90, 70);
             Change(view.GetLayer(index), look.section('|', 1) + turned);
             if (change == 3) {
                 TPXBitmap opening(70, 60, clWhite);

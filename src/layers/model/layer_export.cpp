@@ -126,6 +126,9 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
         return {};
     const double scale = blends || background ? 1 : ScaleFor(layer);
     TPlacedBitmap look = LookOf(layer, mask, {scale, scale}, {.ShadowOnly = !isWhole});
+    // Files take the bitmap as it is, with the alpha that it has itself.
+    if (look.Alpha() != look->AlphaChannelOpt())
+        look.Change();
     if (blends)
         BlendWithStack(look, layer);
     if (background)
