@@ -22,6 +22,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     FileType = 0;
     fTIFFOrientation = 1;
     JPEG_WarningTot = JPEG_WarningCode = 0;
+    UpdateDpi(dpiResetToDefault);
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
     ForEachField(

@@ -169,14 +169,16 @@ TEST_F(Loading, AnAddressThatGivesNothingIsNamedWithoutItsPassword) {
     EXPECT_FALSE(io.FailureText().contains("secret"));
 }
 
-TEST_F(Loading, ForgetsTheColourSpaceOfTheFileBefore) {
+TEST_F(Loading, ForgetsTheColourSpaceAndTheResolutionOfTheFileBefore) {
     for (TIOJPEGColorspace callers : {ioJPEG_YCbCr, ioJPEG_RGB}) {
         TPixolanIO io;
         io.Params().JPEG_ColorSpace = callers;
         ASSERT_TRUE(io.LoadFromFile(TestData("jpeg/gray.jpg"), true));
         EXPECT_EQ(io.Params().JPEG_ColorSpace, ioJPEG_GRAYLEV);
+        io.Params().SetDpi(123); // as if it had said so
         ASSERT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
         EXPECT_EQ(io.Params().JPEG_ColorSpace, callers);
+        EXPECT_EQ(io.Params().DpiX(), PXGlobalSettings().DefaultDpiX());
     }
 }
 
