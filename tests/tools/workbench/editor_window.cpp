@@ -3,6 +3,7 @@
 #include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QDockWidget>
+#include <QFileInfo>
 #include <QLabel>
 #include <QMenuBar>
 #include <QSlider>
@@ -60,6 +61,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     setCentralWidget(&center);
     view.SetBorder(false);
     view.SetBackground(0x585858);
+    view.DelayZoomFilter = true;
     view.IO().Params().PSD_LoadLayers = true;
     // The background is a layer too, but its menu is that of the picture.
     view.OnContextPopup = [&view](auto&&...) {
@@ -182,6 +184,14 @@ void TEditorWindow::AddFolder() {
         if (fFolder.GetImageType(idx) != pxftFolder)
             QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
     };
+    // The folder's menu has turned the file, say. What has been worked on stays.
+    fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
+        const QString file = fFolder.ImageFileName(idx);
+        if (file == FileName() && QFileInfo(file).lastModified() != fOpenedVersion && !fView.Modified() &&
+            !fView.Proc().CanUndo())
+            QMetaObject::invokeMethod(
+                this, [=, this] { Open(file, fView.IO().Params().ImageIndex()); }, Qt::QueuedConnection);
+    };
 }
 
 void TEditorWindow::AddLayerList() {
@@ -278,6 +288,10 @@ void TEditorWindow::AddStatusBar() {
         const QString name = ExtractFileName(FileName());
         // Not by setWindowModified, which wakes the window manager even when nothing changes.
         setWindowTitle((name.isEmpty() ? "Untitled" : name) + (fView.Modified() ? "*" : "") + " - Workbench");
+        // The small letters of a scan can be read, and who zooms in sees the single pixels.
+        const TResampleFilter filter = fView.Zoom() < 100 ? rfFastLinear : rfNone;
+        if (fView.ZoomFilter() != filter)
+            fView.SetZoomFilter(filter);
         const int index = fView.IO().Params().ImageIndex(), count = fView.IO().Params().ImageCount();
         const TPXLayer& base = fView.GetLayer(0);
         QStringList texts;

@@ -7,6 +7,7 @@
 
 #include <functional>
 
+#include <QDateTime>
 #include <QMainWindow>
 
 #include "layers/pxxRichEdit.h"
@@ -62,6 +63,7 @@ private:
     TPixolanView& fView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
+    QDateTime fOpenedVersion; // of the file
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };
 
