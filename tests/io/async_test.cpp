@@ -330,10 +330,11 @@ TEST_F(Async, AHandlerThatIsAskedForAPasswordMayEndWhatNeedsIt) {
             };
             for (int i = 0; i < 2; ++i)
                 io->LoadFromFile(TestData("archives/locked.zip"), true);
-            if (waits && !endsView)
+            if (waits && !endsView) {
                 EXPECT_THROW(io->WaitThreads(false), EControlDestroyed);
-            else if (waits)
+            } else if (waits) {
                 io->WaitThreads(false);
+            }
             while (!isAsked)
                 QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
             EXPECT_EQ(io == nullptr, !endsView);
