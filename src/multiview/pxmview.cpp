@@ -123,6 +123,8 @@ TPixolanProc& TPixolanMView::Proc() {
 
 TPXBitmap* TPixolanMView::GetPXBitmap() {
     const int idx = SelectedImage();
+    if (IsFree(fEdited.get()))
+        FollowFile(idx);
     if (idx >= 0 && CellAt(idx)->Serial == fEditedSerial)
         return fEdited.get();
     DropEdited();

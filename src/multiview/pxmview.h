@@ -347,6 +347,8 @@ protected:
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.
     void ForgetFile(int idx);
+    // The same when others, or the viewer, have written there since it was read.
+    void FollowFile(int idx);
     bool IsThumbnailReady(int idx);
     bool IsOnItsWay(int idx) const;
     TRect TextRect(int idx, TPXTextPos position);

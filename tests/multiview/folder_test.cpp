@@ -282,6 +282,23 @@ TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
     EXPECT_EQ(viewer.IO().Params().Filename, folder.filePath("a.png"));
 }
 
+TEST_F(FolderView, TheGridGoesOnWithWhatTheViewerHasSaved) {
+    TPixolanView viewer;
+    view.SetAttachedPixolanView(&viewer);
+    for (const TPXStoreType type : {pxtNormal, pxtThumb}) {
+        view.SetStoreType(type);
+        Save("a.png", 10);
+        view.SetFolder(folder.path());
+        view.SetSelectedImage(0);
+        EXPECT_EQ(view.GetPXBitmap()->Pixels(0, 0).g, 10);
+        viewer.Proc().Negative();
+        ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.png")));
+        view.Proc().Flip(fdHorizontal);
+        EXPECT_EQ(view.GetPXBitmap()->Pixels(0, 0).g, 245) << type;
+        view.SetFolder("/");
+    }
+}
+
 TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
     QDir(folder.path()).mkdir("other");
     Save("other/z.bmp", 5);

@@ -104,18 +104,10 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (idx != SelectedImage() && IsViewerModified())
         return;
     const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
-    // The viewer may have saved into the file that it leaves, and others into the next one. Where a file is
-    // gone, the list has all there is.
-    for (const int entry : {IndexOf(fViewerCell), idx}) {
-        if (isSameEntry || entry < 0 || !CellAt(entry)->IsAsInFile)
-            continue;
-        const TFileStamp file = StampOf(ImageFileName(entry));
-        if (!file.Modified.isValid() || file == CellAt(entry)->File)
-            continue;
-        fList->GetImageInfo(entry)->FileSize = file.Size;
-        fList->GetImageInfo(entry)->EditDate = DateTimeToDays(file.Modified);
-        ForgetFile(entry);
-    }
+    // The viewer may have saved into the file that it leaves, and others into the next one.
+    for (const int entry : {IndexOf(fViewerCell), idx})
+        if (!isSameEntry)
+            FollowFile(entry);
     const uint64_t serial = idx >= 0 ? CellAt(idx)->Serial : 0;
     if (std::exchange(fViewerShows, serial) == serial && !force)
         return;

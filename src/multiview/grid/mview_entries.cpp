@@ -180,6 +180,18 @@ void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
     Update();
 }
 
+// Where a file is gone, the list has all there is.
+void TPXCustomMView::FollowFile(int idx) {
+    if (!fList->HasIndex(idx) || !CellAt(idx)->IsAsInFile)
+        return;
+    const TFileStamp file = StampOf(ImageFileName(idx));
+    if (!file.Modified.isValid() || file == CellAt(idx)->File)
+        return;
+    fList->GetImageInfo(idx)->FileSize = file.Size;
+    fList->GetImageInfo(idx)->EditDate = DateTimeToDays(file.Modified);
+    ForgetFile(idx);
+}
+
 void TPXCustomMView::ForgetFile(int idx) {
     TPXCell& cell = *CellAt(idx);
     if (IsEdited(idx) || fList->IsLent(idx))
