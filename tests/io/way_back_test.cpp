@@ -11,6 +11,7 @@
 #include "platform/files/native_names.h"
 #include "platform/files/streams.h"
 #include "support/shell.h"
+#include "support/test_data.h"
 
 using namespace pixolan;
 
@@ -30,7 +31,13 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
         convert -size 16x16 xc:red xc:blue pages.dcx
         convert -size 16x16 xc:red xc:red xc:blue layers.psd
+        cp layers.psd document.jpg
         convert -size 16x16 xc:gray -define png:bit-depth=16 -define png:color-type=0 deep.png
+        convert -size 16x16 gradient: -depth 32 deeper.tif
+        convert -size 16x16 gradient: -depth 16 -define quantum:format=signed signed.tif
+        convert -size 16x16 gradient:gray20-gray70 -depth 32 -compress zip \
+            -define quantum:format=floating-point heights.tif
+        convert -size 16x16 gradient: -depth 32 -compress zip -define quantum:format=floating-point shares.tif
         convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif
         convert -size 16x16 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif
         tiffset -s 254 1 preview.tif
@@ -52,7 +59,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
         {"inks.tif", TWayBack::None, true},       {"preview.tif", TWayBack::None, true},
-        {"layers.tif", TWayBack::None, false},
+        {"layers.tif", TWayBack::None, false},    {"document.jpg", TWayBack::None, false},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -61,7 +68,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";
-        ASSERT_TRUE(io.ParamsFromFile(name, true)) << native;
+        ASSERT_TRUE(io.ParamsFromFile(name, false)) << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after its header was read again";
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
         if (isAlone) {
@@ -80,13 +87,24 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     ASSERT_TRUE(list.Read(folder.filePath("damaged.jpg")));
     EXPECT_GT(list.Params(0)->JPEG_WarningTot, 0) << "what a list has of it is known to be damaged, too";
 
-    // With all that these two hold in memory, nothing is lost.
-    for (const char* name : {"/deep.png", "/inks.tif"}) {
-        TPixolanIO io;
+    // With all that these hold in memory, nothing is lost.
+    const auto expectNatively = [&](const QString& name, TWayBack way) {
+        TPixolanIO io, shown; // this one has its picture from a list
         io.Params().NativePixelFormat = true;
-        ASSERT_TRUE(io.LoadFromFile(folder.path() + name, true)) << name;
-        EXPECT_EQ(WayBackInto(folder.path() + name, io), TWayBack::WholeFile) << name;
-    }
+        ASSERT_TRUE(io.LoadFromFile(name, true)) << name.toStdString();
+        EXPECT_EQ(WayBackInto(name, io), way) << name.toStdString();
+        shown.Params().AssignWithPicture(io.Params());
+        shown.PXBitmap()->Assign(*io.PXBitmap());
+        EXPECT_EQ(WayBackInto(name, shown), way) << name.toStdString();
+    };
+    TPXBitmap deep;
+    ASSERT_TRUE(deep.Read(folder.filePath("deep.png")) && deep.Write(folder.filePath("own.dcm")));
+    for (const char* name : {"/deep.png", "/inks.tif", "/shares.tif", "/own.dcm"})
+        expectNatively(folder.path() + name, TWayBack::WholeFile);
+    // Measured values would become others: with fewer bits, moved, stretched or seen through a window.
+    for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif"})
+        expectNatively(folder.path() + name, TWayBack::None);
+    expectNatively(TestData("dicom/signed16.dcm"), TWayBack::None);
     Shell(folder.path(), "rm caf*"); // Qt can't
 }
 

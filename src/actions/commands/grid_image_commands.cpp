@@ -82,6 +82,7 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
     Require(!CheckFileExists(fileName) || (stored.Read(fileName, &storedParams, true) &&
                                            !IsDamaged(fileName, storedParams.JPEG_WarningTot)),
             "The file is damaged.");
+    Require(!HoldsOtherSamples(fileName, 0, storedParams.TIFF_Normalize32fImages), tooFine);
     const int bits = storedParams.BitsPerSample;
     constexpr TPXPixelFormats inks{pxCMYK, pxCIELab}, deep{px16g, px32f, px48RGB};
     const bool losesInks = inks.Has(stored.PixelFormat()) && !inks.Has(picture.PixelFormat()),

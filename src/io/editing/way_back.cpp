@@ -13,6 +13,7 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_scans.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_context.h"
 #include "foundation/desktop/file_names.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -57,10 +58,12 @@ bool ShowsPreviewOnly(const QString& fileName) {
     return IsTIFFPreview(file);
 }
 
-// A TIFF file with an image editor's layers, which go when the picture changes.
-bool HasEditorsLayers(const QString& fileName) {
+// Layers or pages in a file whose name promises a picture, which would be all that is left after a save.
+bool HidesDocument(const QString& fileName) {
+    if (HoldsLayers(fileName))
+        return false;
     TFileStream file(fileName, fmOpenRead);
-    return HasTIFFLayers(file);
+    return HasTIFFLayers(file) || FormatRow(DetectFileFormat(fileName, dmContent)).Is(ftLayers);
 }
 
 // The quality at which the standard table for brightness is as fine as the file's. 0 when it has none.
@@ -98,8 +101,42 @@ bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* pictu
             ? stored.TIFF_PhotometInterpret == ioTIFF_CMYK || stored.TIFF_PhotometInterpret == ioTIFF_CIELAB
             : stored.FileType == ioJPEG &&
                   (stored.JPEG_ColorSpace == ioJPEG_CMYK || stored.JPEG_ColorSpace == ioJPEG_YCbCrK);
-    return (stored.BitsPerSample > 8 && picture->BitCount() / picture->ChannelCount() <= 8) ||
+    return stored.BitsPerSample > std::max(picture->BitCount() / picture->ChannelCount(), 8) ||
            (hasInks && !TPXPixelFormats{pxCMYK, pxCIELab}.Has(picture->PixelFormat()));
+}
+
+// Not so when the window is that of all integers, which our writer gives its files.
+bool IsSeenThroughWindow(const QString& fileName) {
+    TPixolanIO file;
+    if (!file.ParamsFromFile(fileName, ioDICOM))
+        return true;
+    const TIOParams& stored = file.Params();
+    const double all = stored.BitsPerSample > 8 ? 65536 : 256;
+    return stored.SamplesPerPixel == 1 && stored.BitsPerSample > 1 &&
+           (stored.DICOM_WindowWidth != all || stored.DICOM_WindowCenter != all / 2 ||
+            stored.DICOM_RescaleSlope != 1 || stored.DICOM_RescaleIntercept != 0);
+}
+
+// Signed greys become unsigned, and floating-point ones reach from 0 to 1.
+bool HasMovedSamples(const QString& fileName, int index, bool stretchesFloats) {
+    constexpr uint16_t SampleFormat = 339, SamplesPerPixel = 277;
+    TFileStream file(fileName, fmOpenRead);
+    TPXTIFFIFDReader page;
+    int pageCount = 0;
+    if (!OpenTIFFPageIFD(file, pageCount, index, page))
+        return true;
+    const int64_t format = page.ReadInteger(SampleFormat, 0, tsUnsigned);
+    if (format != tsFloat || !stretchesFloats)
+        return format == tsSigned && page.ReadInteger(SamplesPerPixel, 0, 1) == 1;
+    TPXBitmap numbers;
+    TIOParams untouched;
+    untouched.NativePixelFormat = true;
+    untouched.TIFF_Normalize32fImages = false;
+    untouched.SetImageIndex(index);
+    if (!numbers.Read(fileName, &untouched))
+        return true;
+    numbers.AutoCalcBWValues();
+    return numbers.BlackValue() != 0 || numbers.WhiteValue() != 1;
 }
 
 }
@@ -110,7 +147,13 @@ bool HoldsLayers(const QString& fileName) {
 
 bool HoldsOnePictureAlone(const QString& fileName) {
     return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !IsUncountedAnimation(fileName) &&
-           !HasEditorsLayers(fileName);
+           !HidesDocument(fileName);
+}
+
+bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats) {
+    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    return type == ioDICOM ? IsSeenThroughWindow(fileName)
+                           : type == ioTIFF && HasMovedSamples(fileName, index, stretchesFloats);
 }
 
 // Of other formats the load tells it: see `TPictureSource::IsReduced`.
@@ -146,11 +189,13 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || HasEditorsLayers(fileName) ||
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
         IsDamaged(fileName, source.Warnings) || (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;
-    if (LosesDepthOrInks(fileName, isAlone ? 0 : io.Params().ImageIndex(), io.PXBitmap()))
+    const int index = isAlone ? 0 : io.Params().ImageIndex();
+    if (LosesDepthOrInks(fileName, index, io.PXBitmap()) ||
+        HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
         return TWayBack::None;
     if (isAlone)
         return TWayBack::WholeFile;

@@ -23,6 +23,9 @@ bool HoldsOnePictureAlone(const QString& fileName);
 // A part of the picture is missing, and the rest is shown. The file may still be on its way. `warnings` is
 // how many the JPEG reader had for it, where that is known.
 bool IsDamaged(const QString& fileName, std::optional<int> warnings);
+// A TIFF page or DICOM file with measured values, which the reader changes so that they can be seen: a save
+// would replace them. `stretchesFloats` is the reader's TIFF_Normalize32fImages.
+bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats);
 
 // Has the writer compress no harder than the file is compressed now, which readers don't report.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params);
