@@ -67,7 +67,6 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;
     statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
-    fView.Fit(false);
     return loaded;
 }
 

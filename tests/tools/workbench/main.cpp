@@ -149,7 +149,8 @@ int main(int argc, char** argv) {
     }
     if (arguments.isSet("rulers"))
         view.SetShowRulers({rdHorizontal, rdVertical});
-    view.SetZoom(arguments.value("zoom").toDouble());
+    if (bare || arguments.isSet("zoom"))
+        view.SetZoom(arguments.value("zoom").toDouble());
     view.SetPlaying(arguments.isSet("play"));
     if (arguments.isSet("alive"))
         view.SetOnProgress([](void*, int) { QCoreApplication::processEvents(); });
@@ -160,8 +161,6 @@ int main(int argc, char** argv) {
     if (arguments.isSet("hover"))
         view.SetAutoToolbars({pxvEditing, pxvSelection, pxvLayerSelection, pxvPdfEditing});
     window->show();
-    if (!bare && !arguments.isSet("zoom"))
-        view.Fit(false);
     view.setFocus();
     return application.exec();
 }
