@@ -257,8 +257,8 @@ TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {
         {
             const TFullDisk full(65536);
             command.Execute();
-            EXPECT_EQ(NextComplaints(),
-                      QStringList{"Unable to save to " + Path("photo.bmp") + "\n\nStream write error"});
+            EXPECT_EQ(NextComplaints(), QStringList{"Unable to save to " + Path("photo.bmp") +
+                                                    "\n\nThere is no room left, or the device has failed"});
         }
         EXPECT_EQ(Bytes("photo.bmp"), old);
         ExpectUnsaved();

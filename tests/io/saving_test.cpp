@@ -81,6 +81,7 @@ TEST_F(Saving, KeepsTheOldFileWhenItFails) {
         } catch (const EFileError&) {
         }
         expectFailure("the disk is full");
+        EXPECT_TRUE(io.FailureText().contains("no room")) << name << ": " << qPrintable(io.FailureText());
         QFile::remove(file);
     }
     EXPECT_EQ(QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"picture.tny"});

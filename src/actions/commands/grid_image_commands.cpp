@@ -5,6 +5,7 @@
 #include "actions/commands/preview_pages.h"
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsMulti.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
 #include "io/editing/jpeg_transforms.h"
@@ -64,6 +65,13 @@ void Require(bool holds, const char* reason) {
         throw EPXException(reason);
 }
 
+// Says what the codecs tell of it.
+void RequireSaved(const char* otherwise, const std::function<bool()>& save) {
+    const TFailureReasons reasons;
+    if (!save())
+        throw EPXException(reasons.Texts.isEmpty() ? QString(otherwise) : reasons.Texts.last());
+}
+
 struct TChange {
     TJpegTransform Turn = jtNone; // the last one
     bool IsTurnOnly = false;      // the file has the picture as it was before that
@@ -102,7 +110,7 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
     }
     const auto write = [&](TPXBitmap& bitmap, TIOParams& how) {
         Require(KeepsDepth(bitmap, how, bits), tooFine);
-        Require(bitmap.Write(fileName, &how), "The picture could not be written.");
+        RequireSaved("The picture could not be written.", [&] { return bitmap.Write(fileName, &how); });
     };
     if (holdsMore && change.IsTurnOnly) {
         TPixolanProc proc(stored);
@@ -167,8 +175,10 @@ void TurnJpegFile(TPixolanMView& view, int idx, const QString& fileName, TJpegTr
     TIOParams stored;
     if ((shown ? *shown : stored).JPEG_EnableAdjustOrientation && stored.Read(fileName, ioJPEG))
         transform = UprightAndThen(stored.EXIF_Orientation(), transform);
-    if (!JpegTransformFileInPlace(fileName, {.Transform = transform, .KeepsWholePicture = true}, true, false))
-        throw EPXException("Error performing lossless transformation");
+    RequireSaved("Error performing lossless transformation", [&] {
+        return JpegTransformFileInPlace(fileName, {.Transform = transform, .KeepsWholePicture = true}, true,
+                                        false);
+    });
     if (shown)
         shown->SetEXIF_Orientation(1);
 }

@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/written_picture.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
@@ -124,8 +125,10 @@ static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader
             TPXBufferedWriteStream buffered(stream, BufferSize);
             TCodecSave save{io, buffered, picture.Bitmap(), params, progress, hasHeader};
             format.Write(save);
-            if (!buffered.Flush())
+            if (!buffered.Flush()) {
+                ReportFailureReason("There is no room left, or the device has failed");
                 io.SetAborting(true);
+            }
             NotifyProgress(progress, 100); // the last moment to call it off
         });
     });

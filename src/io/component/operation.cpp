@@ -105,6 +105,7 @@ QString TPixolanIO::FailureText() const {
 static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
     if (operation.StopRequested()) // whoever has called it off knows why
         return operation.SetFailureText({});
+    reasons.removeDuplicates(); // of a writer, and of the stream below it
     const QString name = WithoutLogin(operation.Run.FileName);
     if (operation.Aborting() && !PXGlobalSettings().FileFormats())
         reasons += QStringLiteral("No file format is known before the program has made a TPXLibrary object");

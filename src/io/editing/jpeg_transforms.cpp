@@ -3,6 +3,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_block.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
@@ -142,7 +143,8 @@ static bool TransformFile(const QString& inFileName, const QString& outFileName,
             return false;
         output.Commit();
         return true;
-    } catch (const EStreamError&) {
+    } catch (const EStreamError& error) {
+        ReportFailureReason(error.Text());
         return false;
     }
 }

@@ -29,7 +29,7 @@ void TStream::ReadBuffer(void* buffer, int64_t count) {
 
 void TStream::WriteBuffer(const void* buffer, int64_t count) {
     if (count < 0 || Write(buffer, count) != count)
-        throw EStreamError("Stream write error");
+        throw EStreamError("There is no room left, or the device has failed");
 }
 
 QByteArray TStream::ReadBytes(int64_t count) {
