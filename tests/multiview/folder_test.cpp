@@ -248,6 +248,14 @@ TEST_F(FolderView, ARenamedFileIsStillThatOfItsPicture) {
     EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
     ASSERT_TRUE(view.GetTPXBitmap(0, true));
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Copyright, "Ada");
+
+    // Also when its thumbnail was on the way.
+    Save("x.png", 20, 3000, 2000);
+    view.RefreshFileList();
+    view.grab(); // asks for it
+    ASSERT_TRUE(view.RenameFile(1, "y.png"));
+    ASSERT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+    EXPECT_EQ(view.MIO().Params(1)->Filename, folder.filePath("y.png"));
 }
 
 TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {

@@ -127,6 +127,9 @@ void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newNa
     rename(PXMBitmap().Params(idx)->Filename);
     rename(CellAt(idx)->ReadFrom.Name);
     rename(CellAt(idx)->File.Name);
+    // What is being read tells the old name.
+    if (CellAt(idx)->Params == TPXCell::TParams::Unread)
+        InvalidateThumbnail(idx);
 }
 
 // ---- Copying, moving, deleting ----
