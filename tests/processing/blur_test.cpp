@@ -39,6 +39,8 @@ static std::vector<uint8_t> BlurredLine(const std::vector<uint8_t>& line, double
 TEST(GaussianBlur, TakesOnlyItsRectangleAndIsExactOnAllThreads) {
     TPXBitmap picture(310, 270, px8g);
     FillRandomly(picture, 1);
+    for (int y = 100; y < picture.Height(); ++y) // one colour, as most of a mask
+        std::fill_n(picture.Scanline(y), picture.Width(), uint8_t(255));
     for (double sigma : {1.0, 2.3, 30.0}) {
         const TRect area{7, 5, 301, 262};
         TPXBitmap expected(picture);

@@ -80,17 +80,17 @@ bool TPXLayer::MayKeepLooks(int layerIndex) const {
     return fRulerMode == pxrmNone && !fOwner->HasBeforeDrawLayer();
 }
 
-// Besides the layers that the view's LayersCaching names, all keep their look as far as a little memory goes,
-// and while the user drags layers as far as there is plenty: then nothing but the dragged ones has to be
-// drawn again.
+// Besides the layers that the view's LayersCaching names, pictures keep their look as far as there is plenty
+// of memory: it takes about as much as they do. Drawn layers, whose look changes with the zoom, do so only
+// while the user drags layers: then nothing but the dragged ones has to be drawn again.
 void TPXLayer::LimitKeptLooks(int layerIndex) {
-    constexpr double mostAtRest = 32e6, mostInDrag = 256e6; // pixels of all layers together
-    constexpr size_t mostLooks = 4;                         // a pixel wider or higher
+    constexpr double little = 32e6, plenty = 256e6; // pixels of all layers together
+    constexpr size_t mostLooks = 4;                 // a pixel wider or higher
     const bool isDragging = fOwner->IsLayerTransforming();
     const TPlacedBitmap& last = fKeptLooks.front().Look;
     const double pixels = double(last->Width()) * last->Height() * fOwner->LayersCount();
     if (last.IsBorrowed() ||
-        !(pixels <= (isDragging ? mostInDrag : mostAtRest) || CanCacheRendering(layerIndex)))
+        !(pixels <= (isDragging || OwnBitmap() ? plenty : little) || CanCacheRendering(layerIndex)))
         fKeptLooks.clear();
     else if (!isDragging || fKeptLooks.size() > mostLooks)
         fKeptLooks.erase(fKeptLooks.begin() + 1, fKeptLooks.end());

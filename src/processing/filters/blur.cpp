@@ -107,10 +107,19 @@ void CopyToFloats(const float* samples, int count, float* out) {
     std::copy_n(samples, count, out);
 }
 
+// Whether each of these samples is as the one `step` before it. Blurred bytes are then what they were: most
+// of a mask is flat.
+template <typename T>
+bool IsFlat(const float* samples, int64_t step, int64_t count) {
+    return std::is_same_v<T, uint8_t> &&
+           std::memcmp(samples, samples - step, size_t(count) * sizeof(float)) == 0;
+}
+
 // `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the ends the
 // first and the last pixel go on.
 template <typename T>
 void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, std::vector<float>& line) {
+    constexpr int samplesAtOnce = 256;
     const int border = gaussian.Radius() * channels;
     line.resize(size_t(count) + 2 * border + 16);
     float* samples = line.data() + border;
@@ -119,7 +128,11 @@ void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, std::ve
         samples[-i] = samples[channels - i];
     for (int i = count; i < count + border; ++i)
         samples[i] = samples[i - channels];
-    gaussian.Blur(samples, channels, count, row);
+    for (int i = 0; i < count; i += samplesAtOnce) {
+        const int part = std::min(samplesAtOnce, count - i);
+        if (!IsFlat<T>(samples + i - border + channels, channels, part + 2 * border - channels))
+            gaussian.Blur(samples + i, channels, part, row + i);
+    }
 }
 
 // At most so many samples side by side are blurred downwards at once.
@@ -143,6 +156,8 @@ void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& ar
             CopyToFloats(ReadRow<T>(bitmap, row) + first, count,
                          &window[size_t(loaded - top + radius) * StripWidth]);
         }
+        if (IsFlat<T>(&window[StripWidth], StripWidth, int64_t(end - top + 2 * radius - 1) * StripWidth))
+            continue;
         for (int y = top; y < end; ++y)
             gaussian.Blur(&window[size_t(y - top + radius) * StripWidth], StripWidth, count,
                           WriteRow<T>(bitmap, y) + first);
