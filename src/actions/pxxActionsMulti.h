@@ -64,8 +64,10 @@ public:
 protected:
     TPixolanMViewProcAction(const TRow& row, QObject* owner, bool autoSaveChanges)
         : TBasePixolanMViewAction(row, owner), AutoSaveChanges(autoSaveChanges) {}
-    // Has `save` write the current picture's file, if that may be done. What it raises is reported.
-    void AutoSave(TPixolanMView& view, const std::function<void(int idx, const QString& fileName)>& save);
+    // Has `save` write the current picture's file, if that may be done. What it raises is reported, after
+    // `takeBack` has undone the change.
+    void AutoSave(TPixolanMView& view, const std::function<void(int idx, const QString& fileName)>& save,
+                  const std::function<void()>& takeBack = {});
 };
 
 class TPixolanMViewPreviewsAction : public TPixolanMViewProcAction {

@@ -172,7 +172,7 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     Select("pages.tif");
     turn.Execute();
     expectComplaint("pages.tif");
-    EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 12);
+    EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 16);
     EXPECT_EQ(Bytes("pages.tif"), pages);
 
     Shell("convert -size 16x12 xc:red xc:blue moving.webp");

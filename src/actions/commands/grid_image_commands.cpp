@@ -197,7 +197,8 @@ bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
 }
 
 void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
-                                       const std::function<void(int, const QString&)>& save) {
+                                       const std::function<void(int, const QString&)>& save,
+                                       const std::function<void()>& takeBack) {
     const int idx = CurrentIndex(view);
     const QString name = view.ImageFileName(idx);
     // The program saves a list of pages as a whole.
@@ -209,6 +210,8 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         view.ImageSaved(idx);
         view.UpdateAttachedPixolanView(true);
     } catch (const std::exception& error) {
+        if (takeBack)
+            takeBack();
         if (OnAutoSaveError)
             CallHandler(OnAutoSaveError, view, name, QString::fromUtf8(error.what()));
         else
@@ -254,8 +257,10 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
         return false;
     const auto transform = TJpegTransform(fRow.value);
     const bool isTurnOnly = !AutoSaveChanges || !DiffersFromFile(*grid, CurrentIndex(*grid));
+    const TIOParams* const params = grid->MIO().Params(CurrentIndex(*grid));
+    const TSize dpi = params ? TSize{params->DpiX(), params->DpiY()} : TSize{};
     Guarded(view, [&] { Turn(grid->Proc(), transform); });
-    AutoSave(*grid, [&](int idx, const QString& name) {
+    const auto save = [&](int idx, const QString& name) {
         const bool isJpeg = QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false));
         if (isJpeg && isTurnOnly)
             return TurnJpegFile(*grid, idx, name, transform);
@@ -263,7 +268,16 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
         if (TIOParams* shown = isJpeg ? grid->MIO().Params(idx) : nullptr)
             shown->SetEXIF_Orientation(1);
         Reencode(*grid, idx, name, 0, {transform, isTurnOnly});
-    });
+    };
+    const TJpegTransform back = transform == jtRotate90    ? jtRotate270
+                                : transform == jtRotate270 ? jtRotate90
+                                                           : transform;
+    const auto takeBack = [&] {
+        Guarded(view, [&] { Turn(grid->Proc(), back); });
+        if (TIOParams* shown = grid->MIO().Params(CurrentIndex(*grid)))
+            shown->UpdateDpi(dpi.Width, dpi.Height);
+    };
+    AutoSave(*grid, save, takeBack);
     return true;
 }
 
