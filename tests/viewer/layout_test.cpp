@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <QMouseEvent>
+#include <QScrollBar>
 
 #include "platform/graphics/bitmap.h"
 #include "viewer/pixolanview.h"
@@ -56,6 +57,20 @@ TEST_F(Layout, AMagnifiedPictureScrollsToItsEndAlsoBesideAMargin) {
     view.SetZoom(1000);
     view.SetViewXY(0, 0);
     EXPECT_EQ(view.GetMaxViewXY(), (TPoint{380 - 356, 1000 - 256}));
+}
+
+TEST_F(Layout, AScrollBarKnowsOfTheRoomThatTheOtherTakes) {
+    const auto pages = [&] {
+        std::vector<int> steps;
+        for (const QScrollBar* bar : view.findChildren<QScrollBar*>())
+            steps.push_back(bar->pageStep());
+        return steps;
+    };
+    Show({198, 300}, {200, 200}); // too wide only beside the vertical bar
+    EXPECT_EQ(view.CurrentScrollBars(), ssBoth);
+    const std::vector<int> shown = pages();
+    view.Update();
+    EXPECT_EQ(shown, pages());
 }
 
 TEST_F(Layout, PictureTheSizeOfTheWindowNeedsNoBars) {

@@ -317,7 +317,6 @@ void TPixolanView::PullBackOrigin() {
 }
 
 void TPixolanView::ArrangeScrollBars() {
-    const TPoint max = GetMaxViewXY();
     const auto arrange = [&](TScrollStyle bar, int limit, int view, int visible, double& ratio) {
         if (fScrollBars != bar && fScrollBars != ssBoth)
             return;
@@ -331,8 +330,9 @@ void TPixolanView::ArrangeScrollBars() {
         ratio = (double(visible) + limit) / ScrollRange;
         ConfigureScrollBars(bar, true, view / ratio, visible / ratio);
     };
-    arrange(ssHorizontal, max.X, fViewX, ViewAreaWidth(), fRXScroll);
-    arrange(ssVertical, max.Y, fViewY, ViewAreaHeight(), fRYScroll);
+    // The first bar takes room that the picture then lacks beside the second one.
+    arrange(ssHorizontal, GetMaxViewXY().X, fViewX, ViewAreaWidth(), fRXScroll);
+    arrange(ssVertical, GetMaxViewXY().Y, fViewY, ViewAreaHeight(), fRYScroll);
 }
 
 // Settling: while the user scrolls or zooms, pictures are drawn fast; they get their filters when the view
