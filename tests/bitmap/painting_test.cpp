@@ -198,6 +198,17 @@ TEST(Painting, RefusesOtherTargets) {
     EXPECT_THROW(image.DrawToTPXBitmap(target, 0, 0), EPXException);
 }
 
+TEST(Painting, StretchRectToShowsTheWindowOfMeasuredValues) {
+    TPXBitmap image(40, 30, clGray), target(10, 10, px24RGB);
+    image.SetPixelFormat(px16g);
+    image.SetBlackValue(1000);
+    image.SetWhiteValue(2000);
+    for (TPXRectangle part : {TPXRectangle{0, 0, 40, 30}, TPXRectangle{3, 4, 20, 20}}) {
+        image.StretchRectTo(target, {0, 0, 10, 10}, part, rfFastLinear);
+        EXPECT_EQ(target.Pixels(5, 5).g, 255) << part.width;
+    }
+}
+
 TEST(Painting, StretchRectToWritesTheAlphaToo) {
     TPXBitmap image(4, 4, px24RGB, clRed), target(6, 6, px24RGB, clWhite);
     image.StretchRectTo(target, {1, 1, 4, 4}, {0, 0, 4, 4}, rfNone, 128, 0.5);

@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/tasks/occupancy.h"
+#include "foundation/tasks/thread_pool.h"
 
 namespace pixolan {
 
@@ -57,8 +58,11 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     if (fStore.IsEmpty())
         CopyRows(source, *this);
     else if (!source.IsEmpty())
-        for (int y = 0; y < fHeight; ++y)
-            fStore.WriteRow(y, source.Scanline(y), std::min(fRowLen, source.RowLen()));
+        RunInBandCount(source.IsVirtual() ? 1 : GetImageProcThreadCount(fWidth, fHeight), fHeight,
+                       [&](int, int first, int end) {
+                           for (int y = first; y < end; ++y)
+                               fStore.WriteRow(y, source.Scanline(y), std::min(fRowLen, source.RowLen()));
+                       });
     fFull = source.fFull;
     fAlphaLocation = source.AlphaLocation();
 

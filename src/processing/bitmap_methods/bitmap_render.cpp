@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
@@ -276,12 +277,17 @@ void TPXBitmap::StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TP
     if (!HasArea(dst) || !HasArea(src))
         return;
     if (filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
-        TPXBitmap piece(src.width, src.height, PixelFormat());
-        CopyRectTo(piece, src.x, src.y, 0, 0, src.width, src.height, true);
-        piece.fAlphaLocation = AlphaLocation();
-        piece.SetAlphaLocation(iaAlphaChannel);
+        std::optional<TPXBitmap> piece;
+        if (src.x != 0 || src.y != 0 || !IsSize(src.width, src.height) || AlphaLocation() == iaRGBA) {
+            piece.emplace(src.width, src.height, PixelFormat());
+            CopyRectTo(*piece, src.x, src.y, 0, 0, src.width, src.height, true);
+            piece->fAlphaLocation = AlphaLocation();
+            piece->SetAlphaLocation(iaAlphaChannel);
+            piece->SetBlackValue(BlackValue());
+            piece->SetWhiteValue(WhiteValue());
+        }
         TPXBitmap scaled(dst.width, dst.height, px24RGB);
-        ResampleBitmap(piece, scaled, filter);
+        ResampleBitmap(piece ? *piece : *this, scaled, filter);
         scaled.StretchRectTo(dest, dst, {0, 0, dst.width, dst.height}, rfNone, transparency, opacity);
         return;
     }
