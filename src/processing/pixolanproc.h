@@ -123,8 +123,8 @@ public:
 
     struct TSelection {
         bool Active = false;
-        TRect Rect; // without right and bottom; the whole image when nothing is selected
-        TPXMask* Mask = nullptr;
+        TRect Rect;                    // without right and bottom; the whole image when nothing is selected
+        std::shared_ptr<TPXMask> Mask; // a copy, as handlers may deselect; nullptr when nothing is masked
     };
     virtual TSelection GetReSel();
     virtual TSelection GetReSel(std::vector<TPoint>& polygon);
@@ -213,6 +213,8 @@ public:
     // The size of the bitmap that an operation on the selection's box would get, for refusing arguments
     // before an undo entry is stored. Raises EPXException when there is no bitmap.
     TSize WorkingSize();
+    // The view's own, to look at; nullptr when nothing is masked.
+    const TPXMask* ViewMask() const;
 
     // Waits for the view, checks the format or converts to one that is allowed.
     bool PrepareProcBitmap(TPXPixelFormats allowed, bool checkLayer = true);

@@ -50,7 +50,7 @@ void THistogramBox::Update() {
     // The component's own count would convert the picture, and cost a deep one its depth.
     const TPixolanProc::TSelection selection = proc->GetReSel();
     Show(CountInAnyFormat(*proc->AttachedPXBitmap(), selection.Rect, fLook.Kind,
-                          selection.Active ? selection.Mask : nullptr));
+                          selection.Active ? selection.Mask.get() : nullptr));
 }
 
 void THistogramBox::UpdateFromBitmap(const TPXBitmap& bitmap) {

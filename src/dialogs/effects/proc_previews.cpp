@@ -72,7 +72,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     const QPointer view = dynamic_cast<TPixolanView*>(AttachedPixolan());
     const bool hadView = view;
     const TSelection selection = GetReSel();
-    TfPreviews form(*fPXBitmap, selection.Rect, selection.Active ? selection.Mask : nullptr, view);
+    TfPreviews form(*fPXBitmap, selection.Rect, selection.Active ? selection.Mask.get() : nullptr, view);
     for (TPixolanView* half : {form.qznOrig, form.qznPrev}) {
         half->SetBackground(Background());
         if (view) {
@@ -118,12 +118,9 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
             SaveUndo(form.UndoCaption(), changesLayer ? pxuFullLayer : pxuImage);
         PrepareProcBitmap(FormatsFor(effect));
         const TSelection now = GetReSel();
-        TPXMask mask; // a copy: a handler may deselect
-        if (now.Active && now.Mask)
-            mask.Assign(now.Mask);
         {
             const TPXUse kept = Keep(this), use = Occupy(this), imageUse = Occupy(fPXBitmap);
-            form.ApplyTo(*fPXBitmap, now.Rect, now.Active && now.Mask ? &mask : nullptr);
+            form.ApplyTo(*fPXBitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);
         }
         if (changesLayer && view && view->CurrentLayer())
             view->CurrentLayer()->RestoreAspectRatio(true);

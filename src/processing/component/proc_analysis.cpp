@@ -76,9 +76,9 @@ TPXHistogram TPixolanProc::GetHistogram(THistogramKind content) {
     TAnalysis analysis = BeginWholeImageAnalysis({px8g, px16g, px24RGB});
     if (!analysis)
         return {};
-    TSelection selection = GetReSel();
+    const TSelection selection = GetReSel();
     return CalcHistogram(analysis.Bitmap(), selection.Rect, content,
-                         selection.Active ? selection.Mask : nullptr);
+                         selection.Active ? selection.Mask.get() : nullptr);
 }
 
 int TPixolanProc::CalcImageNumColors() {

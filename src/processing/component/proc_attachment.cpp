@@ -163,26 +163,28 @@ bool TPixolanProc::Selected() const {
 TRect TPixolanProc::SelectedRect() {
     CheckActiveLayerBitmap();
     TRect whole{0, 0, fPXBitmap->Width(), fPXBitmap->Height()};
-    if (fView && fView->HasLayers())
-        return GetReSel().Rect;
-    if (!fSelected)
+    if (const TPXMask* mask = ViewMask())
+        return {mask->X1, mask->Y1, mask->X2 + 1, mask->Y2 + 1};
+    if (!fSelected || (fView && fView->HasLayers()))
         return whole;
     return {std::clamp(fSelectedRect.Left, 0, whole.Right), std::clamp(fSelectedRect.Top, 0, whole.Bottom),
             std::clamp(fSelectedRect.Right, 0, whole.Right),
             std::clamp(fSelectedRect.Bottom, 0, whole.Bottom)};
 }
 
+const TPXMask* TPixolanProc::ViewMask() const {
+    const TPXMask* mask = fView && fView->HasLayers() && fView->Selected() ? fView->SelectionMask() : nullptr;
+    return mask && !mask->IsEmpty() ? mask : nullptr;
+}
+
 TPixolanProc::TSelection TPixolanProc::GetReSel() {
-    TPXBitmap* bitmap = CurrentBitmap();
-    TRect whole = bitmap ? TRect{0, 0, bitmap->Width(), bitmap->Height()} : TRect{};
-    if (!fView || !fView->HasLayers())
-        return Selected() ? TSelection{true, SelectedRect(), nullptr} : TSelection{false, whole, nullptr};
-    TPXMask* mask = fView->SelectionMask();
-    if (!fView->Selected())
-        return {false, whole, mask};
-    if (!mask || mask->IsEmpty())
-        return {true, whole, mask};
-    return {true, {mask->X1, mask->Y1, mask->X2 + 1, mask->Y2 + 1}, mask};
+    const TPXBitmap* bitmap = CurrentBitmap();
+    TSelection selection{Selected(), bitmap ? SelectedRect() : TRect{}, nullptr};
+    if (const TPXMask* mask = ViewMask()) {
+        selection.Mask = std::make_shared<TPXMask>();
+        selection.Mask->Assign(mask);
+    }
+    return selection;
 }
 
 TPixolanProc::TSelection TPixolanProc::GetReSel(std::vector<TPoint>& polygon) {

@@ -153,10 +153,9 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
 void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
     CheckActiveLayerBitmap();
     const TSelection selection = GetReSel();
-    if (!selection.Active || !selection.Mask || selection.Mask->IsEmpty())
+    if (!selection.Active || !selection.Mask)
         return DoFinishWork();
-    TPXMask mask; // a handler of the undo entry may deselect
-    mask.Assign(selection.Mask);
+    TPXMask& mask = *selection.Mask;
     ProcessWholeImage({}, PXMsg_CropToSelection, pxopCropSel, [&](TPXBitmap& bitmap) {
         if (transparencyOnly) {
             mask.Resize(bitmap.Width(), bitmap.Height());

@@ -20,15 +20,14 @@ void TPixolanProc::Clear() {
 
 void TPixolanProc::ClearSel(bool clearAlpha, uint8_t alpha) {
     CheckActiveLayerBitmap();
-    TPXMask mask; // a handler of the undo entry may deselect
-    mask.Assign(GetReSel().Mask);
-    if (mask.IsEmpty())
+    const std::shared_ptr<TPXMask> mask = GetReSel().Mask;
+    if (!mask)
         return DoFinishWork();
     ProcessWholeImage({}, PXMsg_ClearSelection, pxopClearSel, [&](TPXBitmap& bitmap) {
         if (!clearAlpha)
-            return ClearMasked(bitmap, mask, ColorToTRGB(Background()));
+            return ClearMasked(bitmap, *mask, ColorToTRGB(Background()));
         bitmap.SetAlphaLocation(iaAlphaChannel);
-        ClearMasked(bitmap, mask, ColorToTRGB(Background()), alpha);
+        ClearMasked(bitmap, *mask, ColorToTRGB(Background()), alpha);
     });
 }
 

@@ -79,11 +79,8 @@ void TPixolanProc::Open(TOperation& operation, TPXTask task) {
 void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
     const TSelection selection = GetReSel();
     operation.fRegion = selection.Rect;
-    if (!selection.Mask || selection.Mask->IsEmpty())
-        return;
-    operation.fMask = std::make_shared<TPXMask>();
-    operation.fMask->Assign(selection.Mask);
-    if (extract != TExtract::SelectionBox)
+    operation.fMask = selection.Mask;
+    if (!selection.Mask || extract != TExtract::SelectionBox)
         return;
     const TPXMask& mask = *operation.fMask;
     const TRect box{mask.X1, mask.Y1, mask.X2 + 1, mask.Y2 + 1};
@@ -171,7 +168,7 @@ TPixolanProc::TAnalysis TPixolanProc::BeginWholeImageAnalysis(TPXPixelFormats al
 
 TSize TPixolanProc::WorkingSize() {
     CheckActiveLayerBitmap();
-    if (const TPXMask* mask = GetReSel().Mask; mask && !mask->IsEmpty())
+    if (const TPXMask* mask = ViewMask())
         return {mask->X2 - mask->X1 + 1, mask->Y2 - mask->Y1 + 1};
     return {fPXBitmap->Width(), fPXBitmap->Height()};
 }

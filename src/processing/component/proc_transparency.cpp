@@ -32,8 +32,8 @@ void TPixolanProc::RemoveChromaKey(int keyPixelX, int keyPixelY, double toleranc
     const TSize box = WorkingSize();
     const bool guess = keyPixelX == -1 && keyPixelY == -1;
     if (!guess) {
-        const TPXMask* mask = GetReSel().Mask;
-        const TPoint corner = mask && !mask->IsEmpty() ? TPoint{mask->X1, mask->Y1} : TPoint{};
+        const TPXMask* mask = ViewMask();
+        const TPoint corner = mask ? TPoint{mask->X1, mask->Y1} : TPoint{};
         if (!TRect{0, 0, box.Width, box.Height}.Contains({keyPixelX, keyPixelY}) ||
             TOpacities(*fPXBitmap).IsHidden(corner.X + keyPixelX, corner.Y + keyPixelY))
             return;

@@ -131,15 +131,13 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
         return false;
     TClipboardCopy copy = CopyFor(*this);
     copy.Region = selection.Rect;
-    copy.Mask = selection.Mask;
+    copy.Mask = selection.Mask.get();
     copy.Background = ColorToTRGB(Background());
     if (action != TClipboardAction::Delete && !CopyBitmapToClipboard(*fPXBitmap, copy))
         return false;
     if (action == TClipboardAction::Copy)
         return true;
 
-    TPXMask mask; // a handler of the undo entry may deselect, or make another layer the current one
-    mask.Assign(selection.Mask);
     const bool isCut = action == TClipboardAction::Cut;
     SaveImageUndo(LookupMsgWord(isCut ? PXMsg_CutSelection : PXMsg_DeleteSelection),
                   isCut ? pxopCutSelection : pxopDeleteSelection);
@@ -151,8 +149,8 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
         image.AlphaChannel();
     const TKeptPalettes kept(!fAutoConvertFormat);
     TPXBitmap* alpha = cutAlpha ? image.AlphaChannelOpt() : nullptr;
-    if (!mask.IsEmpty()) {
-        alpha ? ClearMasked(image, mask, copy.Background, 0) : ClearMasked(image, mask, copy.Background);
+    if (const TPXMask* mask = copy.Mask) {
+        alpha ? ClearMasked(image, *mask, copy.Background, 0) : ClearMasked(image, *mask, copy.Background);
     } else {
         FillRegion(image, selection.Rect, copy.Background);
         if (alpha) {
@@ -224,22 +222,21 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
     size = {std::max(size.Width, 1), std::max(size.Height, 1)};
     ResampleBitmapInPlace(*pasted, size, rfNone);
 
-    TPXMask mask; // a handler of the undo entry may deselect, or make another layer the current one
-    mask.Assign(selection.Mask);
     SaveImageUndo(LookupMsgWord(PXMsg_Paste), canStretch || !maintainAspectRatio
                                                   ? pxopPasteIntoSelectionStretched
                                                   : pxopPasteIntoSelectionFitted);
     if (!PrepareProcBitmap({}, false))
         return false;
     AdaptToImage(*pasted, *fPXBitmap, fAutoConvertFormat);
-    if (!mask.IsEmpty()) {
+    if (TPXMask* mask = selection.Mask.get()) {
         if (mergeAlpha && pasted->HasAlphaChannel()) {
-            mask.CombineWithAlpha(*pasted->AlphaChannel(), mask.X1, mask.Y1, false);
+            mask->CombineWithAlpha(*pasted->AlphaChannel(), mask->X1, mask->Y1, false);
             // The view's selection, if it is still there, takes the shape of what is pasted.
-            if (TPXMask* shown = GetReSel().Mask; shown && shown->Box() == mask.Box())
-                shown->Assign(&mask);
+            if (TPXMask* shown = fView ? fView->SelectionMask() : nullptr;
+                shown && shown->Box() == mask->Box())
+                shown->Assign(mask);
         }
-        pasted->CopyWithMask2(*fPXBitmap, mask);
+        pasted->CopyWithMask2(*fPXBitmap, *mask);
     } else {
         pasted->CopyRectTo(*fPXBitmap, 0, 0, selection.Rect.Left, selection.Rect.Top, size.Width, size.Height,
                            true);
