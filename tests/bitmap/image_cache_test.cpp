@@ -54,6 +54,15 @@ TEST_P(ImageCache, GivesBackWhatItGot) {
     TPXBitmap copy;
     List.CopyToPXBitmap(image, copy);
     EXPECT_EQ(copy.Alpha(3, 2), 1);
+
+    // And it is shown as before.
+    picture->SetContrast(-20);
+    picture->SetChannelOffset(pxcGreen, 30);
+    picture->AssignColorMap(TPXArrayOfTRGB(256, TRGB{1, 2, 3}));
+    List.CopyToPXBitmap(List.AddPXBitmap(*picture), copy);
+    EXPECT_EQ(copy.Contrast(), -20);
+    EXPECT_EQ(copy.GetChannelOffset(pxcGreen), 30);
+    EXPECT_EQ(copy.ColorMap().size(), 256);
 }
 
 TEST_P(ImageCache, LendsAndTakesBack) {

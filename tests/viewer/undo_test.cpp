@@ -258,6 +258,14 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
     EXPECT_GT(made, 250);
 }
 
+TEST_F(UndoSteps, ColoursThatStandForGreysComeBack) {
+    view.PXBitmap()->AssignColorMap(TPXArrayOfTRGB(256, TRGB{1, 2, 3}));
+    view.LayersAdd(pxsEllipse, Bounds(5, 5, 20, 20), clNavy, 2, clYellow);
+    view.PXBitmap()->AssignColorMap({});
+    view.Proc().Undo();
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->ColorMap().size(), 256);
+}
+
 TEST_F(UndoSteps, WordsAreInThePictureAsSoonAsTheyAreTyped) {
     for (const bool formatted : {false, true}) {
         SCOPED_TRACE(formatted);

@@ -1,6 +1,7 @@
 #include "bitmap/lists/image_cache.h"
 
 #include <algorithm>
+#include <array>
 #include <new>
 
 #include "bitmap/color_profile/icc.h"
@@ -55,6 +56,9 @@ struct TPXVirtualImageList::TImage {
     // What the store doesn't hold of a bitmap.
     TPXTurns Turns = {};
     double Black = 0, White = 0;
+    int Contrast = 0;
+    std::array<int, 3> Offsets = {}; // red, green, blue
+    TPXArrayOfTRGB ColorMap = {};
     std::shared_ptr<const TPXICC> Profile = {};
 
     void Describe(const TPXBaseBitmap& source) {
@@ -64,6 +68,10 @@ struct TPXVirtualImageList::TImage {
         Turns = bitmap->Turns();
         Black = bitmap->BlackValue();
         White = bitmap->WhiteValue();
+        Contrast = bitmap->Contrast();
+        for (const TPXChannel channel : {pxcRed, pxcGreen, pxcBlue})
+            Offsets[channel] = bitmap->GetChannelOffset(channel);
+        ColorMap = bitmap->ColorMap();
         const TPXICC* profile = bitmap->ColorProfileOpt();
         if (!profile || !profile->IsValid())
             return;
@@ -226,6 +234,10 @@ void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
     bitmap.SetTurns(image.Turns);
     bitmap.SetBlackValue(image.Black);
     bitmap.SetWhiteValue(image.White);
+    bitmap.SetContrast(image.Contrast);
+    for (const TPXChannel channel : {pxcRed, pxcGreen, pxcBlue})
+        bitmap.SetChannelOffset(channel, image.Offsets[channel]);
+    bitmap.AssignColorMap(image.ColorMap);
     if (image.Profile)
         bitmap.ColorProfile().Assign(*image.Profile);
     else if (bitmap.ColorProfileOpt())

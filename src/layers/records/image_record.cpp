@@ -1,4 +1,5 @@
 // Image layers in streams.
+#include <cstring>
 #include <new>
 
 #include "bitmap/color_profile/icc.h"
@@ -65,13 +66,36 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::o
     stream.SetPosition(end);
 }
 
-// Only in steps of undo: what a file holds lies there as it was loaded, and has no colour profile.
-void TransferAttributes(TPXLayerRecord& record, TPXTurns& turns, QByteArray& profile) {
-    if (!IsMemoryVersion(record.Version()))
-        return;
-    record.Field(turns.IsMirrored);
-    record.Plain(turns.Quarters);
-    record.Field(profile);
+// What the picture has besides its raw form. Only in steps of undo: what a file holds lies there as it was
+// loaded, and has no colour profile.
+struct TAttributes {
+    TPXTurns Turns;
+    QByteArray Profile, ColorMap;
+
+    void Transfer(TPXLayerRecord& record) {
+        if (!IsMemoryVersion(record.Version()))
+            return;
+        record.Field(Turns.IsMirrored);
+        record.Plain(Turns.Quarters);
+        record.Field(Profile);
+        record.Field(ColorMap);
+    }
+};
+
+TAttributes AttributesOf(TPXBitmap& bitmap) {
+    const TPXICC* profile = bitmap.ColorProfileOpt();
+    const TPXArrayOfTRGB& map = bitmap.ColorMap();
+    return {bitmap.Turns(), profile ? profile->Raw() : QByteArray(),
+            QByteArray(reinterpret_cast<const char*>(map.data()), qsizetype(map.size() * sizeof(TRGB)))};
+}
+
+void Apply(const TAttributes& attributes, TPXBitmap& bitmap) {
+    bitmap.SetTurns(attributes.Turns);
+    if (!attributes.Profile.isEmpty())
+        bitmap.ColorProfile().LoadFromBuffer(attributes.Profile);
+    TPXArrayOfTRGB map(size_t(attributes.ColorMap.size()) / sizeof(TRGB));
+    std::memcpy(map.data(), attributes.ColorMap.data(), map.size() * sizeof(TRGB));
+    bitmap.AssignColorMap(map);
 }
 
 std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType format, bool isMask) {
@@ -127,10 +151,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     record.Field(hasPicture);
     record.Field(format);
     if (hasPicture) {
-        TPXTurns turns = fBitmap->Turns();
-        const TPXICC* own = fBitmap->ColorProfileOpt();
-        QByteArray profile = own ? own->Raw() : QByteArray();
-        TransferAttributes(record, turns, profile);
+        AttributesOf(*fBitmap).Transfer(record);
         WritePicture(stream, *fBitmap, format, jpegQuality);
     }
     record.EndWriting();
@@ -147,13 +168,10 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
     record.Field(hasPicture);
     record.Field(format);
     if (hasPicture) {
-        TPXTurns turns;
-        QByteArray profile;
-        TransferAttributes(record, turns, profile);
+        TAttributes attributes;
+        attributes.Transfer(record);
         const std::unique_ptr<TPXBitmap> picture = ReadPicture(record, format, trial.fIsMask);
-        picture->SetTurns(turns);
-        if (!profile.isEmpty())
-            picture->ColorProfile().LoadFromBuffer(profile);
+        Apply(attributes, *picture);
         if (fOwner)
             fOwner->WaitForImageReady();
         fBitmap->AssignEx(*picture, false);
