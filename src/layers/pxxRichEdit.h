@@ -215,7 +215,10 @@ public:
     // ---- Files and printing -------------------------------------------------------------------------------
 
     const QString& Filename() const { return fFilename; }
-    void SetFilename(const QString& fileName) { fFilename = fileName; }
+    void SetFilename(const QString& fileName) {
+        fIsImported = fIsImported && fileName == fFilename;
+        fFilename = fileName;
+    }
     // RTF, or else text. They raise, and leave the text, or the file, as it was.
     void LoadFromStream(TStream& stream);
     void SaveToStream(TStream& stream) const;

@@ -227,6 +227,13 @@ TEST_F(FileCommands, APictureChosenForALayerCanBeUndone) {
         EXPECT_EQ(view.GetLayer(1).Width(), width);
         EXPECT_EQ(view.GetLayer(1).Height(), height);
     }
+    // Whoever hears of the step may remove the layer.
+    view.SetOnSaveUndo([&](auto&&...) {
+        if (view.LayersCount() > 1)
+            view.LayersRemoveEx(1, false, false, false, true);
+    });
+    Choose(choose, Path("good.png"));
+    EXPECT_EQ(view.LayersCount(), 1);
 }
 
 TEST_F(FileCommands, APictureThatCannotBeReadMakesNoLayerAndIsTold) {

@@ -360,6 +360,9 @@ TEST_F(RichEdit, OpensTheWordsOfAPDF) {
     EXPECT_FALSE(edit.SaveToFile());
     EXPECT_EQ(user.Count, 1);
     EXPECT_EQ(edit.Filename(), name);
+    edit.SetFilename(folder.filePath("words.txt"));
+    EXPECT_TRUE(edit.SaveToFile());
+    EXPECT_EQ(user.Count, 1);
 }
 
 TEST_F(RichEdit, SpellingMarksAreNoPartOfTheText) {

@@ -46,7 +46,9 @@ TEST_F(PictureTools, NoDraftOfATurnOutlivesItsDrag) {
         {[] {}, &turned},
         {[&] { view.SetMouseInteractGeneral({}); }, &turned},
         {[&] {
+             events.clear();
              Key(Qt::Key_Escape), Move({200, 250});
+             EXPECT_TRUE(Heard(pxiRotateCanceled));
          },
          picture.get()},
         {[&] { view.Assign(*picture); }, picture.get()}};

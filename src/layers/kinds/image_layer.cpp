@@ -243,16 +243,21 @@ bool TPXImageLayer::ExecuteOpenDialog() {
     fOwner->WaitForImageReady();
     TPXLayerHost& owner = *fOwner;
     const QString fileName = owner.ChooseImageFile();
-    // The program may have removed the layer while the dialog was open.
-    bool exists = false;
-    for (int index = 0; index < owner.LayersCount(); ++index)
-        exists = exists || &owner.GetLayer(index) == this;
-    if (!exists || fileName.isEmpty())
+    // The program may remove the layer while the dialog is open, or when it hears of the undo step.
+    const auto isThere = [&owner, layer = this] {
+        for (int index = 0; index < owner.LayersCount(); ++index)
+            if (&owner.GetLayer(index) == layer)
+                return true;
+        return false;
+    };
+    if (fileName.isEmpty() || !isThere())
         return false;
     TPXBitmap picture;
     if (!picture.Read(fileName))
         throw EPXException(NotLoadedText(fileName));
-    fOwner->LayerImageWillChange(*this);
+    owner.LayerImageWillChange(*this);
+    if (!isThere())
+        return false;
     fBitmap->Assign(picture);
     LayerChanged(true, true);
     RestoreAspectRatio(true);

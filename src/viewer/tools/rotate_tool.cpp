@@ -246,17 +246,19 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
 void TPXRotateToolInteraction::Cancel() {
     LeaveLayer();
     fParent.SetInteractionHint({}, {});
-    const bool changed = fOriginalBitmap != nullptr;
+    // A drag is told at once, and shown a little later.
+    const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
     if (changed)
         PutOriginalBack(*fParent.CurrentLayer());
     if (changed && fUndoStep)
         TakeBackUndoStep(fParent, *fUndoStep);
     Forget();
-    if (!changed)
-        return;
-    fParent.Update();
-    fParent.ImageChange(4);
-    DoUserInteraction(pxiRotateCanceled, 0);
+    if (changed) {
+        fParent.Update();
+        fParent.ImageChange(4);
+    }
+    if (wasTurning)
+        DoUserInteraction(pxiRotateCanceled, 0);
 }
 
 }
