@@ -527,8 +527,8 @@ public:
 
     // Dialogs
 
-    // True when the user confirmed.
-    bool DoPreviews(TPreviewParams pages);
+    // True when the user confirmed. `merged`: what is to be saved is this picture, and not the component's.
+    bool DoPreviews(TPreviewParams pages, const TPXBitmap* merged = nullptr);
     bool DoPrintPreviewDialog(TPXDialogType dialogType = pxdtDialog, const QString& taskName = {},
                               bool printAnnotations = false, const QString& caption = {},
                               bool printLayers = false);

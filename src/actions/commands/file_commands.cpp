@@ -19,19 +19,11 @@ TDialogOptions ForPictures(const QString& title = {}, TIOFileType preferred = -1
 
 // The options of the chosen format, with the picture that all layers make.
 void ChooseOptionsForMerged(TPixolanView& view) {
-    const QPointer alive(&view);
-    TPixolanIO& own = view.IO();
-    TPixolanIO io;
-    io.AssignParams(own);
-    io.PreviewsParams = own.PreviewsParams;
-    io.SimplifiedParamsDialogs = own.SimplifiedParamsDialogs;
-    io.PreviewFontEnabled = own.PreviewFontEnabled;
-    io.PreviewFont = own.PreviewFont;
-    io.OnIOPreview = own.OnIOPreview;
-    view.LayersSaveMergedTo(*io.PXBitmap(), false);
-    io.DoPreviews({ppAUTO});
-    if (alive)
-        own.AssignParams(io);
+    TPixolanIO& io = view.IO();
+    TPXBitmap merged;
+    view.LayersSaveMergedTo(merged, false);
+    const TControlScope asUsual = io.Temporarily(io.OnDoPreviews, {});
+    io.DoPreviews({ppAUTO}, &merged);
 }
 
 TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false) {

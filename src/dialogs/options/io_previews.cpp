@@ -36,7 +36,7 @@ bool Prepare(TfIOPreviews& form, const Component& io, const TPXView* view, TPrev
 
 }
 
-bool TPixolanIO::DoPreviews(TPreviewParams pages) {
+bool TPixolanIO::DoPreviews(TPreviewParams pages, const TPXBitmap* merged) {
     if (IsHandled(*this))
         return true;
     WaitThreads(false);
@@ -47,7 +47,7 @@ bool TPixolanIO::DoPreviews(TPreviewParams pages) {
     // The view may go while the dialog is open, and this component with it.
     TIOParams params;
     params.Assign(Params());
-    TfIOPreviews form(*PXBitmap(), params, view);
+    TfIOPreviews form(merged ? *merged : *PXBitmap(), params, view);
     form.DefaultDitherMethod = DefaultDitherMethod();
     if (!Prepare(form, *this, view, pages))
         return false;
@@ -60,7 +60,7 @@ bool TPixolanIO::DoPreviews(TPreviewParams pages) {
     if (!form.ShowModal(view, pxfIOPreview) || (hadView && !view))
         return false;
     takeOver();
-    if (form.PixelFormat != pxNull && form.PixelFormat != PXBitmap()->PixelFormat() &&
+    if (!merged && form.PixelFormat != pxNull && form.PixelFormat != PXBitmap()->PixelFormat() &&
         PXGlobalSettings().AutoSetBitDepth()) {
         if (view && view->Proc().AutoUndo())
             view->Proc().SaveUndo(LookupMsgWord(PXMsg_AdjustColors), pxuImage);
