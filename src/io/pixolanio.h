@@ -169,8 +169,13 @@ public:
     // With a view attached, both are called on the GUI thread.
     TPXProgressEvent OnProgress;
     TNotifyEvent OnFinishWork;
-    // Shows the view or the bitmap's owner that the picture is a new one.
+    // Shows the view or the bitmap's owner that the picture is a new one, which counts as a change.
     void Update();
+    // The same for what was loaded. Whether it counts as changed has been said before: by
+    // `SetLoadedModified`, or to the view.
+    void ShowLoaded();
+    // A picture that came into one of several layers changes their document.
+    void SetLoadedModified(bool modified);
     void ClearModified(bool allLayers);
     // Makes the picture's pixels square by enlarging it.
     void AdjustDPI();
@@ -612,6 +617,7 @@ private:
     void WrapBitmap();
     void StopFollowingView();
     void ViewBitmapChanged(bool destroying);
+    void Refresh(bool isLoaded);
     void LetGoOfPicture();
     void ForgetTImage();
     [[nodiscard]] TControlScope CallingHandlers();

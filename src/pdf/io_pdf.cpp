@@ -163,8 +163,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
             return SetAborting(true);
         PictureSource = {fileName, page};
         viewer->ShowDocument(std::move(document), page, [this] { LetGoOfPicture(); });
-        Update();
-        ClearModified(false);
+        ShowLoaded();
     });
 }
 

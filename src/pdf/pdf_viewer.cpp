@@ -141,8 +141,8 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     if (taken)
         taken();
     if (fEnabled) {
-        fParent.ImageChange(0);
         fParent.SetModified(false);
+        fParent.PictureLoaded();
     }
     DoUserInteraction(pxiPdfDocLoaded, PageCount());
     DoUserInteraction(pxiPdfPageLoaded, fPageIndex);

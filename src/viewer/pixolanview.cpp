@@ -261,6 +261,11 @@ void TPixolanView::ImageChange(int changeSource) {
     TellImageChange(changeSource);
 }
 
+void TPixolanView::PictureLoaded() {
+    if (!fDestroying && !fInteractionList.ImageChangedExclusive(0))
+        TellImageChange(0);
+}
+
 void TPixolanView::TellImageChange(int changeSource) {
     if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != 3)
         chain->Reset(changeSource == 0);
@@ -296,12 +301,15 @@ void TPixolanView::SetModified(bool modified) {
         NoteSaved();
 }
 
+// Layers notice at an `Update` that their pictures have changed. That must not look like a change since.
 void TPixolanView::NoteSaved() {
-    fModified = false;
-    fPendingChangeIsSaved = true;
-    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
+        layer->Update(false);
         if (layer->Kind() == pxlkImage)
             layer->Bitmap()->SetModified(false);
+    }
+    fModified = false;
+    fPendingChangeIsSaved = true;
 }
 
 void TPixolanView::SetBackground(TColor color) {

@@ -164,6 +164,7 @@ public:
     // 0 another picture, 1 and 2 changed pixels, 3 changed layers, 4 something was undone or redone.
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(0); }
+    void PictureLoaded() override;
     std::function<void(TPixolanView&)> OnImageChange;
     std::function<void(TPixolanView&, int changeSource)> OnImageChangeEx;
 
@@ -1302,8 +1303,9 @@ private:
     TSize fBitmapSize;                       // seen by the last update
     bool fImageHasContent = false;
     bool fModified = false;
-    bool fPendingLayersChange = false;   // that the next `Update` tells of
-    bool fPendingChangeIsSaved = false;  // the file has it already
+    bool fPendingLayersChange = false;  // that the next `Update` tells of
+    bool fPendingChangeIsSaved = false; // the file has it already
+    bool fPendingSelectionChange = false;
     std::optional<size_t> fSavedContent; // the hash of what the file holds, when that is known
     TColor fBackgroundOuter = clNone;
 

@@ -88,8 +88,9 @@ TEST_F(Async, DoesWorkInOrder) {
     EXPECT_EQ(fView.Bitmap.Width(), 4);
     EXPECT_EQ(fView.Told, QStringList()) << "only by messages";
     QCoreApplication::processEvents();
-    const QStringList each = {"work 0", "update", "changed", "unmodified", "work 1"};
+    const QStringList each = {"work 0", "update", "loaded", "work 1"};
     EXPECT_EQ(fView.Told, each + each);
+    EXPECT_FALSE(fView.Modified);
 }
 
 TEST_F(Async, AbortsWhatRunsAndWhatWaits) {

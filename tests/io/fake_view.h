@@ -19,6 +19,7 @@ public:
 
     TPXBitmap Bitmap;
     QStringList Told;
+    bool Modified = true;
     bool LoadsAsync = false;
 
     TControlNumber MessageNumber() override { return fReceiver.Number(); }
@@ -37,7 +38,8 @@ public:
     void SetProgressTask(TPXTask) override {}
     void UpdateAfterIO() override { Told << "update"; }
     void ImageChange() override { Told << "changed"; }
-    void SetModified(bool) override { Told << "unmodified"; }
+    void PictureLoaded() override { Told << "loaded"; }
+    void SetModified(bool modified) override { Modified = modified; }
     void DoImageSeek(TPXIOSeekDestination, const QString&, int&) override {}
     TColor Background() override { return clWhite; }
     void SetBackground(TColor) override {}

@@ -248,13 +248,8 @@ TEST_F(Loading, GoesToWhatIsAttached) {
         io.SetAttachedPixolan(&view);
         ASSERT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
         EXPECT_EQ(view.Bitmap.Pixels(0, 0), Red);
-        EXPECT_EQ(view.Told, QStringList({
-                                 "work 0",
-                                 "update",
-                                 "changed",
-                                 "unmodified",
-                                 "work 1",
-                             }));
+        EXPECT_EQ(view.Told, QStringList({"work 0", "update", "loaded", "work 1"}));
+        EXPECT_FALSE(view.Modified);
     }
     // The view is gone: the component has a bitmap of its own.
     EXPECT_EQ(io.AttachedPixolan(), nullptr);

@@ -502,26 +502,83 @@ TEST(Handlers, MaySaveWhatHasJustBeenLoadedAndFailWithoutHarmToTheLoad) {
     }
 }
 
-// Such as a program that turns or brightens each picture at once, or goes on to the next.
-TEST(Handlers, MayEditOrReplaceWhatHasJustBeenLoaded) {
-    for (const bool later : {false, true})
-        for (const bool edits : {true, false}) {
-            SCOPED_TRACE(testing::Message() << "later " << later << ", edits " << edits);
-            TPixolanView view;
-            view.IO().AsyncMode = later;
-            bool hasHeard = false;
-            view.OnImageChange = [&](TPixolanView&) {
-                if (!std::exchange(hasHeard, true))
-                    edits ? view.Proc().Negative() : void(OpenPicture(view, {Files().Small()}));
-            };
-            bool hasEnded = false;
-            OpenPicture(view, {Files().Large()}, [&](TPXWorkOutcome) { hasEnded = true; });
-            EXPECT_TRUE(WaitUntil([&] { return hasEnded && view.IO().ThreadsCount() == 0; }));
-            QCoreApplication::processEvents();
-            EXPECT_EQ(view.Modified(), edits);
-            EXPECT_EQ(view.PXBitmap()->Pixels(0, 0).ToColor(), edits ? clAqua : clBlue);
-            EXPECT_EQ(view.IO().PictureSource.FileName, edits ? Files().Large() : Files().Small());
-        }
+// Such as a program that turns or brightens each picture at once, or goes on to the next. Whoever hears of a
+// picture finds it complete and with its name, whatever was there before.
+TEST(Handlers, MayDoAnythingWithWhatHasJustCome) {
+    const QString document = Files().Saved("just came.psd");
+    {
+        TPixolanView view;
+        view.IO().LoadFromFile(Files().Layers(), true);
+        view.IO().SaveToFile(document, 0);
+    }
+    using TDeed = std::function<void(TPixolanView&)>;
+    enum TOutcome { Unchanged, Changed, Next, Raised };
+    const std::tuple<const char*, TDeed, TOutcome> deeds[] = {
+        {"looks", [](auto&) {}, Unchanged},
+        {"exports", [](auto& view) { view.LayersSaveMergedTo(Files().Saved("copy.png"), true); }, Unchanged},
+        {"calls it off", [](auto& view) { view.IO().SetAborting(true); }, Unchanged},
+        {"edits", [](auto& view) { view.Proc().Negative(); }, Changed},
+        {"adds a layer", [](auto& view) { AddTile(view, 20, clRed); }, Changed},
+        {"moves the picture",
+         [](auto& view) {
+             view.GetLayer(0).SetPosX(7);
+             view.Update();
+         },
+         Changed},
+        {"opens the next", [](auto& view) { OpenPicture(view, {Files().Small()}); }, Next},
+        {"raises", [](auto&) { throw std::runtime_error("Handler"); }, Raised},
+    };
+    enum TRoad { Open, OpenLater, Load };
+    SetExceptionViewer([](const QString&) {});
+    for (const TRoad road : {Open, OpenLater, Load})
+        for (const QString& file : {Files().Large(), Files().Layers(), document, Files().Drawing()})
+            for (const auto& [name, deed, outcome] : deeds)
+                for (const bool hearsSelection : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << "road " << road << ", " << file.toStdString() << ", "
+                                                    << name << ", selection " << hearsSelection);
+                    TPixolanView view;
+                    view.IO().LoadFromFile(Files().Pages(), true);
+                    AddTile(view, 20, clRed);
+                    view.SetLayersCurrent(road == Load ? 0 : 1);
+                    view.IO().AsyncMode = road == OpenLater;
+                    view.IO().Params().PSD_LoadLayers = view.IO().Params().PSD_ReplaceLayers = true;
+                    bool hasHeard = false;
+                    const auto hear = [&, deed = &deed] {
+                        if (std::exchange(hasHeard, true))
+                            return;
+                        EXPECT_EQ(view.IO().Params().Filename, file);
+                        EXPECT_EQ(view.GetLayer(0).Bitmap()->Width(), file == Files().Drawing() ? 80 : 90);
+                        (*deed)(view);
+                    };
+                    if (hearsSelection)
+                        view.OnLayerSelectionChange = [&](auto&&...) { hear(); };
+                    else
+                        view.OnImageChange = [&](auto&&...) { hear(); };
+                    std::optional<TPXWorkOutcome> ended;
+                    try {
+                        if (road == Load)
+                            ended = view.IO().LoadFromFile(file, true) ? TPXWorkOutcome::Done
+                                                                       : TPXWorkOutcome::Failed;
+                        else
+                            OpenPicture(view, {.FileName = file, .AsLayers = true},
+                                        [&](TPXWorkOutcome how) { ended = ended.value_or(how); });
+                    } catch (const std::runtime_error&) {
+                        EXPECT_EQ(outcome, Raised);
+                        ended = TPXWorkOutcome::Failed;
+                    }
+                    EXPECT_TRUE(WaitUntil([&] { return ended && view.IO().ThreadsCount() == 0; }));
+                    QCoreApplication::processEvents();
+                    if (outcome != Raised)
+                        EXPECT_EQ(ended, TPXWorkOutcome::Done);
+                    const bool isNext = hasHeard && outcome == Next;
+                    // A picture that is loaded into one of several layers changes the document.
+                    const bool isPart =
+                        road == Load && (file == Files().Large() || file == Files().Drawing());
+                    EXPECT_EQ(view.IO().Params().Filename, isNext ? Files().Small() : file);
+                    EXPECT_EQ(view.GetLayer(0).Bitmap()->Width() == 40, isNext);
+                    EXPECT_EQ(view.Modified(), !isNext && (isPart || (hasHeard && outcome == Changed)));
+                }
+    SetExceptionViewer({});
 }
 
 TEST(Handlers, MayGoOnAsSoonAsAPictureIsSaved) {
@@ -540,56 +597,6 @@ TEST(Handlers, MayGoOnAsSoonAsAPictureIsSaved) {
             EXPECT_EQ(view.Modified(), edits);
             EXPECT_EQ(view.IO().Params().Filename, edits ? Files().Saved(name) : Files().Small());
         }
-}
-
-// The layers of the document before go while the next one is put in.
-TEST(Handlers, ThatDisturbAPictureOnItsWayNeverGiveItAnothersName) {
-    const std::function<void(TPixolanView&)> deeds[] = {
-        [](auto&) { throw std::runtime_error("Handler"); },
-        [](auto& view) { OpenPicture(view, {Files().Small()}); },
-        [](auto& view) { view.LayersSaveMergedTo(Files().Saved("disturbs.png"), true); },
-    };
-    SetExceptionViewer([](const QString&) {});
-    for (const auto& deed : deeds)
-        for (const QString& file : {Files().Large(), Files().Layers()}) {
-            SCOPED_TRACE(testing::Message() << "deed " << &deed - deeds << ", " << file.toStdString());
-            TPixolanView view;
-            view.IO().LoadFromFile(Files().Pages(), true);
-            AddTile(view, 20, clRed);
-            bool hasHeard = false;
-            view.OnLayerSelectionChange = [&](TPixolanView&, TPXLayer*) {
-                if (!std::exchange(hasHeard, true))
-                    deed(view);
-            };
-            EXPECT_TRUE(view.IO().LoadDocument(file, 0));
-            EXPECT_TRUE(hasHeard);
-            view.SetLayersCurrent(0);
-            EXPECT_EQ(view.PXBitmap()->Width(), 90);
-            EXPECT_EQ(view.IO().Params().Filename, file);
-        }
-    QCoreApplication::processEvents();
-    SetExceptionViewer({});
-}
-
-TEST(Handlers, MayEditLayersThatHaveJustBeenOpened) {
-    TPixolanView saved;
-    saved.PXBitmap()->Allocate(30, 20, clRed);
-    saved.Update();
-    TPXBitmap tile(5, 5, clBlue);
-    saved.LayersAdd(tile, 3, 3);
-    const QString file = Files().Saved("edited-at-once.qzn");
-    saved.IO().SaveToFile(file, 0);
-    for (const bool edits : {true, false}) {
-        TPixolanView view;
-        bool hasHeard = false;
-        view.OnImageChange = [&](TPixolanView&) {
-            if (edits && view.LayersCount() == 2 && !std::exchange(hasHeard, true))
-                view.Proc().Negative();
-        };
-        ASSERT_TRUE(OpenPicture(view, {file}));
-        QCoreApplication::processEvents();
-        EXPECT_EQ(view.Modified(), edits);
-    }
 }
 
 // Such as a program that keeps a copy, or looks at another file, whenever something has ended.

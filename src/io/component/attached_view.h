@@ -31,9 +31,8 @@ enum TPXIOWorkType : uint8_t {
 enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
 
 // What the component tells the view. From its own thread it arrives later, on the GUI thread.
-inline constexpr uint32_t PXM_IO_UPDATE = 8024;
+inline constexpr uint32_t PXM_IO_UPDATE = 8024;     // WParam: a loaded picture is there, not a change
 inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
-inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028; // WParam: also when there are several layers
 inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
 inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
 // These two stay with the component, whose own handlers hear of them.
@@ -90,6 +89,9 @@ public:
     // `Update` with the reason pxurIO.
     virtual void UpdateAfterIO() = 0;
     virtual void ImageChange() = 0;
+    // Tells of a loaded picture. `SetModified` has said by then whether the view counts as changed, as
+    // whoever hears of the picture may edit it at once.
+    virtual void PictureLoaded() = 0;
     virtual void SetModified(bool modified) = 0;
     // May change the index that a seek goes to.
     virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;

@@ -14,15 +14,10 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
     switch (message.Msg) {
     case PXM_IO_UPDATE:
         view.UpdateAfterIO();
-        view.ImageChange();
+        message.WParam ? view.PictureLoaded() : view.ImageChange();
         return true;
     case PXM_IO_NOTIFY:
         view.DoIONotify(TPXIOWorkType(message.WParam));
-        return true;
-    case PXM_IO_UNMODIFIED:
-        // The picture may have been edited since it came.
-        if (message.WParam || (view.LayersCount() == 1 && !view.FileBitmap()->Modified()))
-            view.SetModified(false);
         return true;
     case PXM_IO_BACKGROUND:
         view.SetBackground(TColor(message.WParam));
@@ -147,19 +142,34 @@ void TPixolanIO::DoProgress(void* sender, int percent) {
 }
 
 void TPixolanIO::Update() {
+    Refresh(false);
+}
+
+void TPixolanIO::ShowLoaded() {
+    Refresh(true);
+    ClearAborting(); // whoever has called it off since it was put in was too late
+}
+
+void TPixolanIO::Refresh(bool isLoaded) {
     if (fBitmap && fPXBitmap && !(fPixolanView && CalledFromWorkerThread()))
         fPXBitmap->RemoveAlphaChannel();
     if (fTImage)
         QMetaObject::invokeMethod(fTImage, qOverload<>(&QWidget::update));
     if (fPixolanView)
-        TellView(PXM_IO_UPDATE);
+        TellView(PXM_IO_UPDATE, isLoaded);
 }
 
 void TPixolanIO::ClearModified(bool allLayers) {
-    if (fPXBitmap && !(fPixolanView && CalledFromWorkerThread()))
+    if (fPXBitmap)
         fPXBitmap->SetModified(false);
+    if (fPixolanView && (allLayers || fPixolanView->LayersCount() == 1))
+        fPixolanView->SetModified(false);
+}
+
+void TPixolanIO::SetLoadedModified(bool modified) {
+    fPXBitmap->SetModified(modified);
     if (fPixolanView)
-        TellView(PXM_IO_UNMODIFIED, allLayers);
+        fPixolanView->SetModified(modified || fPixolanView->LayersCount() > 1);
 }
 
 }

@@ -53,7 +53,7 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     if (picture.ColorProfileOpt() || bitmap.ColorProfileOpt())
         bitmap.ColorProfile().Assign(picture.ColorProfile());
     bitmap.ReplaceAlphaChannel(fBitmap ? nullptr : std::move(alpha));
-    bitmap.SetModified(modified);
+    SetLoadedModified(modified);
 }
 
 bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
@@ -105,6 +105,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         SetAborting(true);
         return false;
     }
+    const bool isPartial = Aborting();
     // The handlers that hear of the new picture may work on it at once.
     LetGoOfPicture();
     if (forView)
@@ -121,7 +122,9 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     // The frame of an animation lies somewhere on its screen.
     if (params.FileType == ioGIF && params.GIF_RAWLoad && fPixolanView)
         TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
-    Update();
+    ShowLoaded();
+    if (isPartial)
+        SetAborting(true);
     return true;
 }
 
@@ -149,13 +152,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
         });
-        if (!replaced)
-            return;
-        if (isDamaged)
+        if (replaced && isDamaged)
             ReportFailureReason("JPEG: the data is damaged, and a part of the picture may be missing");
-        // A handler that has heard of the picture may have edited it, or opened the next one.
-        if (CalledFromWorkerThread() || !fPixolanView || !fPXBitmap->Modified())
-            ClearModified(false);
     });
 }
 

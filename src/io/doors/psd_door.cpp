@@ -78,10 +78,11 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
         });
         isReplaced = io.ReplacePicture([&](TPXBitmap& picture) {
             merged->SwitchTo(picture);
+            if (io.AutoAdjustDPI)
+                io.AdjustDPI(picture);
+            picture.SetModified(false);
             io.PictureSource.FileName = fileName;
         });
-        if (!isReplaced)
-            return;
     } else {
         if (layers.empty())
             layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
@@ -94,12 +95,12 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
                 before.GiveTo(io);
             }
             letGo();
+            if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
+                io.AdjustDPI();
+            io.AttachedPixolan()->SetModified(!found.PSD_ReplaceLayers);
         });
+        io.ShowLoaded();
     }
-    if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
-        io.AdjustDPI();
-    io.Update();
-    io.ClearModified(found.PSD_ReplaceLayers);
 }
 
 static bool LoadIntoView(TPixolanIO& io, const std::function<void()>& read) {

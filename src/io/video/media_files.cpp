@@ -67,8 +67,8 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     PXBitmap()->RemoveAlphaChannel();
     Params().SetImageIndex(frameIndex);
     Params().MEDIAFILE_FrameDelayTime = FrameDelay(*frames);
-    Update();
-    ClearModified(false);
+    SetLoadedModified(false);
+    ShowLoaded();
     return true;
 }
 

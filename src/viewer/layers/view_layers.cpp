@@ -263,8 +263,12 @@ void TPixolanView::DoNewLayer(int layer, TPXLayerKind kind) {
     Fire(OnNewLayer, *this, layer, kind);
 }
 
+// Of layers that are being put in, or brought back, nobody hears before all is in its place: the next
+// `Update` tells it.
 void TPixolanView::DoLayerSelectionChange() {
-    Fire(OnLayerSelectionChange, *this, CurrentLayer());
+    fPendingSelectionChange = fLockUpdate > 0;
+    if (!fPendingSelectionChange)
+        Fire(OnLayerSelectionChange, *this, CurrentLayer());
 }
 
 void TPixolanView::LayerSelectionChanged(TPXLayer& layer) {

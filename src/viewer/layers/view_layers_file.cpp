@@ -13,7 +13,6 @@
 #include "viewer/layers/layers_file.h"
 #include "viewer/layers/page_layers.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -129,7 +128,7 @@ void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layer
         fLayers.push_back(std::move(layer));
     }
     LayersWillChange();
-    FinishWhateverHandlersRaise([&] { StackChanged(append ? LayersCount() - 1 : 0, true); });
+    StackChanged(append ? LayersCount() - 1 : 0, true);
 }
 
 // Importing

@@ -258,6 +258,8 @@ void TPixolanView::UnlockUpdateEx() {
 void TPixolanView::UpdateLayers() {
     for (int i = 0; i < LayersCount(); ++i)
         LayerAt(i).Update(false);
+    if (fPendingSelectionChange)
+        DoLayerSelectionChange();
     if (std::exchange(fPendingLayersChange, false))
         fPendingChangeIsSaved ? TellImageChange(3) : ImageChange(3);
 }

@@ -82,13 +82,7 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
         FinishWith(pxftAfterLoad);
         ClearAborting();
         DoStartWork(pxftBeforeLoad);
-        fOperation->ComponentUse = Occupy(this);
-        const TPictureFacts before(*this);
         bool loaded = false;
-        const TControlScope restore = AtEnd([&] {
-            if (!loaded)
-                before.GiveTo(*this);
-        });
         const auto read = [&] {
             try {
                 loaded = load();
@@ -97,21 +91,31 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             }
             SetAborting(!loaded);
         };
-        // What layers are added to keeps its name, or has none: saving it must not replace their file.
-        if (append)
-            read();
-        else
-            Params().ReadFrom(fileName, ioPXN, read);
-        if (!loaded)
-            return;
-        if (!append) {
-            PictureSource = {};
-            ForgetStepsToOtherFile(*ViewOf(*this));
+        {
+            // Whoever hears of the new layers may do anything with them: by then they have their name.
+            TPixolanView& view = *ViewOf(*this);
+            const TControlScope lock = view.LockedUpdate();
+            fOperation->ComponentUse = Occupy(this);
+            const TPictureFacts before(*this);
+            const TControlScope restore = AtEnd([&] {
+                if (!loaded)
+                    before.GiveTo(*this);
+            });
+            // What layers are added to keeps its name, or has none: saving it must not replace their file.
+            if (append)
+                read();
+            else
+                Params().ReadFrom(fileName, ioPXN, read);
+            if (!loaded)
+                return;
+            if (!append) {
+                PictureSource = {};
+                ForgetStepsToOtherFile(view);
+            }
+            LetGoOfPicture();
+            view.SetModified(append);
         }
-        // The handlers that hear of the new layers may work on them at once.
-        LetGoOfPicture();
-        Update();
-        ClearModified(!append);
+        ShowLoaded();
     });
 }
 

@@ -97,7 +97,6 @@ int TPixolanProc::PasteLayersFromClipboard() {
             TMemoryStream stream(layers);
             LoadLayersKeepingParams(*view, stream, true);
         }
-        view->Fire(view->OnLayerSelectionChange, *view, view->CurrentLayer());
         view->ImageChange(3);
         return view->LayersCurrent();
     }

@@ -10,7 +10,6 @@
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
-#include "platform/controls/application.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
@@ -96,20 +95,6 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     return isWhole;
 }
 
-// Whoever hears of the new layers may edit them at once: then they aren't what the file holds.
-void MarkPixelsUnmodified(TPixolanView& view) {
-    for (int i = 0; i < view.LayersCount(); ++i)
-        if (view.GetLayer(i).Kind() == pxlkImage)
-            view.GetLayer(i).Bitmap()->SetModified(false);
-}
-
-bool HasModifiedPixels(TPixolanView& view) {
-    for (int i = 0; i < view.LayersCount(); ++i)
-        if (view.GetLayer(i).Kind() == pxlkImage && view.GetLayer(i).Bitmap()->Modified())
-            return true;
-    return false;
-}
-
 // The layers are read into a view that nobody sees, so that a file which turns out to be damaged changes
 // nothing.
 void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, int page) {
@@ -138,26 +123,14 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             const TControlScope lock = view.LockedUpdate();
             view.BeginDocument();
             reader.MoveContentTo(view);
-            MarkPixelsUnmodified(view);
+            io.PictureSource =
+                type == ioPXN ? TPixolanIO::TPictureSource{} : TPixolanIO::TPictureSource{fileName};
+            view.SetModified(false);
         }
-        io.PictureSource =
-            type == ioPXN ? TPixolanIO::TPictureSource{} : TPixolanIO::TPictureSource{fileName};
-        io.Update();
-        if (!HasModifiedPixels(view))
-            io.ClearModified(true);
+        io.ShowLoaded();
     });
 }
 
-}
-
-void FinishWhateverHandlersRaise(const std::function<void()>& step) {
-    try {
-        step();
-    } catch (const EControlDestroyed&) {
-        throw;
-    } catch (...) {
-        ReportCaughtException();
-    }
 }
 
 void ForgetStepsToOtherFile(TPixolanView& view) {
@@ -186,7 +159,7 @@ void TPixolanView::BeginDocument() {
     const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
     LayersCancelEditor(false);
     if (LayersCount() > 1)
-        FinishWhateverHandlersRaise([this] { LayersClear(false); });
+        LayersClear(false);
     TPXLayer& background = LayerAt(0);
     background.SetDefaults();
     background.SetVisibleBox(false);
@@ -230,9 +203,10 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
         // list may give it another place in the file meanwhile.
         constexpr int unknownPage = -1;
         view.IO().PictureSource = {params.Filename, unknownPage};
+        view.SetModified(false);
     }
-    view.IO().Update();
-    view.SetModified(false);
+    view.UpdateAfterIO();
+    view.PictureLoaded();
 }
 
 // Whether the file gets layers with all that belongs to them, or the picture that they make.

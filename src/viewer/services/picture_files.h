@@ -32,10 +32,6 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
 // empty one leaves without a picture.
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
 
-// Runs the step of a load from which no way leads back. What a handler that hears of it raises is shown, and
-// the load goes on: otherwise the view would be left between two documents, with the name of one of them.
-void FinishWhateverHandlersRaise(const std::function<void()>& step);
-
 // For loads that others ask the view's component for: undo would bring the picture before back under the new
 // file's name. Without such a name the steps stay.
 void ForgetStepsToOtherFile(TPixolanView& view);

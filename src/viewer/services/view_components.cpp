@@ -101,8 +101,10 @@ void TPixolanView::UnsubscribeBitmapChange(void* subscription) {
 
 void TPixolanView::MoveFileLayer(int x, int y) {
     TPXLayer& layer = fPXBitmapValid ? *CurrentLayer() : LayerAt(0);
+    const bool modified = Modified();
     layer.SetPosX(x);
     layer.SetPosY(y);
+    SetModified(modified); // the file has it there
 }
 
 // The component outlives a view that a handler destroys, and ends its work by itself.
