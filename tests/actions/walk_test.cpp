@@ -18,6 +18,7 @@
 #include "support/scene.h"
 #include "support/shell.h"
 #include "support/test_data.h"
+#include "support/view_driver.h"
 #include "support/waiting.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/services/picture_files.h"
@@ -64,7 +65,7 @@ void MakeSources(const QString& folder) {
     QFile::copy(TestData("pdf/sample.pdf"), folder + "/originals/book.pdf");
 }
 
-struct THand : TCommandTest {
+struct TDialogs : TCommandTest {
     using TCommandTest::Choose;
 };
 
@@ -74,6 +75,7 @@ public:
         SetUpView(view);
         view.Proc().SetAutoUndo(true);
         view.Proc().SetUndoLimit(1000);
+        view.show();
     }
 
     void Run(int steps, bool tells) {
@@ -94,7 +96,8 @@ private:
         view.SetBackground(clWhite);
         view.LayersFastDrawing = pxfNormal;
         view.SetZoomFilter(rfLinear);
-        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+        view.SetLayerOptions(view.LayerOptions() +
+                             TPXLayerOptions{loAutoUndoChangesByCode, loAutoUndoChangesByUser});
     }
 
     int Below(int limit) { return int(random() % unsigned(std::max(limit, 1))); }
@@ -201,7 +204,8 @@ private:
             ExpectFreshlyOpened(fresh, Path(name));
         }
         // Files bring some of the formats only.
-        if (Below(3) == 0) {
+        fIsConverted = Below(3) == 0;
+        if (fIsConverted) {
             const auto format = TPXPixelFormat(px1g + Below(px32RGB));
             view.PXBitmap()->SetPixelFormat(format);
             view.Update();
@@ -242,7 +246,7 @@ private:
     int ByCommand(const QString& answer) {
         Command command(&view);
         EXPECT_TRUE(command.BindTo(&view));
-        return THand::Choose(command, answer);
+        return TDialogs::Choose(command, answer);
     }
 
     static bool HasPages(const QString& name) { return name.contains("pages") || name.contains("moving"); }
@@ -272,6 +276,13 @@ private:
         params.PNG_Interlaced = params.GIF_Interlaced = Below(2) == 0;
         params.TGA_Compressed = Below(2) == 0;
         fStory.last() += QStringLiteral(", with options %1").arg(params.TIFF_Compression);
+    }
+
+    void SelectSoftly() {
+        view.SetSelectionMaskDepth(Below(2) ? 8 : 1);
+        view.SelectEllipse(Below(60), Below(40), 30, 20);
+        if (view.SelectionMaskDepth() == 8)
+            view.MakeSelectionFeather(1 + Below(8));
     }
 
     // Neither the document nor a file changes.
@@ -470,8 +481,26 @@ private:
              [&] { proc.SetTransparentColorsAround(view.PXBitmap()->Pixels(0, 0), 40, Below(256)); }},
             {"select a part and blur it",
              [&] {
-                 view.SelectEllipse(Below(60), Below(40), 30, 20);
+                 SelectSoftly();
                  proc.Blur(3);
+             }},
+            {"select a part and clear it",
+             [&] {
+                 SelectSoftly();
+                 proc.ClearSel(Below(2) == 0, uint8_t(Below(256)));
+             }},
+            {"select a part and crop to it",
+             [&] {
+                 SelectSoftly();
+                 proc.CropSel(Below(2) == 0);
+             }},
+            {"cut a part, paste it into another",
+             [&] {
+                 SelectSoftly();
+                 if (proc.SelCutToClip(Below(2) == 0)) {
+                     SelectSoftly();
+                     proc.SelPasteFromClip(Below(2) == 0);
+                 }
              }},
             {"draw an ellipse",
              [&] { view.LayersAdd(pxsEllipse, AnyBox(), clNavy, 2, TColor(Below(0xFFFFFF))); }},
@@ -547,16 +576,24 @@ private:
         };
         const auto& [name, change] = changes[Below(int(std::size(changes)))];
         Tell(QStringLiteral("%1 (layer %2)").arg(name).arg(layer));
-        const std::string before = Stack(view, true);
+        Do(change);
+    }
+
+    // What it changes can be undone, and redone.
+    void Do(const std::function<void()>& change) {
+        TPixolanProc& proc = view.Proc();
+        const bool isTyping = view.LayersTextEditor() != nullptr;
+        const std::string before = Stack(view, true), content = Stack(view, false);
         const int steps = proc.UndoCount();
         try {
             change();
         } catch (const EPXException&) {
             fStory.last() += ", refused";
-            EXPECT_FALSE(view.IsPXBitmapValid());
+            EXPECT_TRUE(fMeetsHandler || !view.IsPXBitmapValid());
         }
         const std::string after = Stack(view, true);
-        if (after == before || Below(3) > 0)
+        // A handler may change what no step is about.
+        if (Stack(view, false) == content || isTyping || fMeetsHandler || Below(3) > 0)
             return;
         fStory.last() += ", undo, redo";
         ASSERT_GT(proc.UndoCount(), steps) << "a change that can't be undone";
@@ -566,6 +603,68 @@ private:
         while (proc.CanRedo())
             proc.Redo();
         EXPECT_EQ(Stack(view, true), after);
+    }
+
+    void UseATool() {
+        static constexpr struct {
+            const char* Name;
+            TPXMouseInteract General;
+            TPXMouseInteractLayers Layers = {};
+        } Tools[]{
+            {"crop", {miCropTool}},
+            {"paint", {miBrushTool}},
+            {"clone", {miCloneTool}},
+            {"retouch", {miRetouchTool}},
+            {"turn", {miRotateTool}},
+            {"bend", {miTransformTool}},
+            {"fill", {miColorFill}},
+            {"erase", {miAlphaFill}},
+            {"measure", {miMeasureLength}},
+            {"select", {miSelect}},
+            {"select by colour", {miSelectMagicWand}},
+            {"move layers", {}, {mlMoveLayers, mlResizeLayers, mlRotateLayers}},
+            {"draw a shape", {}, {mlCreateShapeLayers}},
+            {"draw a line", {}, {mlCreateLineLayers}},
+            {"draw freely", {}, {mlDrawCreatePolylineLayers}},
+            {"write", {}, {mlCreateTextLayers}},
+            {"edit points", {}, {mlEditLayerPoints}},
+        };
+        const auto& tool = Tools[Below(int(std::size(Tools)))];
+        Tell(QStringLiteral("by hand: %1").arg(tool.Name));
+        if (!tool.General.IsEmpty() && !view.IsPXBitmapValid())
+            view.SetLayersCurrent(0); // others have no pixels to work on
+        view.SetMouseInteractGeneral(tool.General);
+        view.SetMouseInteractLayers(tool.Layers);
+        Do([&] { DragAround(); });
+        view.SetMouseInteractGeneral({});
+        view.SetMouseInteractLayers({});
+    }
+
+    void DragAround() {
+        const auto point = [&] { return TPoint{Below(130), Below(100)}; };
+        view.Repaint();
+        if (Below(4) == 0) {
+            // It has never been. Only the press may have selected another layer.
+            fStory.last() += ", given up";
+            const std::string before = Stack(view, false);
+            const int steps = view.Proc().UndoCount();
+            const bool modified = view.Modified();
+            hand.Press(point());
+            hand.Move(point());
+            hand.Move(point());
+            hand.Key(Qt::Key_Escape);
+            hand.Release(point());
+            EXPECT_EQ(Stack(view, false), before);
+            EXPECT_EQ(view.Proc().UndoCount(), steps);
+            EXPECT_EQ(view.Modified(), modified);
+            return;
+        }
+        for (int drags = 1 + Below(2); drags > 0; --drags)
+            hand.Drag({point(), point(), point()});
+        constexpr Qt::Key Keys[]{Qt::Key_Return, Qt::Key_Escape, Qt::Key_Left, Qt::Key_Up, Qt::Key_Delete};
+        const int key = Below(int(std::size(Keys)));
+        hand.Key(Keys[key]);
+        fStory.last() += QStringLiteral(", key %1").arg(key);
     }
 
     void Type() {
@@ -579,8 +678,92 @@ private:
             editor->setPlainText("New words");
         QApplication::processEvents(); // the editor tells of it when it is done
         EXPECT_TRUE(view.Modified()) << "typing is a change";
-        const int next = Below(3);
-        next == 0 ? view.LayersCancelEditor(true) : next == 1 ? Save() : SaveBack();
+        switch (Below(5)) {
+        case 0:
+            return view.LayersCancelEditor(true);
+        case 1:
+            return Save();
+        case 2:
+            return SaveBack();
+        case 3:
+            return GoThroughHistory();
+        default:
+            return Change();
+        }
+    }
+
+    // The next step meets a handler that does something of its own. What it leaves is a document like any
+    // other.
+    void MeetAHandler() {
+        static constexpr const char* Events[]{"an image change", "a selected layer", "an undo step",
+                                              "progress"};
+        const std::pair<const char*, std::function<void()>> deeds[]{
+            {"raises", [] { throw std::runtime_error("Handler"); }},
+            {"calls off", [&] { view.IO().SetAborting(true); }},
+            {"deselects", [&] { view.Deselect(); }},
+            {"removes a layer", [&] { view.LayersRemove(AnyLayer()); }},
+            {"chooses a layer", [&] { view.SetLayersCurrent(AnyLayer()); }},
+            {"adds a layer", [&] { view.LayersAdd(pxsEllipse, AnyBox(), clNavy, 2, clYellow); }},
+            {"undoes", [&] { view.Proc().Undo(); }},
+            {"turns the picture", [&] { view.Proc().Rotate(90); }},
+            {"opens a file", [&] { OpenPicture(view, {Path("originals/grey.png")}); }},
+        };
+        const int event = Below(int(std::size(Events))), when = Below(3);
+        const auto& [name, deed] = deeds[Below(int(std::size(deeds)))];
+        int calls = 0;
+        const auto hear = [&, deed = &deed](auto&&...) {
+            if (calls++ == when)
+                (*deed)();
+        };
+        Tell(QStringLiteral("a handler of %1 %2").arg(Events[event], name));
+        if (event == 0)
+            view.OnImageChange = hear;
+        else if (event == 1)
+            view.OnLayerSelectionChange = hear;
+        else if (event == 2)
+            view.SetOnSaveUndo(hear);
+        else
+            view.SetOnProgress(hear);
+        const QString source = Sources[Below(int(Sources.size()))];
+        fMeetsHandler = true;
+        try {
+            switch (Below(4)) {
+            case 0:
+                fStory.last() += ", opening " + source;
+                OpenPicture(view, {.FileName = Path("originals/" + source), .AsLayers = Below(2) == 0});
+                break;
+            case 1:
+                fStory.last() += ", loading " + source;
+                view.IO().LoadFromFile(Path("originals/" + source), true);
+                break;
+            case 2:
+                fStory.last() += ", undoing and redoing";
+                view.Proc().Undo();
+                view.Proc().Redo();
+                break;
+            default:
+                Change();
+            }
+        } catch (const std::exception&) {
+            fStory.last() += ", refused";
+        }
+        fMeetsHandler = false;
+        view.OnImageChange = {};
+        view.OnLayerSelectionChange = {};
+        view.SetOnSaveUndo({});
+        view.SetOnProgress({});
+        ExpectTheWindowShowsTheDocument();
+        const bool isEmpty = view.LayersCount() == 1 && IsEmptyBackground(view.GetLayer(0));
+        if (!view.Modified() && !isEmpty && !fIsConverted) {
+            TPixolanView fresh;
+            SetUpView(fresh);
+            const QString name = view.IO().Params().Filename;
+            ASSERT_TRUE(OpenPicture(fresh, {.FileName = name, .AsLayers = view.LayersCount() > 1}));
+            constexpr double Lossy = 0.1;
+            EXPECT_TRUE(HasPages(name) || DifferingShare(Shown(view), Shown(fresh)) < Tolerance() + Lossy)
+                << "it counts as saved, and the file holds another picture";
+        }
+        Open();
     }
 
     void GoThroughHistory() {
@@ -597,7 +780,7 @@ private:
     }
 
     void Step() {
-        switch (Below(17)) {
+        switch (Below(20)) {
         case 0:
             return Open();
         case 1:
@@ -614,6 +797,11 @@ private:
             return Below(3) == 0 ? WriteNotes() : SaveBack();
         case 8:
             return SaveAmidHistory();
+        case 9:
+            return MeetAHandler();
+        case 10:
+        case 11:
+            return UseATool();
         case 7:
             Tell("choose a layer");
             return void(view.SetLayersCurrentEx(AnyLayer(), true, Below(2) == 0, true));
@@ -625,9 +813,10 @@ private:
     QString fFolder;
     std::mt19937 random;
     TPixolanView view;
+    THand hand{view};
     QStringList fStory, fSaved;
     std::string fFirst;
-    bool fIsResampled = false;
+    bool fIsResampled = false, fIsConverted = false, fMeetsHandler = false;
 };
 
 }

@@ -14,23 +14,12 @@
 
 namespace pixolan {
 
-class TDrivenView : public ::testing::Test {
-protected:
-    std::unique_ptr<TPixolanView> owned = std::make_unique<TPixolanView>();
-    TPixolanView& view = *owned;
-    Qt::KeyboardModifiers held;
+// Presses, moves and types in a control.
+class THand {
+public:
+    explicit THand(QWidget& control) : fControl(control) {}
 
-    // 400 x 300 client pixels, the picture in their top left corner.
-    TDrivenView() {
-        view.SetBorder(false);
-        view.SetScrollBars(ssNone);
-        view.SetCenter(false);
-        view.resize(400, 300);
-        view.Assign(TPXBitmap(400, 300, clWhite));
-        view.SelectionBase = pxsbBitmap;
-        view.show();
-        QCoreApplication::processEvents();
-    }
+    Qt::KeyboardModifiers held;
 
     void Press(TPoint at, Qt::MouseButton button = Qt::LeftButton) {
         fButtons |= button;
@@ -68,23 +57,45 @@ protected:
     void Key(Qt::Key key, const QString& text = {}, QWidget* to = nullptr) {
         for (QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
             QKeyEvent event(type, key, held, text);
-            QApplication::sendEvent(to ? to : &view, &event);
+            QApplication::sendEvent(to ? to : &fControl, &event);
         }
+    }
+
+private:
+    void Send(QEvent::Type type, TPoint at, Qt::MouseButton button) {
+        const QPoint place(at.X, at.Y);
+        QMouseEvent event(type, place, fControl.mapToGlobal(place), button, fButtons, held);
+        QApplication::sendEvent(&fControl, &event);
+    }
+
+    QWidget& fControl;
+    Qt::MouseButtons fButtons;
+};
+
+struct TOwnedView {
+    std::unique_ptr<TPixolanView> owned = std::make_unique<TPixolanView>();
+};
+
+class TDrivenView : public ::testing::Test, protected TOwnedView, protected THand {
+protected:
+    TPixolanView& view = *owned;
+
+    // 400 x 300 client pixels, the picture in their top left corner.
+    TDrivenView() : THand(*owned) {
+        view.SetBorder(false);
+        view.SetScrollBars(ssNone);
+        view.SetCenter(false);
+        view.resize(400, 300);
+        view.Assign(TPXBitmap(400, 300, clWhite));
+        view.SelectionBase = pxsbBitmap;
+        view.show();
+        QCoreApplication::processEvents();
     }
 
     QImage Shown() {
         view.Repaint();
         return view.BackBuffer().AsImage().convertToFormat(QImage::Format_RGB32).copy();
     }
-
-private:
-    void Send(QEvent::Type type, TPoint at, Qt::MouseButton button) {
-        const QPoint place(at.X, at.Y);
-        QMouseEvent event(type, place, view.mapToGlobal(place), button, fButtons, held);
-        QApplication::sendEvent(&view, &event);
-    }
-
-    Qt::MouseButtons fButtons;
 };
 
 }
