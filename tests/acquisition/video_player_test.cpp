@@ -272,6 +272,21 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
     }
 }
 
+TEST_F(VideoPlayer, AFilmWhoseClockBeginsAnewIsRecordedWhole) {
+    const QByteArray half = ReadFile(Film("mpeg1.mpg"));
+    player.FileInput = folder.filePath("twice.mpg");
+    WriteFileBytes(player.FileInput, half + half);
+    player.FileOutput = folder.filePath("take.avi");
+    player.ReferenceClock = rcNone;
+    player.Connect();
+    player.Run();
+    ASSERT_TRUE(WaitUntil([&] { return player.EndOfStream(); }));
+    EXPECT_TRUE(player.Disconnect());
+    const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(player.FileOutput);
+    ASSERT_TRUE(frames);
+    EXPECT_EQ(frames->Count(), 100);
+}
+
 TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
     player.SetVideoInput(0);
     player.SetAudioInput(0);

@@ -28,7 +28,9 @@ bool TRecorder::AddPicture(const TMediaSample& sample) {
     const double frameTime = cMediaSecond / fSetup.FrameRate.Value();
     double ahead =
         fTimeOfFrameZero ? double(sample.Time - *fTimeOfFrameZero) / frameTime - double(fNextFrame) : 0;
-    if (!fTimeOfFrameZero || std::abs(ahead) * frameTime > LongestGapSeconds * cMediaSecond) {
+    // Early pictures are dropped below long before it comes to this, unless the clock has stepped back.
+    const bool hasSteppedBack = ahead < -4;
+    if (!fTimeOfFrameZero || hasSteppedBack || ahead * frameTime > LongestGapSeconds * cMediaSecond) {
         fTimeOfFrameZero = sample.Time - std::llround(double(fNextFrame) * frameTime);
         ahead = 0;
     }
