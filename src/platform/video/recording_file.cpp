@@ -55,11 +55,15 @@ private:
 };
 
 TRecordingFile::TRecordingFile(const QString& fileName)
-    : fFileName(fileName), fFile(fileName), fOutput(std::make_unique<TOutput>(fFile.Stream())) {
-    fFile.Name(); // or it would be gone with a program that is killed
+    : fFile(fileName), fOutput(std::make_unique<TOutput>(fFile.Stream())) {
+    // Without a name it would be gone with a program that is killed.
+    const QString folder = QFileInfo(fFile.Name()).path();
+    fFolder = open(NativeName(folder).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
 }
 
-TRecordingFile::~TRecordingFile() = default;
+TRecordingFile::~TRecordingFile() {
+    close(fFolder);
+}
 
 bool TRecordingFile::Begin(const TRecordingSetup& setup) {
     fSetup = setup;
@@ -114,19 +118,21 @@ bool TRecordingFile::Finish(bool isWhole) {
 }
 
 void TRecordingFile::KeepUnfinished() {
-    const QByteArray unfinished = NativeName(fFile.Name());
+    const QByteArray unfinished = NativeName(QFileInfo(fFile.Name()).fileName());
+    const QString wanted = QFileInfo(fFile.Stream().FileName()).fileName();
     // Beside an older one it is for the same readers.
-    if (struct stat older; stat(NativeName(fFileName).constData(), &older) == 0)
+    if (struct stat older; fstatat(fFolder, NativeName(wanted).constData(), &older, 0) == 0)
         fchmod(fFile.Stream().Handle(), older.st_mode & 0777);
     const auto takesName = [&](const QString& name) {
         const QByteArray target = NativeName(name);
-        return renameat2(AT_FDCWD, unfinished.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) ==
+        return renameat2(fFolder, unfinished.constData(), fFolder, target.constData(), RENAME_NOREPLACE) ==
                    0 ||
-               (errno == EINVAL && link(unfinished.constData(), target.constData()) == 0);
+               (errno == EINVAL &&
+                linkat(fFolder, unfinished.constData(), fFolder, target.constData(), 0) == 0);
     };
-    bool isKept = takesName(fFileName);
+    bool isKept = takesName(wanted);
     for (int number = 2; !isKept && errno == EEXIST; ++number)
-        isKept = takesName(NumberedFileName(fFileName, number));
+        isKept = takesName(NumberedFileName(wanted, number));
 }
 
 }

@@ -32,9 +32,9 @@ private:
     void ReserveEnd();
     void KeepUnfinished();
 
-    QString fFileName;
     TRecordingSetup fSetup;
     TFileReplacement fFile;
+    int fFolder = -1; // its handle, which finds the file also when the folder has been renamed
     std::unique_ptr<TOutput> fOutput;
     std::unique_ptr<IFilmWriter> fWriter;
     bool fHoldsSamples = false;
