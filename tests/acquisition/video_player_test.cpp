@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+
 #include <QProcess>
 
 #include "acquisition/pxds.h"
@@ -7,6 +9,15 @@
 #include "video_bench.h"
 
 using namespace pixolan;
+
+static std::atomic<bool> IsMicrophoneUnplugged = false;
+
+extern "C" [[gnu::visibility("default")]] long snd_pcm_readi(void* device, void* buffer,
+                                                             unsigned long blocks) {
+    static void* const library = dlopen("libasound.so.2", RTLD_LAZY);
+    static const auto read = reinterpret_cast<decltype(&snd_pcm_readi)>(dlsym(library, "snd_pcm_readi"));
+    return IsMicrophoneUnplugged ? -ENODEV : read(device, buffer, blocks);
+}
 
 namespace {
 
@@ -270,6 +281,31 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
         ASSERT_TRUE(kept);
         EXPECT_GE(kept->Count(), 2);
     }
+}
+
+TEST_F(VideoPlayer, ARecordingGoesOnWithoutItsMicrophoneAndStaysInARenamedFolder) {
+    QDir(folder.path()).mkdir("old");
+    player.SetVideoInput(0);
+    player.SetAudioInput(0);
+    player.EnableSampleGrabber = true;
+    player.FileOutput = folder.filePath("old/take.avi");
+    int event = 0;
+    view.OnDShowEvent = [&](TPixolanView&) { player.GetEventCode(event); };
+    player.Connect();
+    ASSERT_EQ(player.Run(), pxdsSuccess);
+    ASSERT_TRUE(WaitForPictures(5));
+    IsMicrophoneUnplugged = true;
+    EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
+    EXPECT_TRUE(WaitForPictures(25));
+    IsMicrophoneUnplugged = false;
+    ASSERT_TRUE(QDir(folder.path()).rename("old", "new"));
+    EXPECT_FALSE(player.Disconnect());
+    const QString kept = folder.filePath("new/take.avi");
+    const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(kept);
+    ASSERT_TRUE(frames);
+    EXPECT_GE(frames->Count(), 15);
+    // Silence has taken the place of the sound.
+    EXPECT_GE(SoundOf(kept).size(), (TSoundFormat{44100, 2}.BytesOf(cMediaSecond / 5)));
 }
 
 TEST_F(VideoPlayer, AFilmWhoseClockBeginsAnewIsRecordedWhole) {

@@ -101,22 +101,27 @@ TStartResult TMicrophone::Start() {
     TOpenedSoundDevice opened =
         engine ? engine->OpenMicrophone(fPath, MicrophoneFormat) : TOpenedSoundDevice();
     fDevice = std::move(opened.Device);
+    fIsLost = false;
     fBegan = SystemMediaTime() - MicrophoneFormat.TimeOf(fBytesRead);
     return fDevice ? TStartResult::Started : opened.IsBusy ? TStartResult::Busy : TStartResult::Failed;
 }
 
 TReadResult TMicrophone::Read(TMediaSample& sample) {
-    if (!fDevice)
+    if (!fDevice && !fIsLost)
         return TReadResult::Error;
     // Never more than can have been heard by now, with a little room for a card whose clock is fast.
     const TMediaTime time = MicrophoneFormat.TimeOf(fBytesRead), elapsed = SystemMediaTime() - fBegan;
     const TMediaTime due = std::min(elapsed + elapsed / 2000 - time, cMediaSecond);
     if (due < 10 * cMediaMillisecond)
         return TReadResult::Nothing;
-    QByteArray bytes(MicrophoneFormat.BytesOf(due), Qt::Uninitialized);
-    const int64_t count = fDevice->Record(bytes.data(), bytes.size());
+    QByteArray bytes(MicrophoneFormat.BytesOf(due), 0);
+    const int64_t count = fIsLost ? bytes.size() : fDevice->Record(bytes.data(), bytes.size());
+    if (count < 0) {
+        fDevice.reset();
+        fIsLost = true;
+    }
     if (count <= 0)
-        return count < 0 ? TReadResult::Error : TReadResult::Nothing;
+        return fIsLost ? TReadResult::Error : TReadResult::Nothing;
     bytes.truncate(count);
     fBytesRead += count;
     sample = {.Stream = 0, .Time = time, .Bytes = bytes, .Sound = MicrophoneFormat};

@@ -50,7 +50,7 @@ public:
 
     const std::vector<TMediaStream>& Streams() const override { return fStreams; }
     bool Use(int stream, TStreamUse) override { return stream == 0; }
-    // Never waits.
+    // Never waits. A device that fails is silent from then on, for whoever goes on without it.
     TReadResult Read(TMediaSample& sample) override;
     bool IsLive() const override { return true; }
     TStartResult Start() override;
@@ -60,6 +60,7 @@ private:
     QString fPath;
     std::vector<TMediaStream> fStreams;
     std::unique_ptr<ISoundDevice> fDevice;
+    bool fIsLost = false;
     TMediaTime fBegan = 0;
     int64_t fBytesRead = 0;
 };

@@ -164,11 +164,15 @@ void TPlayer::Work() {
     }
 }
 
-bool TPlayer::Fail() {
-    SetClock(Position(), false);
+void TPlayer::TellFault() {
     if (fSetup.Recorder)
         fSetup.Recorder->BreakOff();
     fSetup.TellError();
+}
+
+bool TPlayer::Fail() {
+    SetClock(Position(), false);
+    TellFault();
     return false;
 }
 
@@ -178,8 +182,12 @@ bool TPlayer::Capture() {
     TMediaSample sample;
     if (fSetup.Microphone) {
         const TReadResult result = fSetup.Microphone->Read(sample);
-        if (result == TReadResult::Error)
-            return Fail();
+        if (result == TReadResult::Error) {
+            // What the camera sees can't be had again: it goes on without sound.
+            if (!fSetup.Source || !IsLive())
+                return Fail();
+            TellFault();
+        }
         if (result == TReadResult::Sample) {
             // A camera takes its time to wake up, and a recording begins with its first picture.
             if (fSetup.Recorder && !fSetup.Recorder->AwaitsPicture())

@@ -81,6 +81,7 @@ private:
     bool Play();
     bool PlayBackwards();
     bool EndPiece();
+    void TellFault();
     bool Fail();
 
     void ReadSample();
