@@ -293,15 +293,16 @@ TRect TPXAngleLayer::RenderAngle(TPXCanvas& canvas, const TPXDrawing& drawing) {
         points.push_back({RoundCoordinate((point.X - fRealPosX + fOffset.Left) * drawing.ZoomX),
                           RoundCoordinate((point.Y - fRealPosY + fOffset.Top) * drawing.ZoomY)});
     // A file has the exact angle, but rounds the points.
-    const QString label = drawing.Draws() ? FormattedLabel(true) : fLabelText;
+    const double between = Tidy(EndAngle() - StartAngle());
+    const double exact = AsReported(between) == between ? SweepAngle() : 360 - SweepAngle();
     const TPXAngleStyle style{.Line = BorderStyle(),
                               .Mode = fAngleMode,
-                              .LabelText = fRulerMode == pxrmHintOnly ? QString() : label,
+                              .LabelText = fRulerMode == pxrmHintOnly ? QString() : fLabelText,
                               .DecimalPlaces = fLabelDecimalPlaces,
                               .Font = fFont.get(),
                               .ScaleFont = !fScaleLocking.Has(pxslFont),
                               .Styling = *fTextStyling};
-    return DrawAngleOnCanvas(canvas, points, Tidy(EndAngle() - StartAngle()), style, drawing).Rect;
+    return DrawAngleOnCanvas(canvas, points, exact, style, drawing).Rect;
 }
 
 TPXLayerOutline TPXAngleLayer::Outline() {
