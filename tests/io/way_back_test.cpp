@@ -26,6 +26,10 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         for type in gif jpg; do head -c -99 whole.$type > half.$type; done
         convert -size 400x400 -seed 1 plasma: large.jpg
         (head -c 4096 large.jpg; head -c 4096 /dev/zero; tail -c +8193 large.jpg) > damaged.jpg
+        # Here the zeros stand for more pixels than what they replace, and a rest of the data is left over.
+        convert -size 400x400 -seed 1 xc:gray +noise Random noise.jpg
+        (head -c 40000 noise.jpg; head -c 4096 /dev/zero; tail -c +44097 noise.jpg) > zeros.jpg
+        (head -c -2 photo.jpg; head -c 512 /dev/zero; tail -c 2 photo.jpg) > padded.jpg
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
@@ -55,6 +59,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"photo.jpg", TWayBack::WholeFile, true}, {"caf\xE9.jpg", TWayBack::WholeFile, true},
         {"whole.gif", TWayBack::WholeFile, true}, {"half.gif", TWayBack::None, true},
         {"half.jpg", TWayBack::None, true},       {"damaged.jpg", TWayBack::None, true},
+        {"zeros.jpg", TWayBack::None, true},      {"padded.jpg", TWayBack::WholeFile, true},
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},

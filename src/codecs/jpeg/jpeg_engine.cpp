@@ -62,13 +62,24 @@ void JpegErrorExit(j_common_ptr info) {
     longjmp(errors->Jump, 1);
 }
 
+// Whether these bytes, which were passed over before a marker, were data of the picture. Cameras pad it, but
+// what was overwritten and decodes to more blocks than before leaves a rest of real data.
+bool IsRestOfScan(const jpeg_decompress_struct& input, int count) {
+    const JOCTET *buffer = reinterpret_cast<const TSource*>(input.src)->Buffer,
+                 *end = input.src->next_input_byte, *begin = end - std::min<ptrdiff_t>(count, end - buffer);
+    return input.input_scan_number > 0 &&
+           !std::all_of(begin, end, [&](JOCTET byte) { return byte == *begin; });
+}
+
 void JpegEmitMessage(j_common_ptr info, int level) {
     if (level >= 0)
         return;
     info->err->num_warnings++;
     const int code = info->err->msg_code;
-    if (code != JWRN_EXTRANEOUS_DATA && code != JWRN_JFIF_MAJOR && code != JWRN_ADOBE_XFORM &&
-        code != JWRN_NOT_SEQUENTIAL)
+    const bool isHarmlessRest =
+        code == JWRN_EXTRANEOUS_DATA &&
+        !IsRestOfScan(*reinterpret_cast<j_decompress_ptr>(info), info->err->msg_parm.i[0]);
+    if (!isHarmlessRest && code != JWRN_JFIF_MAJOR && code != JWRN_ADOBE_XFORM && code != JWRN_NOT_SEQUENTIAL)
         reinterpret_cast<TErrors*>(info->err)->LostData = true;
 }
 
