@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QMimeData>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "io/component/bitmap_clipboard.h"
@@ -37,6 +38,8 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
     all.SyncRect();
     EXPECT_EQ(transparentPixel(*CreateClipboardData(picture, {.Mask = &all, .Background = {255, 0, 0}})),
               "#0000ff");
+    picture.ColorProfile().Assign_AdobeRGB1998();
+    EXPECT_TRUE(CreateClipboardData(picture, {.Formats = {pxfPNG}})->data("image/png").contains("iCCP"));
 
     TPXBitmap pasted;
     ASSERT_TRUE(pasted.PasteFromClipboard());

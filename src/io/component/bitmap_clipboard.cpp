@@ -5,10 +5,12 @@
 #include <QMimeData>
 #include <QtEndian>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/file_types.h"
 #include "foundation/storage/bits.h"
 #include "io/pixolanio.h"
+#include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "processing/geometry/mixing.h"
 #include "processing/painting/painting.h"
@@ -121,8 +123,12 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
     data->setData(BMPFormat, AddFileHeader(dib, picture.Width(), picture.Height()));
     if (copy.Formats.Has(pxfPixolan))
         data->setData(RawFormat, picture.SaveRawToBuffer());
+    TIOParams params;
+    if (const TPXICC* profile = bitmap.ColorProfileOpt()) // wide-gamut colours are no sRGB
+        params.InputICCProfile().Assign(*profile);
     // Saving isn't const because it may note the file's name; a stream has none.
-    if (TMemoryStream png; copy.Formats.Has(pxfPNG) && const_cast<TPXBitmap&>(picture).Write(png, ioPNG))
+    if (TMemoryStream png;
+        copy.Formats.Has(pxfPNG) && const_cast<TPXBitmap&>(picture).Write(png, ioPNG, &params))
         data->setData(PNGFormat, png.Bytes());
     return data;
 }
