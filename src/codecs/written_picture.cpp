@@ -83,11 +83,12 @@ void TWrittenPicture::ConvertToSRGB() {
         return;
     TPXICC& profile = fParams.InputICCProfile();
     const bool isOfScreen = profile.InputColorSpace() == "RGB " || profile.InputColorSpace() == "GRAY";
-    if (!profile.IsValid() || profile.IsApplied() || !isOfScreen || profile.Description().contains("sRGB") ||
-        CarriesProfile(profile))
+    if (!profile.IsValid() || profile.IsApplied() || !isOfScreen || CarriesProfile(profile))
         return;
     TPXICC sRGB;
     sRGB.Assign_sRGBProfile();
+    if (profile.LooksLike(sRGB))
+        return;
     TPXBitmap& picture = Copy();
     if (picture.PixelFormat() == px32RGB)
         picture.SetPixelFormat(px24RGB); // the alpha becomes a channel

@@ -23,7 +23,7 @@ bool ConvertByProfile(const void* input, TPXCMSColorSpace inputSpace, void* outp
                       TPXCMSColorSpace outputSpace, int width, TIOParams& params) {
     TPXICC* profile = ProfileOf(params);
     return profile && profile->IsValid() && !profile->IsApplied() && profile->CheckTransform(inputSpace) &&
-           params.OutputICCProfile().IsValid() &&
+           params.OutputICCProfile().IsValid() && !profile->LooksLike(params.OutputICCProfile()) &&
            profile->Transform(params.OutputICCProfile(), inputSpace, outputSpace, input, output, width);
 }
 

@@ -3,6 +3,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
+#include "platform/engines/color_management.h"
 
 using namespace pixolan;
 
@@ -33,6 +34,21 @@ TEST(ColorRows, EveryLayoutBecomesBGR) {
         EXPECT_EQ(pixel, c.pixel) << "the caller's row is changed";
     }
     PXGlobalSettings().SetUseCMYKProfile(true);
+}
+
+// They cost no time then, and a picture keeps its profile.
+TEST(ColorRows, ColoursThatAreSRGBAlreadyStayAsTheyAre) {
+    const std::array<double, 8> places = {0.3127, 0.329, 0.64, 0.33, 0.3, 0.6, 0.15, 0.06};
+    PXGlobalSettings().SetEnableCMS(true);
+    for (const bool isUsual : {true, false}) {
+        TIOParams params;
+        params.InputICCProfile().LoadFromBuffer(isUsual ? SRGBProfile() : RGBProfile(1, places));
+        TRGB color{128, 128, 128};
+        ConvertColorSpaceRow(&color, pxcmsBGR, &color, pxcmsBGR, 1, &params);
+        EXPECT_NEAR(color.g, isUsual ? 128 : 188, 1);
+        EXPECT_EQ(params.InputICCProfile().IsTransforming(), !isUsual);
+    }
+    PXGlobalSettings().SetEnableCMS(false);
 }
 
 TEST(ColorRows, AProfileThatWasAppliedIsNotAppliedAgain) {

@@ -104,6 +104,10 @@ bool TPXICC::IsValid() const {
     return fProfile != nullptr;
 }
 
+bool TPXICC::LooksLike(const TPXICC& other) const {
+    return IsValid() && other.IsValid() && IsSRGB(*fProfile) && IsSRGB(*other.fProfile);
+}
+
 void TPXICC::Open() {
     fTransform.reset();
     fProfile = OpenColorProfile(fRaw);

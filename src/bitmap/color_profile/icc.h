@@ -51,6 +51,8 @@ public:
     const QByteArray& Raw() const { return fRaw; }
     int RawLen() const { return int(fRaw.size()); }
     bool IsValid() const;
+    // Both are sRGB, whatever they are called: nothing need be converted.
+    bool LooksLike(const TPXICC& other) const;
     const QString& Copyright() const { return fCopyright; }
     const QString& Description() const { return fDescription; }
     // Signatures of four characters, such as "RGB " or "CMYK".

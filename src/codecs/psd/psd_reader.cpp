@@ -146,6 +146,8 @@ void TPSDReaderContext::FinishPicture(TPXBitmap& bitmap) {
             bitmap.ColorProfile().Assign(fParams.InputICCProfile());
         return;
     }
+    if (bitmap.PixelFormat() == px8p)
+        bitmap.SetPixelFormat(px24RGB);
     if (fUsesProfile)
         fParams.InputICCProfile().ConvertBitmap(bitmap, px24RGB, fParams.OutputICCProfile());
     bitmap.SetPixelFormat(px24RGB);
@@ -498,7 +500,8 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
     // Asked once: the first picture that is converted marks the profile as applied.
     fUsesProfile = fResources.HasProfile && PXGlobalSettings().EnableCMS() &&
                    fParams.InputICCProfile().IsValid() && !fParams.InputICCProfile().IsApplied() &&
-                   fParams.OutputICCProfile().IsValid();
+                   fParams.OutputICCProfile().IsValid() &&
+                   !fParams.InputICCProfile().LooksLike(fParams.OutputICCProfile());
 
     const bool selectsLayer = !fParams.PSD_SelectLayer.isEmpty(), asStack = loadLayers;
     loadLayers = loadLayers || selectsLayer || !fParams.PSD_HasMergedImage;

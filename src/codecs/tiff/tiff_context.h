@@ -10,7 +10,6 @@
 #pragma once
 
 #include <array>
-#include <mutex>
 #include <vector>
 
 #include "codecs/tiff/tiff_ycbcr.h"
@@ -94,8 +93,6 @@ struct TTIFFReaderContext {
 
     TIOParams* Params = nullptr;
     TPXMask* AlphaChannel = nullptr; // nullptr: alpha isn't wanted, or there is none
-    // Held while a row goes through a colour profile, which isn't made for several threads.
-    mutable std::mutex ProfileLock;
 
     bool IsTiled() const { return TileWidth > 0 && TileLength > 0; }
     bool IsOneTile() const; // one tile alone is wanted

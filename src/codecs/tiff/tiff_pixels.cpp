@@ -372,9 +372,6 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
 }
 
 void TTIFFPixelWriter::Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width) {
-    std::unique_lock lock(fPage.ProfileLock, std::defer_lock);
-    if (PXGlobalSettings().EnableCMS())
-        lock.lock();
     ConvertColorRow(input, space, target, pxcmsBGR, width, fPage.Params);
 }
 

@@ -3,6 +3,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
@@ -118,6 +119,11 @@ static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
     if (options.IsExifThumb && std::max(page.ImageWidth, page.ImageHeight) > LargestThumbnail)
         throw EImageDataError("TIFF", FormatTextDot("a thumbnail of %d x %d pixels, at most %d are possible",
                                                     page.ImageWidth, page.ImageHeight, LargestThumbnail));
+    if (PXGlobalSettings().EnableCMS())
+        page.Params->OutputICCProfile(); // created on first use, by one thread
+    if (page.PhotometricInterpretation == tpPalette && !page.Params->NativePixelFormat)
+        ConvertColorRow(page.ColorMap.data(), pxcmsBGR, page.ColorMap.data(), pxcmsBGR,
+                        int(page.ColorMap.size()), page.Params);
     if (IsOldJPEG(page))
         ReadTIFFOldJPEG(page, bitmap, progress, options.IsExifThumb ? LargestThumbnail : 0);
     else

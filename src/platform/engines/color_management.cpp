@@ -1,5 +1,9 @@
 #include "platform/engines/color_management.h"
 
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
 #include <QFile>
 #include <QStandardPaths>
 
@@ -58,6 +62,8 @@ class TColorProfile {
 public:
     explicit TColorProfile(cmsHPROFILE handle) : Handle(handle, cmsCloseProfile) {}
     TProfileHandle Handle;
+    mutable std::once_flag IsCompared;
+    mutable bool IsSRGB = false;
 };
 
 class TColorTransform {
@@ -119,6 +125,27 @@ std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile&
         cmsCreateTransform(from.Handle.get(), FormatOf(fromLayout), to.Handle.get(), FormatOf(toLayout),
                            INTENT_PERCEPTUAL, cmsFLAGS_NOCACHE | cmsFLAGS_HIGHRESPRECALC);
     return handle ? std::make_shared<TColorTransform>(handle) : nullptr;
+}
+
+// Not by its name: there are profiles of "linear sRGB", and many makers' names for the usual one.
+bool IsSRGB(const TColorProfile& profile) {
+    std::call_once(profile.IsCompared, [&] {
+        constexpr int Step = 51, Tolerance = 2; // of 255
+        std::vector<uint8_t> colors;
+        for (int red = 0; red <= 255; red += Step)
+            for (int green = 0; green <= 255; green += Step)
+                for (int blue = 0; blue <= 255; blue += Step)
+                    colors.insert(colors.end(), {uint8_t(blue), uint8_t(green), uint8_t(red)});
+        const std::shared_ptr<const TColorProfile> usual = OpenColorProfile(SRGBProfile());
+        const auto transform = CreateColorTransform(profile, TColorLayout::BGR, *usual, TColorLayout::BGR);
+        if (!transform)
+            return;
+        std::vector<uint8_t> shown(colors.size());
+        TransformColors(*transform, colors.data(), shown.data(), int(colors.size() / 3));
+        profile.IsSRGB = std::ranges::equal(
+            colors, shown, [](int color, int other) { return std::abs(color - other) <= Tolerance; });
+    });
+    return profile.IsSRGB;
 }
 
 void TransformColors(const TColorTransform& transform, const void* input, void* output, int count) {

@@ -15,6 +15,9 @@ class TColorTransform;
 // Null for bytes that are no profile.
 std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes);
 
+// Whether a picture looks the same without it.
+bool IsSRGB(const TColorProfile& profile);
+
 // Profiles as files hold them.
 QByteArray SRGBProfile();
 QByteArray AdobeRGBProfile();
