@@ -16,15 +16,18 @@ namespace {
 constexpr int Border = 8;
 constexpr int CellSize = 16;
 constexpr int CellsInRow = 32;
+constexpr int MostEntries = 256;
 
 }
 
 TPixolanPaletteDialog::TPixolanPaletteDialog(QWidget* owner) : QDialog(owner) {
     setWindowTitle(LookupMsgWord(PXMsg_ColorPalette));
-    setFixedSize(528, 177);
     setMouseTracking(true);
     auto* cancel = new QPushButton(LookupMsgWord(PXMsg_Cancel), this);
-    cancel->setGeometry(width() - Border - 75, height() - Border - 25, 75, 25);
+    cancel->resize(cancel->sizeHint().expandedTo({75, 25}));
+    setFixedSize(CellsInRow * CellSize + 2 * Border,
+                 MostEntries / CellsInRow * CellSize + 3 * Border + cancel->height());
+    cancel->move(width() - Border - cancel->width(), height() - Border - cancel->height());
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
 }
 

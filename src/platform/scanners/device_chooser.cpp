@@ -3,6 +3,7 @@
 #include <QDialogButtonBox>
 #include <QListWidget>
 #include <QPushButton>
+#include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
 
@@ -58,6 +59,8 @@ void ShowDeviceFault(const QString& title, const QString& text, const QWidget* o
 
 int ChooseDevice(const QStringList& names, int preselected, const QWidget* owner) {
     TListDialog dialog("Select Source", names, owner);
+    dialog.List->setMinimumWidth(std::min(dialog.List->sizeHintForColumn(0) + 2 * dialog.List->frameWidth(),
+                                          dialog.screen()->availableSize().width() / 2));
     dialog.List->setCurrentRow(preselected);
     const std::vector<int> chosen = dialog.Choose();
     return chosen.empty() ? -1 : chosen.front();
@@ -73,7 +76,9 @@ std::vector<int> ChoosePictures(const QString& title, const QStringList& names,
     list.setResizeMode(QListView::Adjust);
     list.setSelectionMode(QListView::ExtendedSelection);
     list.setIconSize({Size, Size});
-    list.setGridSize({Size + 24, Size + 36});
+    const QFontMetrics letters = list.fontMetrics();
+    list.setGridSize(
+        {std::max(Size, letters.horizontalAdvance("DSC_00000.JPG")) + 24, Size + 4 + 2 * letters.height()});
     list.setUniformItemSizes(true);
     QPixmap blank(Size, Size * 3 / 4);
     blank.fill(list.palette().color(QPalette::Midlight));

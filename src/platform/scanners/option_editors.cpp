@@ -18,6 +18,7 @@ static QString UnitText(TScanUnit unit) {
 static TOptionEditor ChoiceEditor(const TOnChange& onChange) {
     auto* box = new QComboBox;
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    box->setMinimumContentsLength(12);
     QObject::connect(box, &QComboBox::activated, [=](int index) { onChange(box->itemData(index)); });
     return {box, [box](const TScanOption& option) {
                 box->clear();

@@ -9,6 +9,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QWindow>
 
 #include "platform/controls/application.h"
@@ -28,22 +29,21 @@ void KeepAbove(QWidget& window, const QWidget* owner) {
 }
 
 TScanDialog::TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* owner)
-    : fScanner(scanner), fPreview(new TScanPreview), fAdvanced(new QCheckBox("Show &all settings")),
-      fStatus(new QLabel), fProgress(new QProgressBar), fPreviewButton(new QPushButton("&Preview")),
+    : fScanner(scanner), fSettings(new QScrollArea), fPreview(new TScanPreview),
+      fAdvanced(new QCheckBox("Show &all settings")), fStatus(new QLabel), fProgress(new QProgressBar),
+      fPreviewButton(new QPushButton("&Preview")),
       fConfirmButton(new QPushButton(purpose == TPurpose::Scan ? "&Scan" : "OK")),
       fCloseButton(new QPushButton), fCloseText(purpose == TPurpose::Scan ? "Close" : "Cancel") {
     setWindowTitle(scanner.Info().Name);
     setAttribute(Qt::WA_QuitOnClose, false);
-    auto* settings = new QScrollArea;
-    settings->setWidget(fPanel = MakeOptionPanel());
-    settings->setWidgetResizable(true);
-    settings->setFrameShape(QFrame::NoFrame);
-    settings->setMinimumWidth(360);
+    fSettings->setWidget(fPanel = MakeOptionPanel());
+    fSettings->setWidgetResizable(true);
+    fSettings->setFrameShape(QFrame::NoFrame);
     fStatus->setTextFormat(Qt::PlainText);
     fStatus->setStyleSheet("font-weight: bold");
 
     auto* body = new QHBoxLayout;
-    body->addWidget(settings);
+    body->addWidget(fSettings);
     body->addWidget(fPreview, 1);
     auto* foot = new QHBoxLayout;
     foot->addWidget(fAdvanced);
@@ -120,6 +120,9 @@ void TScanDialog::ShowOptions() {
     }
     for (const auto& [group, isInUse] : groupsInUse)
         group->setVisible(isInUse);
+    // The list scrolls only up and down.
+    fSettings->setMinimumWidth(std::max(360, fPanel->minimumSizeHint().width() +
+                                                 fSettings->verticalScrollBar()->sizeHint().width()));
     fPreview->SetBed(BedSize(options), CurrentArea(options));
     // It would use up the first sheet.
     fPreviewButton->setEnabled(!fIsBusy && !PaperHandling(options).UsesFeeder);

@@ -15,6 +15,7 @@ class QGroupBox;
 class QLabel;
 class QProgressBar;
 class QPushButton;
+class QScrollArea;
 
 namespace pixolan {
 
@@ -63,6 +64,7 @@ private:
 
     TScanner& fScanner;
     std::map<int, TRow> fRows; // by the option's index
+    QScrollArea* fSettings;
     QWidget* fPanel = nullptr;
     TScanPreview* fPreview;
     QCheckBox* fAdvanced;
