@@ -199,6 +199,12 @@ TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
             EXPECT_EQ(view.grab().toImage().pixelColor(picture.ToQt()).green(), idx) << int(style);
         }
     }
+    view.SetThumbWidth(60);
+    view.resize(200, 400);
+    for (TPXMStyle style : {pxmsFilenames, pxmsFlatAndWide}) {
+        view.SetStyle(style);
+        EXPECT_LE(view.ImageRect(0).Right, view.ClientWidth()) << "a text can be shorter";
+    }
 }
 
 TEST_F(Grid, SortingDeletingAndClosingWhileItLoads) {

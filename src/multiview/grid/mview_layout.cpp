@@ -12,8 +12,9 @@ namespace {
 
 constexpr double LeastZoom = 20;
 constexpr double MostZoom = 800;
-// The width of a text beside a picture, in heights of its line.
+// The width of a text beside a picture, in heights of its line. The least counts where only one column fits.
 constexpr int TextLengthInLines = 14;
+constexpr int LeastTextLengthInLines = 5;
 
 bool Allows(TScrollStyle bars, TScrollStyle bar) {
     return bars == ssBoth || bars == bar;
@@ -113,9 +114,12 @@ TGridLayout TPXCustomMView::LayoutFor(TSize client) const {
     layout.Columns = std::max(fGridWidth < 0 ? fitting : fGridWidth == 0 ? layout.Count : fGridWidth, 1);
     // Full rows share what is left of the width. A text beside its picture has a use for it.
     const int left = client.Width - layout.Content().Width;
+    const bool hasTextBeside = fStyle == pxmsFlatAndWide || fStyle == pxmsFilenames;
+    if (hasTextBeside && fGridWidth < 0 && left < 0)
+        layout.Cell.Width += std::max(left, line * (LeastTextLengthInLines - TextLengthInLines));
     if (fGridWidth == 0 || layout.Count < layout.Columns || left <= 0)
         return layout;
-    if (fStyle == pxmsFlatAndWide || fStyle == pxmsFilenames)
+    if (hasTextBeside)
         layout.Cell.Width += left / layout.Columns;
     else
         layout.Spacing.Width += left / (layout.Columns + 1);
