@@ -6,13 +6,14 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDate>
-#include <QInputDialog>
 #include <QLocale>
 #include <QPointer>
 #include <QThread>
+#include <QWidget>
 
 #include "foundation/pxwords.h"
 #include "foundation/tasks/questions.h"
+#include "platform/desktop/dialogs.h"
 #include "platform/events.h"
 #include "platform/text/text.h"
 
@@ -239,9 +240,9 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
         if (!AutoPromptForPassword() || !qApp || QThread::currentThread() != qApp->thread())
             return std::nullopt;
         const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
-        return given(QInputDialog::getText(
-            QApplication::activeWindow(), FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
-            LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "), QLineEdit::Password));
+        return given(ExecutePasswordDialog(FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
+                                           LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "))
+                         .value_or(QString()));
     };
     // Handlers may show a dialog, too. On a thread of the program's own they are called there.
     const auto& ask = QuestionsOfThisThread();

@@ -51,6 +51,18 @@ TEST(DialogFilter, OnlyWhatItNamesIsAnExtension) {
     EXPECT_EQ(CompleteFileName("notes.", "", Filter), "notes.");
 }
 
+TEST(InputDialog, ShowsItsWholeTitle) {
+    const QString title = "Specify Password for PDF File";
+    QTimer::singleShot(0, qApp, [&] {
+        auto* dialog = dynamic_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        EXPECT_GT(dialog->width(), dialog->fontMetrics().horizontalAdvance(title));
+        dialog->findChild<QLineEdit*>()->setText("secret");
+        dialog->accept();
+    });
+    EXPECT_EQ(ExecutePasswordDialog(title, "Password:"), "secret");
+}
+
 TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     QTemporaryDir folder;
     QFile existing(folder.filePath("a.png"));

@@ -2,7 +2,6 @@
 #include <filesystem>
 
 #include <QEventLoop>
-#include <QInputDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
 
@@ -13,6 +12,7 @@
 #include "io/pixolanio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
+#include "platform/desktop/dialogs.h"
 #include "platform/desktop/message_box.h"
 #include "platform/files/file_operations.h"
 #include "platform/files/native_names.h"
@@ -77,10 +77,7 @@ private:
 
 std::optional<QString> AskName(QWidget& parent, TMsgLanguageWords title, TMsgLanguageWords label,
                                const QString& name) {
-    bool confirmed = false;
-    const QString text = QInputDialog::getText(&parent, LookupMsgWord(title), LookupMsgWord(label) + ':',
-                                               QLineEdit::Normal, name, &confirmed);
-    return confirmed ? std::optional(text) : std::nullopt;
+    return ExecuteInputDialog(LookupMsgWord(title), LookupMsgWord(label) + ':', name, &parent);
 }
 
 }

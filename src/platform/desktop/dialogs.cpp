@@ -104,19 +104,37 @@ QString ExecuteFolderDialog(const QString& title, const QString& folder, bool al
     return ExecuteModal(dialog) ? dialog.selectedFiles().value(0) : QString();
 }
 
-std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text) {
-    bool accepted = false;
-    const QString answer = QInputDialog::getText(QApplication::activeWindow(), title, prompt,
-                                                 QLineEdit::Normal, text, &accepted);
-    return accepted ? std::optional(answer) : std::nullopt;
+static std::optional<QString> Ask(QInputDialog& dialog, const QString& title, const QString& prompt) {
+    dialog.setWindowTitle(title);
+    dialog.setLabelText(prompt);
+    // As wide as its fields alone it would cut off the title, which is often bold and shares its line with
+    // buttons.
+    QFont font = dialog.font();
+    font.setBold(true);
+    const QFontMetrics letters(font);
+    dialog.resize(dialog.sizeHint().expandedTo({letters.horizontalAdvance(title) + 8 * letters.height(), 0}));
+    return ExecuteModal(dialog) ? std::optional(dialog.textValue()) : std::nullopt;
+}
+
+std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text,
+                                          QWidget* parent) {
+    QInputDialog dialog(parent ? parent : QApplication::activeWindow());
+    dialog.setTextValue(text);
+    return Ask(dialog, title, prompt);
+}
+
+std::optional<QString> ExecutePasswordDialog(const QString& title, const QString& prompt) {
+    QInputDialog dialog(QApplication::activeWindow());
+    dialog.setTextEchoMode(QLineEdit::Password);
+    return Ask(dialog, title, prompt);
 }
 
 std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prompt,
                                        const QStringList& items) {
-    bool accepted = false;
-    const QString answer =
-        QInputDialog::getItem(QApplication::activeWindow(), title, prompt, items, 0, false, &accepted);
-    return accepted ? std::optional(int(items.indexOf(answer))) : std::nullopt;
+    QInputDialog dialog(QApplication::activeWindow());
+    dialog.setComboBoxItems(items);
+    const std::optional<QString> answer = Ask(dialog, title, prompt);
+    return answer ? std::optional(int(items.indexOf(*answer))) : std::nullopt;
 }
 
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {

@@ -31,8 +31,11 @@ QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
 QString ExecuteSaveDialog(const TFileDialogOptions& options);
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
 
-// One line of text, which starts as `text`. Nothing when the user cancels.
-std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text);
+// One line of text, which starts as `text`. Nothing when the user cancels or the parent goes meanwhile;
+// without one the active window is it.
+std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text,
+                                          QWidget* parent = nullptr);
+std::optional<QString> ExecutePasswordDialog(const QString& title, const QString& prompt);
 
 // The index of the item that the user has chosen.
 std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prompt, const QStringList& items);

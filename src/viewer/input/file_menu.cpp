@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <QFileInfo>
-#include <QInputDialog>
 #include <QMenu>
 #include <QPointer>
 
@@ -12,6 +11,7 @@
 #include "foundation/pxwords.h"
 #include "io/formats/detection.h"
 #include "platform/controls/application.h"
+#include "platform/desktop/dialogs.h"
 #include "platform/desktop/windows.h"
 #include "platform/files/file_operations.h"
 
@@ -34,11 +34,9 @@ void Run(QWidget& control, const QStringList& files, const QString& verb) {
         ShellDeleteFiles(&control, files, true, {pxfoConfirm, pxfoShowProgress, pxfoShowErrors});
     } else if (verb == QLatin1String("rename")) {
         const QString oldName = QFileInfo(files.front()).fileName();
-        bool ok = false;
-        const QString newName = QInputDialog::getText(&control, LookupMsgWord(PXMsg_RenameFile), {},
-                                                      QLineEdit::Normal, oldName, &ok);
-        if (ok && newName != oldName)
-            ShellRenameFile(&control, files.front(), newName, {pxfoShowErrors});
+        const auto newName = ExecuteInputDialog(LookupMsgWord(PXMsg_RenameFile), {}, oldName, &control);
+        if (newName.value_or(oldName) != oldName)
+            ShellRenameFile(&control, files.front(), *newName, {pxfoShowErrors});
     }
 }
 
