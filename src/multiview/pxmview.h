@@ -290,8 +290,8 @@ public:
     void SetAttachedPixolanView(TPixolanView* viewer);
     // Another one takes its place while `work` runs. It keeps what it shows.
     void WithPixolanView(TPixolanView& viewer, const std::function<void()>& work);
-    // Without `force` only when it shows something else. What was changed there since it was saved stays until
-    // the user or the program selects another entry.
+    // Without `force` only when it shows something else. What was changed there since it was saved stays
+    // until the user or the program selects another entry.
     virtual void UpdateAttachedPixolanView(bool force);
 
     // ---- For the list and the IO component ----------------------------------------------------------------
@@ -375,6 +375,7 @@ private:
 
     void LetListGo();
     bool IsViewerModified() const;
+    void TakeWhatViewerSaved();
     int Added(int idx);
     TPXImageInfo* InfoWithFileFacts(int idx);
     TSize ImageSize(int idx);
@@ -484,6 +485,7 @@ private:
     QPointer<TPXView> fViewer;
     TCellRef fViewerCell;
     uint64_t fViewerShows = 0; // its serial number
+    void* fViewerSubscription = nullptr;
     TTimer fViewerTimer;
     bool fViewerWaits = false; // for a handler that hears of the selection
     bool fViewerKeeps = false; // what isn't saved there: see ByItself

@@ -184,6 +184,25 @@ TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
     select(0, 245);
 }
 
+TEST_F(Grid, AThumbnailShowsWhatItsViewerSaves) {
+    view.SetImageFileName(view.AppendImage(), Save("a.bmp", 10));
+    TPixolanView viewer;
+    viewer.show();
+    viewer.Proc().SetAutoUndo(true);
+    view.SetSelectedImage(0);
+    view.SetAttachedPixolanView(&viewer);
+    ASSERT_EQ(NumberShown(0), 10);
+    for (const bool async : {false, true}) {
+        viewer.IO().AsyncMode = async;
+        viewer.Proc().Negative();
+        const int number = async ? 10 : 245;
+        ASSERT_TRUE(SavePicture(viewer, view.ImageFileName(0)));
+        EXPECT_TRUE(WaitUntil([&] { return NumberShown(0) == number; })) << async;
+        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, number);
+        EXPECT_TRUE(viewer.Proc().CanUndo()) << "the viewer keeps its picture";
+    }
+}
+
 TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
     for (int i = 0; i < 30; ++i)
         view.SetImageFileName(view.AppendImage(), Save(QString("%1.png").arg(i), i));

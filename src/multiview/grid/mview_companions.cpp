@@ -42,11 +42,11 @@ void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
 }
 
 void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<void()>& work) {
-    const std::tuple before(fViewer, fViewerCell, fViewerShows, fViewerKeeps);
+    const std::tuple before(fViewer, fViewerCell, fViewerShows, fViewerKeeps, fViewerSubscription);
     const TControlScope restore = AtEnd([this, before] {
         if (TPixolanView* lent = AttachedPixolanView())
             DisconnectViewer(*lent);
-        std::tie(fViewer, fViewerCell, fViewerShows, fViewerKeeps) = before;
+        std::tie(fViewer, fViewerCell, fViewerShows, fViewerKeeps, fViewerSubscription) = before;
         // Its entry may have gone meanwhile, or another one been selected for the viewer that was lent.
         const int shown = IndexOf(fViewerCell);
         fViewerKeeps |= (shown < 0 || shown != SelectedImage()) && IsViewerModified();
@@ -60,7 +60,11 @@ void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<v
 }
 
 void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
-    auto steps = [](TPXVButton button) { return button == pxbtPrevious || button == pxbtNext; };
+    // The viewer may outlive this one while another is lent.
+    const auto isAlive = [life = Life()] { return !life.expired(); };
+    auto steps = [=](TPXVButton button) {
+        return (button == pxbtPrevious || button == pxbtNext) && isAlive();
+    };
     viewer.ButtonParams().OnButtonClickEx = [=, this](TPixolanView&, TPXVButton button, TMouseButton mouse,
                                                       TShiftState shift, bool& handled) {
         handled = steps(button);
@@ -76,12 +80,28 @@ void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
         if (steps(button))
             enabled &= button == pxbtNext ? SelectedImage() < ImageCount() - 1 : SelectedImage() > 0;
     };
+    fViewerSubscription = viewer.RegisterBitmapChangeEvent([=, this](TPXView& sender, TPXChangeType change) {
+        if (change == pxctGeneral && isAlive() && fViewer == &sender)
+            TakeWhatViewerSaved();
+    });
     UpdateAttachedPixolanView(true);
 }
 
 void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
     viewer.ButtonParams().OnButtonClickEx = {};
     viewer.ButtonParams().OnButtonStateEx = {};
+    viewer.RemoveBitmapChangeEvent(std::exchange(fViewerSubscription, nullptr));
+}
+
+// The viewer has that picture, and keeps it with its undo steps.
+void TPXCustomMView::TakeWhatViewerSaved() {
+    const int shown = IndexOf(fViewerCell);
+    if (shown < 0)
+        return;
+    const bool isCurrent = fViewerShows == CellAt(shown)->Serial;
+    FollowFile(shown);
+    if (isCurrent)
+        fViewerShows = CellAt(shown)->Serial;
 }
 
 bool TPXCustomMView::IsViewerModified() const {

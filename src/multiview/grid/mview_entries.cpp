@@ -182,10 +182,10 @@ void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
 
 // Where a file is gone, the list has all there is.
 void TPXCustomMView::FollowFile(int idx) {
-    if (!fList->HasIndex(idx) || !CellAt(idx)->IsAsInFile)
+    if (!fList->HasIndex(idx) || IsEdited(idx) || fList->IsLent(idx) || CellAt(idx)->File.Name.isEmpty())
         return;
     const TFileStamp file = StampOf(ImageFileName(idx));
-    if (!file.Modified.isValid() || file == CellAt(idx)->File)
+    if (!file.Modified.isValid() || std::exchange(CellAt(idx)->File, file) == file)
         return;
     fList->GetImageInfo(idx)->FileSize = file.Size;
     fList->GetImageInfo(idx)->EditDate = DateTimeToDays(file.Modified);

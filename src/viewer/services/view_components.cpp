@@ -116,6 +116,8 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
             Fire(OnImageLoaded, *this);
         if (fPixolanIO)
             Fire(OnIONotify, *fPixolanIO, workType);
+        if (workType == pxftAfterSave) // for who shows the file, too
+            CallBitmapChangeEvents(pxctGeneral);
         FollowLoadWithTransition(workType);
     } catch (const EControlDestroyed&) {
     }
