@@ -125,6 +125,29 @@ TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
     EXPECT_FALSE(io.Aborting()) << "the next one is a new one";
 }
 
+TEST_F(Async, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    io.OnProgress = [&](void*, int percent) { io.SetAborting(percent == 100); };
+    std::atomic<int> rows = 0;
+    TGate gate;
+    fTiny.OnRow = [&](int) {
+        if (++rows > 20)
+            gate.Pass();
+    };
+    io.LoadFromFile(fRed, true);
+    io.LoadFromFile(fBlue, true);
+    gate.WaitForSomebody();
+    QCoreApplication::processEvents(); // the first one is told of while the second one runs
+    gate.Open();
+    io.WaitThreads(false);
+    EXPECT_EQ(fView.Bitmap.Width(), 4);
+    io.SetAborting(true); // by a button, say
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(io.Aborting());
+}
+
 TEST_F(Async, ASaveBehindALoadThatFailedFailsToo) {
     const QString bad = fFolder.filePath("bad.tny"), first = fFolder.filePath("first.tny"),
                   second = fFolder.filePath("second.tny"), third = fFolder.filePath("third.tny");

@@ -17,8 +17,8 @@ namespace pixolan {
 // One line for each component: what was put in first is done first, and never two works at a time, since they
 // share a bitmap and its parameters.
 //
-// What a work has to ask the user is asked on the GUI thread: by `Wait`, when that thread waits there, else as
-// soon as it comes to it. Meanwhile the work waits for the handler, so that none there waits for the work.
+// What a work has to ask the user is asked on the GUI thread: by `Wait`, when that thread waits there, else
+// as soon as it comes to it. Meanwhile the work waits for the handler, so that none there waits for the work.
 class TPXIOQueue : public std::enable_shared_from_this<TPXIOQueue> {
 public:
     // `stop` asks the work that is running to stop. `put` puts a question of it.

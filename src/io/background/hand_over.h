@@ -18,8 +18,8 @@ class TPXBitmap;
 
 struct TPXIONotice {
     TMessage Message;
-    std::optional<TPXIOOutcome> Outcome = {}; // of the work that it ends
-    std::function<void()> Then = {};          // in place of a message
+    TPXIOOperation::TReport Report;  // of the work that it comes from
+    std::function<void()> Then = {}; // in place of a message
 };
 
 // Made and destroyed on the GUI thread.

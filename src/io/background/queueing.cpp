@@ -20,8 +20,9 @@ bool TPixolanIO::IsInsideWork() const {
 
 TPXHandOver& TPixolanIO::HandOver() {
     if (!fHandOver)
-        fHandOver = std::make_unique<TPXHandOver>([this](const TPXIONotice& notice) { DeliverNotice(notice); },
-                                                  [this] { return !IsFree(fPXBitmap); });
+        fHandOver =
+            std::make_unique<TPXHandOver>([this](const TPXIONotice& notice) { DeliverNotice(notice); },
+                                          [this] { return !IsFree(fPXBitmap); });
     return *fHandOver;
 }
 
@@ -63,7 +64,8 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
                              : stopped ? TPXWorkOutcome::Stopped
                                        : TPXWorkOutcome::Failed;
         if (ended && fPixolanView)
-            fHandOver->PostNotice({{}, TPXIOOutcome{!done, FailureText()}, [=] { ended(outcome); }});
+            fHandOver->PostNotice(
+                {{}, {fOperation->Number(), TPXIOOutcome{!done, FailureText()}}, [=] { ended(outcome); }});
     });
     return true;
 }

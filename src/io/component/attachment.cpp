@@ -14,8 +14,12 @@ namespace pixolan {
 
 TPixolanIO::TPixolanIO()
     : fOperation(std::make_shared<TPXIOOperation>()),
-      fQueue(std::make_shared<TPXIOQueue>([this] { SetAborting(true); },
-                                          [this](const TPXQuestion& question) { return AskForWork(question); })) {
+      fQueue(std::make_shared<TPXIOQueue>(
+          [this] {
+              fOperation->Stop();
+              fAcquisition.SetAborting(true);
+          },
+          [this](const TPXQuestion& question) { return AskForWork(question); })) {
     OwnNewBitmap();
     fParams = std::make_shared<TIOParams>(this);
 }
@@ -52,7 +56,7 @@ void TPixolanIO::StopFollowingView() {
     // Work in line goes to the bitmap that it was meant for.
     WaitThreads(false);
     if (fPixolanView && fHandOver)
-        for (const auto& [message, outcome, then] : fHandOver->TakeNotices())
+        for (const auto& [message, report, then] : fHandOver->TakeNotices())
             if (!then && message.Msg != PXM_IO_FINISHED && message.Msg != PXM_IO_PROGRESS)
                 PostControlMessage(fPixolanView->MessageNumber(), message);
     if (fPixolanView && fViewSubscription)
@@ -83,7 +87,7 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
         // Saves must reach their files; what is loaded has nowhere to go.
         fOperation->RefusesLoads = fOperation->SaveInLine.use_count() == 1;
         if (fOperation->RefusesLoads && fProgressTask == pxtLoading && !fOperation->RunsOnThisThread())
-            SetAborting(true);
+            fOperation->Stop();
         fQueue->LeaveQuestion();
         const std::weak_ptr<const void> life = Life();
         fQueue->Wait(false);

@@ -41,7 +41,7 @@ TControlScope TPixolanIO::CallingHandlers() {
 void TPixolanIO::TellView(uint32_t message, intptr_t wParam, intptr_t lParam) {
     const TControlScope handlers = CallingHandlers();
     if (CalledFromWorkerThread())
-        fHandOver->PostNotice({{message, wParam, lParam}});
+        fHandOver->PostNotice({{message, wParam, lParam}, {fOperation->Number()}});
     else if (message != PXM_IO_NOTIFY || fPixolanView->MessageNumber())
         HandleIOMessage(*fPixolanView, {message, wParam, lParam});
 }
@@ -55,7 +55,7 @@ void TPixolanIO::DeliverNotice(const TPXIONotice& notice) {
         TakeLoadedPicture();
     // The last handler may destroy the component.
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
-    const TTemporarily outcome(operation->ReportedOutcome, notice.Outcome);
+    const TTemporarily reported(operation->Reported, std::optional(notice.Report));
     if (notice.Then)
         notice.Then();
     else if (message == PXM_IO_FINISHED)
@@ -64,6 +64,9 @@ void TPixolanIO::DeliverNotice(const TPXIONotice& notice) {
         Fire(OnProgress, this, int(wParam));
     else
         TellView(message, wParam, lParam);
+    // Who has called it off since was too late.
+    if (notice.Report.Outcome && notice.Report.Number == operation->Number())
+        operation->RestoreOutcome(*notice.Report.Outcome);
 }
 
 void TPixolanIO::DeliverFinish(TPXIOWorkType workType) {
@@ -114,7 +117,7 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
     };
     if (fPixolanView && CalledFromWorkerThread()) {
         tellEnd();
-        fHandOver->PostNotice({{PXM_IO_FINISHED, workType}, outcome});
+        fHandOver->PostNotice({{PXM_IO_FINISHED, workType}, {fOperation->Number(), outcome}});
     } else {
         if (fPixolanView)
             TellView(PXM_IO_NOTIFY, workType);

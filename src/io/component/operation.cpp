@@ -16,6 +16,7 @@ namespace pixolan {
 
 void TPXIOOperation::Begin(bool stopped) {
     std::lock_guard lock(fMutex);
+    ++fNumber;
     fThread = std::this_thread::get_id();
     fFailed = fStopRequested = stopped;
     Run = {};
@@ -60,29 +61,42 @@ TPXIOOperation::TInterlude::~TInterlude() {
 bool TPXIOOperation::Aborting() const {
     if (RunsOnThisThread())
         return HasCalledHandler() ? Run.HandlersFailure.value_or(fFailed) : fFailed.load();
-    if (IsGuiThread() && ReportedOutcome)
-        return ReportedOutcome->HasFailed;
+    if (IsGuiThread() && Reported && Reported->Outcome)
+        return Reported->Outcome->HasFailed;
     std::lock_guard lock(fMutex);
     return fThread == std::thread::id() ? fFailed : fStopRequested;
 }
 
 void TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
+    // Who hears late of a work doesn't mean the next one.
+    if (IsGuiThread() && Reported && (Reported->Number != fNumber || fThread == std::thread::id()))
+        return;
     if (RunsOnThisThread())
         Run.HandlersFailure.reset();
     if (fThread == std::thread::id() || RunsOnThisThread())
         fFailed = value;
-    else if (value)
+    if (value)
+        StopOthers();
+}
+
+void TPXIOOperation::Stop() {
+    std::lock_guard lock(fMutex);
+    StopOthers();
+}
+
+// Who asks from another thread means all that runs, not only what a handler is doing.
+void TPXIOOperation::StopOthers() {
+    if (fThread != std::thread::id() && !RunsOnThisThread())
         fFailed = fStopRequested = true;
-    // Who asks from another thread means all that runs, not only what a handler is doing.
-    for (TInterlude* each = fInterlude; value && each; each = each->fOuter)
+    for (TInterlude* each = fInterlude; each; each = each->fOuter)
         if (each->fThread != std::this_thread::get_id())
             each->fFailed = each->fStopRequested = true;
 }
 
 QString TPXIOOperation::FailureText() const {
-    if (IsGuiThread() && ReportedOutcome)
-        return ReportedOutcome->FailureText;
+    if (IsGuiThread() && Reported && Reported->Outcome)
+        return Reported->Outcome->FailureText;
     std::lock_guard lock(fMutex);
     return fFailureText;
 }
@@ -148,7 +162,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     }
     WaitThreads(false);
     if (IsGuiThread())
-        operation->ReportedOutcome.reset();
+        operation->Reported.reset();
     const std::weak_ptr<const void> life = Life();
     const TPXUse kept = Keep(this);
     const std::shared_ptr<TIOParams> params = fParams; // who describes the file goes back to them at its end

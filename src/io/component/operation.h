@@ -33,12 +33,16 @@ public:
     // For the last one again, after the handlers of its end: what they have done meanwhile has an outcome of
     // its own.
     void RestoreOutcome(const TPXIOOutcome& outcome);
+    // Names the one that runs, or ran last.
+    uint64_t Number() const { return fNumber; }
     bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
 
     bool Aborting() const;
     // The operation's own thread says that it has failed; any other asks it to stop. While none runs, it sets
     // the outcome.
     void SetAborting(bool value);
+    // Of whatever runs on other threads.
+    void Stop();
     // Another try within the operation; a request to stop stays.
     void ForgetFailure();
     bool StopRequested() const { return fStopRequested; }
@@ -100,14 +104,21 @@ public:
         bool fFailed, fStopRequested;
     };
 
-    // While the GUI thread hears of the end of work that was in line: how that one has ended. The next may
-    // have ended since.
-    std::optional<TPXIOOutcome> ReportedOutcome;
+    // While the GUI thread hears of work that was in line: of which one, and at its end how that has ended.
+    // The next may have ended since.
+    struct TReport {
+        uint64_t Number = 0;
+        std::optional<TPXIOOutcome> Outcome = {};
+    };
+    std::optional<TReport> Reported;
     // Goes with the next work that is put in line.
     std::function<void(TPXWorkOutcome)> Follower;
 
 private:
+    void StopOthers();
+
     mutable std::mutex fMutex;
+    std::atomic<uint64_t> fNumber = 0;
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
