@@ -10,6 +10,7 @@
 #include "foundation/pxsettings.h"
 #include "io/fake_mview.h"
 #include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "platform/files/native_names.h"
 #include "support/numbered_pictures.h"
@@ -51,6 +52,25 @@ protected:
     QTemporaryDir fFolder;
 };
 
+}
+
+TEST_F(Archives, AskForPasswordsInHandlersThatMayEndWhoeverLoads) {
+    std::unique_ptr<TPixolanIO> io;
+    std::unique_ptr<TPixolanMIO> listIO;
+    TPXMultiBitmap list;
+    PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString& password,
+                                        bool& handled) {
+        io.reset();
+        listIO.reset();
+        password = "open";
+        handled = true;
+    };
+    io = std::make_unique<TPixolanIO>();
+    EXPECT_FALSE(io->LoadFromFile(Archive("locked.zip"), true));
+    EXPECT_FALSE(io);
+    listIO = std::make_unique<TPixolanMIO>(list);
+    EXPECT_FALSE(listIO->LoadFromFile(Archive("locked.zip"), true));
+    EXPECT_FALSE(listIO);
 }
 
 TEST_F(Archives, GiveTheirPicturesAndPassOverTheRest) {

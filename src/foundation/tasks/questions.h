@@ -6,6 +6,9 @@
 
 #include <QString>
 
+#include "foundation/definitions/temporarily.h"
+#include "platform/events.h"
+
 namespace pixolan {
 
 // Shows a dialog. Nothing: the user has given no answer.
@@ -16,5 +19,20 @@ inline std::function<std::optional<QString>(const TPXQuestion&)>& QuestionsOfThi
     static thread_local std::function<std::optional<QString>(const TPXQuestion&)> ask;
     return ask;
 }
+
+// Around the work of an object, which ends when a handler of a question ends the object.
+class TQuestionsFor {
+public:
+    explicit TQuestionsFor(const TEventSource& object)
+        : fAsk(QuestionsOfThisThread(),
+               [&object, life = object.Life(), ask = QuestionsOfThisThread()](const TPXQuestion& put) {
+                   if (life.expired())
+                       return std::optional<QString>();
+                   return ask ? object.Fire(ask, put) : object.Fire(put);
+               }) {}
+
+private:
+    const TTemporarily<std::function<std::optional<QString>(const TPXQuestion&)>> fAsk;
+};
 
 }

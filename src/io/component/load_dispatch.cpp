@@ -113,6 +113,8 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
         try {
             if (named != 0 && LoadFromFile(file.Name, named))
                 return;
+        } catch (const EControlDestroyed&) {
+            throw;
         } catch (...) {
             error = std::current_exception();
         }

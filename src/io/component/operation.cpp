@@ -7,6 +7,7 @@
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "foundation/tasks/questions.h"
 #include "io/background/async_queue.h"
 #include "io/component/image_index.h"
 #include "io/pixolanio.h"
@@ -170,6 +171,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     std::exception_ptr error;
     QStringList reasons;
     try {
+        const TQuestionsFor questions(*this);
         TFailureReasons collected;
         const QScopeGuard keep([&] { reasons = collected.Texts; });
         body();

@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
+#include "foundation/tasks/questions.h"
 #include "io/component/image_index.h"
 #include "io/component/picture_metadata.h"
 #include "io/component/square_pixels.h"
@@ -244,6 +245,7 @@ bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) 
     std::exception_ptr error;
     try {
         const TControlScope inside = Temporarily(fOperationDepth, fOperationDepth + 1);
+        const TQuestionsFor questions(*this);
         body();
     } catch (const EControlDestroyed&) {
         if (!isOutermost)
