@@ -579,8 +579,8 @@ private:
         Do(change);
     }
 
-    // What it changes can be undone, and redone.
-    void Do(const std::function<void()>& change) {
+    // What it changes can be undone, and redone. A press may have selected another layer before.
+    void Do(const std::function<void()>& change, bool isByHand = false) {
         TPixolanProc& proc = view.Proc();
         const bool isTyping = view.LayersTextEditor() != nullptr;
         const std::string before = Stack(view, true), content = Stack(view, false);
@@ -599,7 +599,7 @@ private:
         ASSERT_GT(proc.UndoCount(), steps) << "a change that can't be undone";
         while (proc.UndoCount() > steps)
             proc.Undo();
-        EXPECT_EQ(Stack(view, true), before);
+        EXPECT_EQ(Stack(view, !isByHand), isByHand ? content : before);
         while (proc.CanRedo())
             proc.Redo();
         EXPECT_EQ(Stack(view, true), after);
@@ -635,7 +635,7 @@ private:
             view.SetLayersCurrent(0); // others have no pixels to work on
         view.SetMouseInteractGeneral(tool.General);
         view.SetMouseInteractLayers(tool.Layers);
-        Do([&] { DragAround(); });
+        Do([&] { DragAround(); }, true);
         view.SetMouseInteractGeneral({});
         view.SetMouseInteractLayers({});
     }
