@@ -568,8 +568,9 @@ TEST(Handlers, MayDoAnythingWithWhatHasJustCome) {
                     }
                     EXPECT_TRUE(WaitUntil([&] { return ended && view.IO().ThreadsCount() == 0; }));
                     QCoreApplication::processEvents();
-                    if (outcome != Raised)
+                    if (outcome != Raised) {
                         EXPECT_EQ(ended, TPXWorkOutcome::Done);
+                    }
                     const bool isNext = hasHeard && outcome == Next;
                     // A picture that is loaded into one of several layers changes the document.
                     const bool isPart =
