@@ -2,6 +2,8 @@
 #pragma once
 
 #include <QApplication>
+#include <QDateTime>
+#include <QFile>
 #include <QKeyEvent>
 #include <QTemporaryDir>
 
@@ -31,9 +33,16 @@ protected:
         QCoreApplication::processEvents();
     }
 
+    // Each a second after the one before, yesterday: a file that is replaced within a tick of the system's
+    // clock can't be told from the old one.
     QString Save(const QString& name, int number, int width = 120, int height = 90) {
-        EXPECT_TRUE(NumberedPicture(number, width, height).SaveToFile(folder.filePath(name)));
-        return folder.filePath(name);
+        const QString path = folder.filePath(name);
+        EXPECT_TRUE(NumberedPicture(number, width, height).SaveToFile(path));
+        QFile file(path);
+        fSaved = fSaved.addSecs(1);
+        EXPECT_TRUE(file.open(QIODevice::ReadWrite) &&
+                    file.setFileTime(fSaved, QFileDevice::FileModificationTime));
+        return path;
     }
 
     void Click(int idx, Qt::KeyboardModifiers held = {}) {
@@ -57,6 +66,9 @@ protected:
         return view.grab().toImage().pixelColor(view.ImageRect(idx).ToQt().center() - QPoint(0, 6));
     }
     int NumberShown(int idx) { return ColorShown(idx).green(); }
+
+private:
+    QDateTime fSaved = QDateTime::currentDateTime().addDays(-1);
 };
 
 }

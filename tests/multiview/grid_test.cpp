@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include <QFile>
+#include <QThread>
 
 #include <gmock/gmock.h>
 
@@ -193,6 +194,7 @@ TEST_F(Grid, AThumbnailShowsWhatItsViewerSaves) {
     view.SetAttachedPixolanView(&viewer);
     ASSERT_EQ(NumberShown(0), 10);
     for (const bool async : {false, true}) {
+        QThread::msleep(20); // files that are written in the same tick of the system's clock have one date
         viewer.IO().AsyncMode = async;
         viewer.Proc().Negative();
         const int number = async ? 10 : 245;
