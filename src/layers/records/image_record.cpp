@@ -1,5 +1,4 @@
 // Image layers in streams.
-#include <cstring>
 #include <new>
 
 #include "bitmap/color_profile/icc.h"
@@ -93,9 +92,8 @@ void Apply(const TAttributes& attributes, TPXBitmap& bitmap) {
     bitmap.SetTurns(attributes.Turns);
     if (!attributes.Profile.isEmpty())
         bitmap.ColorProfile().LoadFromBuffer(attributes.Profile);
-    TPXArrayOfTRGB map(size_t(attributes.ColorMap.size()) / sizeof(TRGB));
-    std::memcpy(map.data(), attributes.ColorMap.data(), map.size() * sizeof(TRGB));
-    bitmap.AssignColorMap(map);
+    const auto* colors = reinterpret_cast<const TRGB*>(attributes.ColorMap.constData());
+    bitmap.AssignColorMap({colors, colors + size_t(attributes.ColorMap.size()) / sizeof(TRGB)});
 }
 
 std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType format, bool isMask) {
