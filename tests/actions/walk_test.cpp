@@ -678,6 +678,7 @@ private:
             editor->setPlainText("New words");
         QApplication::processEvents(); // the editor tells of it when it is done
         EXPECT_TRUE(view.Modified()) << "typing is a change";
+        view.SetModified(true); // undoing it leads back to what no file holds
         switch (Below(5)) {
         case 0:
             return view.LayersCancelEditor(true);
