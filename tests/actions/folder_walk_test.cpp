@@ -276,7 +276,10 @@ private:
     void Rename() {
         const int idx = AnyEntry();
         const QString path = view.ImageFileName(idx), name = path.section('/', -1),
-                      wanted = QStringLiteral("n%1.").arg(Below(50)) + name.section('.', -1);
+                      wanted = QStringLiteral("%1%2.")
+                                   .arg(name.startsWith("damaged") ? "damaged" : "n")
+                                   .arg(Below(50)) +
+                               name.section('.', -1);
         Tell("rename " + Local(path) + " to " + wanted);
         if (QFile::exists(path.section('/', 0, -2) + '/' + wanted))
             return;
