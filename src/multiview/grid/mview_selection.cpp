@@ -65,8 +65,9 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
     fHasSelected = !fSelected.expired();
     if (fHasSelected) {
         fVisibleFrame = fSelected;
-        // A list that was made anew has another entry for the same file.
-        if (IndexOf(fViewerCell) < 0 && IsViewerModified() && !ImageFileName(SelectedImage()).isEmpty() &&
+        // A list that was made anew has another entry for the same file, and the viewer may have saved its
+        // picture under the name of another.
+        if (IsViewerModified() && !ImageFileName(SelectedImage()).isEmpty() &&
             ImageFileName(SelectedImage()) == AttachedPixolanView()->IO().Params().Filename)
             fViewerCell = fSelected;
         fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
