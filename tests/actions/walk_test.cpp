@@ -643,7 +643,8 @@ private:
     void DragAround() {
         const auto point = [&] { return TPoint{Below(130), Below(100)}; };
         view.Repaint();
-        if (Below(4) == 0) {
+        const bool canGiveUp = !view.MouseInteractLayers().Has(mlMoveLayers); // that, one undoes
+        if (canGiveUp && Below(4) == 0) {
             // It has never been. Only the press may have selected another layer.
             fStory.last() += ", given up";
             const std::string before = Stack(view, false);
