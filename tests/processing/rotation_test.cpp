@@ -104,6 +104,34 @@ TEST(Rotation, AllRoutesAgree) {
             }
 }
 
+// Over any ground they look as if they had been laid over it first.
+TEST(Rotation, TurnsTransparentPicturesAsTheyAreSeen) {
+    TPXBitmap photo;
+    LoadPicture("photo.png", photo);
+    TPXBitmap& alpha = *photo.AlphaChannel();
+    for (int y = 0; y < photo.Height(); ++y)
+        for (int x = 0; x < photo.Width(); ++x)
+            alpha.Scanline(y)[x] = uint8_t(x % 40 < 10 ? 0 : std::min(255, 3 * y));
+    alpha.SetFull(false);
+    for (TPXPixelFormat format : {px24RGB, px8g, px16g, px48RGB, px32RGB})
+        for (double angle : {7.3, -130.0})
+            for (TPXAntialiasMode mode : {pxrFast, pxrBilinear}) {
+                TPXBitmap turned(photo), expected(photo);
+                expected.RemoveAlphaChannel(true, clSilver);
+                for (TPXBitmap* picture : {&turned, &expected}) {
+                    picture->SetPixelFormat(format);
+                    if (format == px32RGB && picture == &turned)
+                        picture->SetAlphaLocation(iaRGBA);
+                    picture->Rotate(angle, mode, clSilver);
+                    picture->SetAlphaLocation(iaAlphaChannel);
+                    picture->SetPixelFormat(px24RGB);
+                    picture->RemoveAlphaChannel(true, clSilver);
+                }
+                EXPECT_LE(LargestDifference(turned, expected), 3)
+                    << "format " << int(format) << " angle " << angle << " mode " << int(mode);
+            }
+}
+
 TEST(Rotation, BackgroundFillsTheCorners) {
     TPXBitmap bits(20, 20, px1g, 0);
     bits.Rotate(45, pxrFast, clWhite);

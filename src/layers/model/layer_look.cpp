@@ -13,6 +13,9 @@
 #include "layers/model/layer_shadows.h"
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
+#include "processing/geometry/mixing.h"
+#include "processing/geometry/rotation.h"
+#include "processing/geometry/turning.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -146,11 +149,16 @@ void TurnView(TPlacedBitmap& look, double angle) {
 
 void Turn(TPlacedBitmap& look, const TPXLayer& layer, const TLookOptions& how) {
     const TSize upright = BitmapSize(*look);
-    if (how.ForScreen && how.RotationFilter == pxrNone)
+    if (how.ForScreen && how.RotationFilter == pxrNone) {
         TurnView(look, layer.Rotate());
-    else // shearing doesn't keep a picture in the middle of its result
-        look.Change().Rotate(layer.Rotate(), how.RotationFilter == pxrFast ? pxrBilinear : how.RotationFilter,
-                             clNone);
+    } else if (how.RotationFilter == pxrNone || QuarterTurnsOf(layer.Rotate()) >= 0) {
+        look.Change().Rotate(layer.Rotate(), pxrNone, clNone);
+    } else { // shearing doesn't keep a picture in the middle of its result
+        auto turned = std::make_unique<TPXBitmap>();
+        RotateSmoothly(*look, look.Alpha(), *turned, layer.Rotate(),
+                       how.RotationFilter == pxrFast ? pxrBilinear : how.RotationFilter, {clNone, 0});
+        look.Take(std::move(turned));
+    }
     const TSize turned = BitmapSize(*look);
     look.Own = Bounds(0, 0, turned.Width, turned.Height);
     // One that has the pixels of the picture keeps them. On the screen a hasty one lies where the good one

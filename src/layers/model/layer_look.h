@@ -27,15 +27,17 @@ public:
     const TPXBitmap* Alpha() const { return fAlpha ? fAlpha.get() : fBitmap->AlphaChannelOpt(); }
     TPXBitmap& Change() {
         if (!fTaken || fTaken->IsVirtual()) {
-            Take(std::make_unique<TPXBitmap>(*fBitmap));
+            auto copy = std::make_unique<TPXBitmap>(*fBitmap);
             if (fAlpha)
-                fTaken->ReplaceAlphaChannel(std::move(fAlpha));
+                copy->ReplaceAlphaChannel(std::move(fAlpha));
+            Take(std::move(copy));
         }
         return *fTaken;
     }
     void Take(std::unique_ptr<TPXBitmap> bitmap) {
         fBitmap = bitmap.get();
         fTaken = std::move(bitmap);
+        fAlpha.reset();
     }
     // Needs no copy of the colours.
     void ReplaceAlpha(std::unique_ptr<TPXBitmap> alpha) {

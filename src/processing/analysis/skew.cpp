@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "processing/analysis/statistics.h"
 #include "processing/filters/edges.h"
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
@@ -107,8 +108,12 @@ int64_t RoughnessOf(const std::vector<int>& sums) {
 int64_t RowProfileRoughness(const TPXBitmap& page, double angle) {
     TPXBitmap turned;
     turned.AssignImage(page);
-    if (angle != 0)
-        ShearRotateBitmap(turned, angle, false, TRGB{});
+    if (page.PixelFormat() == px24RGB)
+        RotateSmoothly(turned, angle, pxrNone, {});
+    else if (page.PixelFormat() == px1g)
+        RotateBinaryNearest(turned, angle, false);
+    else
+        RotateBitmapResized(turned, angle, clBlack);
     return RoughnessOf(CalcDensityProfiles(turned, WholeBitmap(turned)).Rows);
 }
 

@@ -168,27 +168,17 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
     const bool isSmoothed = mode != pxrNone && QuarterTurnsOf(angle) < 0 && format != px1g && format != px8p;
     const bool hasAlpha = background == clNone || HasAlphaChannel() || AlphaLocation() == iaRGBA;
 
-    if (isSmoothed && !hasAlpha && format == px24RGB) {
-        if (mode == pxrFast)
-            ShearRotateBitmap(*this, angle, true, ColorToTRGB(background), onPercent);
-        else
-            RotateBitmapInPlace(*this, angle, mode, background, onPercent);
-    } else if (isSmoothed) {
-        auto turn = [&](const TMixedChannel& channel) {
-            if (mode == pxrFast)
-                ShearRotateChannel(channel.Samples, angle, true, channel.Uncovered, channel.OnPercent);
-            else
-                RotateChannelInPlace(channel.Samples, angle, mode, channel.Uncovered, channel.OnPercent);
-        };
-        MixPixels(*this, turn, {background, hasAlpha ? 0 : 255}, onPercent);
+    if (isSmoothed) {
+        RotateSmoothly(*this, angle, mode, {background, hasAlpha ? 0 : 255}, onPercent);
     } else {
         // The alpha channel takes the route that gives the image's new size. Its uncovered corners are
         // transparent.
         TPXBitmap* alpha =
             background == clNone && AlphaLocation() != iaRGBA ? AlphaChannel() : AlphaChannelOpt();
         const bool cutsSizes = format == px1g && mode != pxrNone;
+        const TRGB ground = ColorToTRGB(background);
         if (cutsSizes)
-            ShearRotateBitmap(*this, angle, true, ColorToTRGB(background), onPercent);
+            RotateBinaryNearest(*this, angle, ground.r && ground.g && ground.b, onPercent);
         else
             RotateBitmapResized(*this, angle, background, onPercent);
         if (alpha) {

@@ -51,42 +51,32 @@ T NearestSample(float value) {
     if constexpr (std::is_floating_point_v<T>)
         return value;
     else
-        return T(std::nearbyint(
+        return T(RoundToEven(
             std::clamp(value, float(std::numeric_limits<T>::min()), float(std::numeric_limits<T>::max()))));
 }
 
-// How much the pixels of a picture weigh.
-class TWeights {
-public:
-    TWeights(const TPXBitmap& colors, const TPXBitmap* alpha)
-        : fInPixels(colors.AlphaLocation() == iaRGBA ? &colors : nullptr), fAlpha(alpha) {}
+using TWeights = std::array<float, 256>; // of pixels, by their alpha
 
-    float operator()(int x, int y) const {
-        const int alpha = fInPixels ? fInPixels->Row<TRGBA>(y)[x].a : fAlpha ? fAlpha->Scanline(y)[x] : 255;
-        return float(alpha) / 255 + HiddenPixelWeight;
-    }
-
-private:
-    const TPXBitmap* fInPixels;
-    const TPXBitmap* fAlpha;
-};
-
-std::unique_ptr<TPXBitmap> TakeWeights(const TPXBitmap& colors, const TWeights& weights) {
+std::unique_ptr<TPXBitmap> TakeWeights(const TPXBitmap& colors, const TPXBitmap* alpha,
+                                       const TWeights& weights) {
     auto plane = NewBitmap(colors.Width(), colors.Height(), px32f);
     ForEachRow(WholeBitmap(*plane), {}, [&](int y) {
+        const TAlphaRow alphas = AlphaRowOf(colors, alpha, y);
+        float* out = plane->Row<float>(y);
         for (int x = 0; x < plane->Width(); ++x)
-            plane->Row<float>(y)[x] = weights(x, y);
+            out[x] = weights[alphas[x]];
     });
     return plane;
 }
 
-std::unique_ptr<TPXBitmap> TakeChannel(const TPXBitmap& colors, int channel, const TWeights* weights) {
-    auto plane = NewBitmap(colors.Width(), colors.Height(), px32f);
+std::unique_ptr<TPXBitmap> TakeChannel(const TPXBitmap& colors, const TPXBitmap* alpha,
+                                       const TWeights& weights, int channel) {
+    auto plane = TakeWeights(colors, alpha, weights);
     ForEachRow(WholeBitmap(*plane), {}, [&](int y) {
         float* out = plane->Row<float>(y);
         VisitChannel(colors.PixelFormat(), colors.Scanline(y), channel, [&](const auto* samples, int step) {
             for (int x = 0; x < plane->Width(); ++x)
-                out[x] = float(samples[int64_t(x) * step]) * (weights ? (*weights)(x, y) : 1);
+                out[x] *= float(samples[int64_t(x) * step]);
         });
     });
     return plane;
@@ -118,6 +108,20 @@ void PutAlpha(const TPXBitmap& weights, TPXBitmap& target, bool intoPixels) {
         alpha->SyncFull();
 }
 
+}
+
+std::array<float, 256> WeightsOfAlpha() {
+    std::array<float, 256> weights;
+    for (size_t alpha = 0; alpha < weights.size(); ++alpha)
+        weights[alpha] = float(alpha) / 255 + HiddenPixelWeight;
+    return weights;
+}
+
+TAlphaRow AlphaRowOf(const TPXBitmap& colors, const TPXBitmap* alpha, int y) {
+    static constexpr uint8_t opaque = 255;
+    if (colors.AlphaLocation() == iaRGBA)
+        return {&colors.Row<TRGBA>(y)->a, 4};
+    return alpha ? TAlphaRow{alpha->Scanline(y), 1} : TAlphaRow{&opaque, 0};
 }
 
 double BackgroundSample(TPXBitmap& picture, TColor color, int alpha) {
@@ -221,8 +225,10 @@ void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& targe
     const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
     const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
     const int channels = alphaInPixels ? 3 : PixelFormatChannelCount(format);
-    const TWeights weights(source, alpha);
-    const float uncoveredWeight = isWeighed ? float(uncovered.Alpha) / 255 + HiddenPixelWeight : 1;
+    TWeights weights = WeightsOfAlpha();
+    if (!isWeighed)
+        weights.fill(1);
+    const float uncoveredWeight = weights[size_t(uncovered.Alpha)];
     TPXBitmap pixel(1, 1, format); // an uncovered one
     pixel.SetPixels(0, 0, ColorToTRGB(uncovered.Color));
 
@@ -235,14 +241,13 @@ void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& targe
         ++done;
         return plane;
     };
-    const auto mixedWeights = isWeighed ? mix(TakeWeights(source, weights), uncoveredWeight) : nullptr;
+    const auto mixedWeights = isWeighed ? mix(TakeWeights(source, alpha, weights), uncoveredWeight) : nullptr;
     TPXBitmap result;
     for (int channel = 0; channel < channels; ++channel) {
         float sample = 0;
         VisitChannel(format, pixel.Scanline(0), channel,
                      [&](const auto* first, int) { sample = float(*first); });
-        const auto plane =
-            mix(TakeChannel(source, channel, isWeighed ? &weights : nullptr), sample * uncoveredWeight);
+        const auto plane = mix(TakeChannel(source, alpha, weights, channel), sample * uncoveredWeight);
         if (channel == 0)
             AllocateBitmap(result, plane->Width(), plane->Height(), format);
         PutChannel(*plane, mixedWeights.get(), result, channel);

@@ -5,6 +5,7 @@
 // without it.
 #pragma once
 
+#include <array>
 #include <functional>
 
 #include "foundation/pxxDefs.h"
@@ -18,6 +19,17 @@ class TPXBitmap;
 // What a fully transparent pixel weighs, beside 1 for an opaque one. Too little to show, but among its likes
 // a hidden colour stays what it is.
 constexpr float HiddenPixelWeight = 1.0f / (1 << 22);
+// What a pixel of each alpha weighs.
+std::array<float, 256> WeightsOfAlpha();
+
+// The alphas of a row: beside the pixels, among them, or one for all in an opaque picture.
+struct TAlphaRow {
+    const uint8_t* First;
+    int Step;
+
+    uint8_t operator[](int x) const { return First[int64_t(x) * Step]; }
+};
+TAlphaRow AlphaRowOf(const TPXBitmap& colors, const TPXBitmap* alpha, int y);
 
 // What TPXBitmap::Fill takes to fill the picture with a colour: the nearest sample of its format; in px1g
 // white for what is lighter than the middle grey. A palette gets an entry for it, and where that is full the

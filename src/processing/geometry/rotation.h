@@ -1,7 +1,6 @@
 // Turning and mirroring. Angles are in degrees; a positive one turns the picture counter-clockwise on the
-// screen. All routines but the Draw ones work in place, and the bitmap takes the size of the turned picture.
-// TPXBitmap::RotateEx chooses among them; those that smooth know nothing of alpha, for which there is
-// mixing.h.
+// screen. All routines work in place, and the bitmap takes the size of the turned picture.
+// TPXBitmap::RotateEx chooses among them.
 #pragma once
 
 #include <cstdint>
@@ -14,14 +13,7 @@
 namespace pixolan {
 
 class TPXBitmap;
-
-// By three shears, for small angles; `antialias` blends neighbours. px24RGB, others go to
-// RotateBinaryNearest.
-void ShearRotateBitmap(TPXBitmap& bitmap, double angle, bool antialias, TRGB background,
-                       const TPercentEvent& onPercent = {});
-// px8g and px32f.
-void ShearRotateChannel(TPXBitmap& channel, double angle, bool antialias, float background,
-                        const TPercentEvent& onPercent = {});
+struct TUncovered;
 
 // Nearest pixel. px1g.
 void RotateBinaryNearest(TPXBitmap& bitmap, double angle, bool whiteBackground,
@@ -29,14 +21,13 @@ void RotateBinaryNearest(TPXBitmap& bitmap, double angle, bool whiteBackground,
 // px8g and px8p.
 void RotateGray8Nearest(TPXBitmap& bitmap, double angle, uint8_t background);
 
-// Bilinear, or bicubic with pxrBicubic. Formats other than px24RGB become px24RGB.
-void RotateBitmapInPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
-                         const TPercentEvent& onPercent = {});
-void DrawRotatedBitmap(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
-                       TColor background, const TPercentEvent& onPercent = {});
-// px8g and px32f.
-void RotateChannelInPlace(TPXBitmap& channel, double angle, TPXAntialiasMode mode, float background,
-                          const TPercentEvent& onPercent = {});
+// Bilinear, bicubic with pxrBicubic, or by three shears with pxrFast; those of pxrNone move whole pixels. All
+// formats but px1g and px8p, with their transparency: colours count by their alpha, as in MixPixels.
+void RotateSmoothly(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TUncovered uncovered,
+                    const TPercentEvent& onPercent = {});
+// The same with the result in another bitmap.
+void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, double angle,
+                    TPXAntialiasMode mode, TUncovered uncovered, const TPercentEvent& onPercent = {});
 
 // Every pixel format; multiples of 90 degrees are exact copies, others take the nearest pixel.
 void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background,

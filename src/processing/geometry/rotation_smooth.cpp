@@ -1,43 +1,25 @@
-// Rotation that blends the 4 or 16 nearest source pixels.
+// Rotation that blends neighbours: the 4 or 16 nearest source pixels, or two at each of three shears.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <cstring>
 #include <numbers>
-#include <type_traits>
 #include <vector>
 
-#include "foundation/colors/color_spaces.h"
+#include "bitmap/pixels/color_mixing.h"
 #include "foundation/geometry/geometry.h"
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
+#include "processing/geometry/rotation_pixels.h"
 #include "processing/geometry/turning.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
-#include "processing/rows/lanes.h"
-#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
 namespace {
 
-// Pixels of three channels have bytes, single channels bytes or floats.
-template <typename T, int Channels>
-TLanes Load(const T* p) {
-    if constexpr (Channels == 3)
-        return TLanes{float(p[0]), float(p[1]), float(p[2]), 0};
-    else
-        return TLanes{float(p[0]), 0, 0, 0};
-}
-
-template <typename T, int Channels>
-void Store(TLanes value, T* p) {
-    if constexpr (std::is_floating_point_v<T>) {
-        *p = value[0];
-    } else {
-        uint32_t bytes = CutToBytes(value);
-        std::memcpy(p, &bytes, Channels);
-    }
-}
+// ---- The nearest pixels ----
 
 // Where the target pixels of a row lie on the source.
 struct TPath {
@@ -84,150 +66,235 @@ std::array<float, 4> CubicWeights(double t) {
             float(-t * t * (1 - t))};
 }
 
-template <typename T, int Channels>
-class TSampler {
+// `at` reads the neighbours of a place that lies between the pixel in this column and row and the next ones.
+template <typename TRead>
+auto Bilinear(double x, double y, int column, int row, TRead at) {
+    const float right = float(x - column), down = float(y - row);
+    const auto a = at(column, row), b = at(column + 1, row);
+    const auto c = at(column, row + 1), d = at(column + 1, row + 1);
+    const auto top = a + (b - a) * right, bottom = c + (d - c) * right;
+    return top + (bottom - top) * down;
+}
+
+template <typename TRead>
+auto Bicubic(double x, double y, int column, int row, TRead at) {
+    const std::array<float, 4> across = CubicWeights(x - column), down = CubicWeights(y - row);
+    decltype(at(0, 0)) sum{};
+    for (int j = 0; j < 4; ++j) {
+        decltype(sum) line{};
+        for (int i = 0; i < 4; ++i)
+            line = line + at(column - 1 + i, row - 1 + j) * across[size_t(i)];
+        sum = sum + line * down[size_t(j)];
+    }
+    return sum;
+}
+
+template <typename TPixels>
+void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle, TPXAntialiasMode mode,
+                 const TPercentEvent& onPercent) {
+    const int w = source.Width, h = source.Height;
+    const double radians = angle * std::numbers::pi / 180;
+    const double c = std::cos(radians), s = std::sin(radians);
+    const double targetX = (target.Width - 1) / 2.0, targetY = (target.Height - 1) / 2.0;
+    const auto at = [&](int x, int y) { return pixels.At(x, y); };
+    const auto inside = [&](int x, int y) { return pixels.Inside(x, y); };
+    ForEachRow({0, 0, target.Width, target.Height}, onPercent, [&](int y) {
+        const TPath path{-targetX * c + (w - 1) / 2.0 - (y - targetY) * s,
+                         -targetX * s + (h - 1) / 2.0 + (y - targetY) * c, c, s};
+        // Outside the source's reach there is background only, in the inner run no neighbour is missing.
+        const auto [reachFirst, reachEnd] = path.Run(target.Width, -2, w, h);
+        const auto [innerFirst, innerEnd] = path.Run(target.Width, 0, w - 5, h - 1);
+        const auto put = pixels.Writer(y, mode);
+        const auto blend = [&](int first, int last) {
+            for (int x = first; x < last; ++x) {
+                const double fromX = path.XAt(x), fromY = path.YAt(x);
+                const int column = int(std::floor(fromX)), row = int(std::floor(fromY));
+                put(x, mode == pxrBicubic ? Bicubic(fromX, fromY, column, row, at)
+                                          : Bilinear(fromX, fromY, column, row, at));
+            }
+        };
+        pixels.PutBackground(y, 0, reachFirst);
+        if (mode == pxrBicubic || innerFirst >= innerEnd) {
+            blend(reachFirst, reachEnd);
+        } else {
+            blend(reachFirst, innerFirst);
+            for (int x = innerFirst; x < innerEnd; ++x) {
+                const double fromX = path.XAt(x), fromY = path.YAt(x);
+                put(x, Bilinear(fromX, fromY, int(fromX), int(fromY), inside));
+            }
+            blend(innerEnd, reachEnd);
+        }
+        pixels.PutBackground(y, reachEnd, target.Width);
+    });
+}
+
+// ---- Three shears ----
+
+// A shift by whole pixels and by a part of one, in 1/4096.
+struct TShift {
+    int Whole;
+    int Part;
+
+    TShift(double offset, bool isSmooth)
+        : Whole(int(offset)), Part(isSmooth ? int((offset - Whole) * 4096) : 0) {}
+
+    TWeighedPixel Blend(const TWeighedPixel& previous, const TWeighedPixel& current) const {
+        return (previous * float(Part) + current * float(4096 - Part)) * (1.0f / 4096);
+    }
+    // Bytes are rounded each time.
+    TLanes Blend(TLanes previous, TLanes current) const {
+        using TIntegers [[gnu::vector_size(16)]] = int32_t;
+        const TLanes sum = previous * float(Part) + current * float(4096 - Part) + 2048;
+        return __builtin_convertvector(__builtin_convertvector(sum * (1.0f / 4096), TIntegers), TLanes);
+    }
+};
+
+// Along the rows, along the columns, along the rows again. For angles up to 45 degrees.
+class TShears {
 public:
-    TSampler(const TPXBitmap& source, TLanes background)
-        : fBackground(background), fWidth(source.Width()), fHeight(source.Height()) {
-        for (int y = 0; y < fHeight; ++y)
-            fRows.push_back(source.Row<T>(y));
+    TShears(TSize source, double angle, bool isSmooth)
+        : fSource(source), fIsPositive(angle > 0), fIsSmooth(isSmooth) {
+        const double radians = angle * std::numbers::pi / 180;
+        fAcross = std::fabs(std::sin(radians / 2) / std::cos(radians / 2));
+        fDown = std::fabs(std::sin(radians));
+        fWidth = RoundToEven(source.Height * fAcross + source.Width + 1);
+        fTopLead = RoundToEven((fWidth - source.Width) * fDown);
+        const int height = RoundToEven(fWidth * fDown + source.Height + 1);
+        fLeftLead = RoundToEven((height - source.Height - fTopLead) * fAcross);
+        fSize.Height = height - 2 * fTopLead;
+        fSize.Width = RoundToEven(fSize.Height * fAcross + fWidth + 1 - 2 * fLeftLead);
     }
 
-    // All four neighbours lie inside, and so do the four bytes behind them.
-    TLanes BilinearInside(double x, double y) const {
-        int column = int(x), row = int(y);
-        const T* upper = fRows[size_t(row)] + int64_t(column) * Channels;
-        const T* lower = fRows[size_t(row) + 1] + int64_t(column) * Channels;
-        const float right = float(x - column), down = float(y - row);
-        if constexpr (std::is_floating_point_v<T>)
-            return Mix(Load<T, 1>(upper), Load<T, 1>(upper + 1), Load<T, 1>(lower), Load<T, 1>(lower + 1),
-                       right, down);
-        else
-            return Mix(FourBytes(upper), FourBytes(upper + Channels), FourBytes(lower),
-                       FourBytes(lower + Channels), right, down);
-    }
-    TLanes Bilinear(double x, double y) const {
-        int column = int(std::floor(x)), row = int(std::floor(y));
-        return Mix(At(column, row), At(column + 1, row), At(column, row + 1), At(column + 1, row + 1),
-                   float(x - column), float(y - row));
-    }
-    TLanes Bicubic(double x, double y) const {
-        int column = int(std::floor(x)), row = int(std::floor(y));
-        std::array<float, 4> across = CubicWeights(x - column), down = CubicWeights(y - row);
-        TLanes sum{};
-        for (int j = 0; j < 4; ++j) {
-            TLanes line{};
-            for (int i = 0; i < 4; ++i)
-                line += At(column - 1 + i, row - 1 + j) * across[size_t(i)];
-            sum += line * down[size_t(j)];
-        }
-        if constexpr (!std::is_floating_point_v<T>)
-            for (int c = 0; c < Channels; ++c)
-                sum[c] = float(std::clamp(RoundToEven(sum[c]), 0, 255));
-        return sum;
+    TSize Size() const { return fSize; }
+
+    template <typename TPixels>
+    void Draw(const TPixels& pixels, const TPercentEvent& onPercent) const {
+        const int w = fSource.Width, h = fSource.Height;
+        const auto background = pixels.At(-1, -1);
+        std::vector<TShift> ofRows, ofColumns;
+        for (int y = 0; y < h; ++y)
+            ofRows.emplace_back((fIsPositive ? y : h - y) * fAcross, fIsSmooth);
+        for (int x = 0; x < fWidth; ++x)
+            ofColumns.emplace_back((fIsPositive ? fWidth - x : x) * fDown, fIsSmooth);
+
+        const auto shearedOnce = [&](int x, int y) {
+            const TShift shift = ofRows[size_t(y)];
+            const int column = x - shift.Whole;
+            if (column > 0 && column < w - 1)
+                return shift.Blend(pixels.Inside(column - 1, y), pixels.Inside(column, y));
+            if (column < 0 || column > w || (column == w && shift.Part == 0))
+                return background;
+            return shift.Blend(pixels.At(column - 1, y), pixels.At(column, y));
+        };
+        TPercentReporter report(onPercent);
+        const int bands = GetImageProcThreadCount(fSize.Width, fSize.Height);
+        RunRowsInBands(0, fSize.Height, bands, [&](int band, int first, int end) {
+            auto shearedTwice = std::vector(size_t(fWidth), background);
+            for (int y = first; y < end; ++y) {
+                for (int x = 0; x < fWidth; ++x) {
+                    const TShift shift = ofColumns[size_t(x)];
+                    const int row = y - shift.Whole + fTopLead;
+                    const bool hasPrevious = row > 0 && row <= h && y > 0, hasCurrent = row >= 0 && row < h;
+                    shearedTwice[size_t(x)] = shift.Blend(hasPrevious ? shearedOnce(x, row - 1) : background,
+                                                          hasCurrent ? shearedOnce(x, row) : background);
+                }
+                const TShift shift((fIsPositive ? y : fSize.Height - y) * fAcross, fIsSmooth);
+                PutShifted(pixels, shearedTwice, y, shift, shift.Whole - fLeftLead);
+                if (band == 0)
+                    report.BitmapRow(y - first, end - first);
+            }
+        });
     }
 
 private:
-    // Blended bytes lie a little below whole numbers at times, and are cut.
-    static constexpr float AboveCut = std::is_floating_point_v<T> ? 0 : 5e-4f;
-
-    static TLanes Mix(TLanes a, TLanes b, TLanes c, TLanes d, float fx, float fy) {
-        TLanes top = a + (b - a) * fx;
-        TLanes bottom = c + (d - c) * fx;
-        return top + (bottom - top) * fy + AboveCut;
+    // Begins the row at `column` of the target. What falls outside is lost.
+    template <typename TPixels, typename TPixel>
+    void PutShifted(const TPixels& pixels, const std::vector<TPixel>& row, int y, TShift shift,
+                    int column) const {
+        const auto background = pixels.At(-1, -1);
+        const auto put = pixels.Writer(y, pxrFast);
+        const int first = std::clamp(column, 0, fSize.Width);
+        const int end = std::clamp(column + fWidth, first, fSize.Width);
+        pixels.PutBackground(y, 0, first);
+        for (int x = first; x < end; ++x)
+            put(x,
+                shift.Blend(x > first ? row[size_t(x - column - 1)] : background, row[size_t(x - column)]));
+        pixels.PutBackground(y, end, fSize.Width);
+        if (shift.Part > 0 && column + fWidth == end && end < fSize.Width)
+            put(end, shift.Blend(end > first ? row.back() : background, background));
     }
-    TLanes At(int x, int y) const {
-        if (x < 0 || y < 0 || x >= fWidth || y >= fHeight)
-            return fBackground;
-        return Load<T, Channels>(fRows[size_t(y)] + int64_t(x) * Channels);
-    }
 
-    std::vector<const T*> fRows;
-    TLanes fBackground;
-    int fWidth, fHeight;
+    TSize fSource, fSize;
+    bool fIsPositive, fIsSmooth;
+    double fAcross, fDown;
+    int fWidth; // after the first shear
+    int fTopLead, fLeftLead;
 };
 
-template <typename T, int Channels>
-void Draw(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
-          const std::array<T, Channels>& background, const TPercentEvent& onPercent) {
-    int w = source.Width(), h = source.Height();
-    TSize size = CalcRotatedSizeInt(w, h, {(w - 1) / 2.0, (h - 1) / 2.0}, angle);
-    AllocateBitmap(target, size.Width, size.Height, source.PixelFormat());
-    source.CopyPaletteTo(target);
-
-    double radians = angle * std::numbers::pi / 180;
-    double c = std::cos(radians), s = std::sin(radians);
-    double targetX = (size.Width - 1) / 2.0, targetY = (size.Height - 1) / 2.0;
-    TSampler<T, Channels> sampler(source, Load<T, Channels>(background.data()));
-    TPercentReporter report(onPercent);
-    RunRowsInBands(
-        0, size.Height, GetImageProcThreadCount(size.Width, size.Height), [&](int band, int top, int end) {
-            for (int y = top; y < end; ++y) {
-                T* out = target.Row<T>(y);
-                TPath path{-targetX * c + (w - 1) / 2.0 - (y - targetY) * s,
-                           -targetX * s + (h - 1) / 2.0 + (y - targetY) * c, c, s};
-                // Outside the source's reach there is background only, in the inner run no neighbour is
-                // missing.
-                auto [reachFirst, reachEnd] = path.Run(size.Width, -2, w, h);
-                auto [innerFirst, innerEnd] = path.Run(size.Width, 0, w - 5, h - 1);
-                auto fill = [&](int first, int last) {
-                    for (T* p = out + int64_t(first) * Channels; first < last; ++first, p += Channels)
-                        std::memcpy(p, background.data(), sizeof background);
-                };
-                fill(0, reachFirst);
-                auto blend = [&](int first, int last) {
-                    for (int x = first; x < last; ++x) {
-                        TLanes value = mode == pxrBicubic ? sampler.Bicubic(path.XAt(x), path.YAt(x))
-                                                          : sampler.Bilinear(path.XAt(x), path.YAt(x));
-                        Store<T, Channels>(value, out + int64_t(x) * Channels);
-                    }
-                };
-                if (mode == pxrBicubic || innerFirst >= innerEnd) {
-                    blend(reachFirst, reachEnd);
-                } else {
-                    blend(reachFirst, innerFirst);
-                    for (int x = innerFirst; x < innerEnd; ++x)
-                        Store<T, Channels>(sampler.BilinearInside(path.XAt(x), path.YAt(x)),
-                                           out + int64_t(x) * Channels);
-                    blend(innerEnd, reachEnd);
-                }
-                fill(reachEnd, size.Width);
-                if (band == 0)
-                    report.BitmapRow(y - top, end - top);
-            }
-        });
 }
 
+void RotateSmoothly(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TUncovered uncovered,
+                    const TPercentEvent& onPercent) {
+    const auto alpha = bitmap.FittedAlphaChannel();
+    RotateSmoothly(bitmap, alpha.get(), bitmap, angle, mode, uncovered, onPercent);
 }
 
-void DrawRotatedBitmap(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
-                       TColor background, const TPercentEvent& onPercent) {
+void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, double angle,
+                    TPXAntialiasMode mode, TUncovered uncovered, const TPercentEvent& onPercent) {
     if (source.IsEmpty() || !std::isfinite(angle))
         return;
-    const TRGB color = ColorToTRGB(background);
-    const std::unique_ptr<TPXBitmap> copy = source.PixelFormat() == px24RGB ? nullptr : CopyTo24Bit(source);
-    Draw<uint8_t, 3>(copy ? *copy : source, target, angle, mode, {color.b, color.g, color.r}, onPercent);
-}
+    const TPXPixelFormat format = source.PixelFormat();
+    const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
+    const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
+    if (!HasSamplesOfLight(format) && !isWeighed) {
+        // Transparent where it isn't covered, until the background is laid under it.
+        RotateSmoothly(source, nullptr, target, angle, mode, {uncovered.Color, 0}, onPercent);
+        return target.RemoveAlphaChannel(true, uncovered.Color);
+    }
 
-void RotateBitmapInPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
-                         const TPercentEvent& onPercent) {
-    TPXBitmap turned;
-    DrawRotatedBitmap(bitmap, turned, angle, mode, background, onPercent);
-    if (!turned.IsEmpty())
-        bitmap.TakePixels(turned);
-}
+    const TPXBitmap* colors = &source;
+    std::unique_ptr<TPXBitmap> quarter, quarterAlpha;
+    bool isSheared = mode == pxrFast || mode == pxrNone;
+    if (isSheared) {
+        // Whole thousandths of a degree; shears work up to 45 degrees, quarter turns do the rest.
+        angle = std::fmod(std::trunc(angle * 1000), 360000) / 1000;
+        for (; std::fabs(angle) > 45; angle -= std::copysign(90, angle)) {
+            const TQuarter direction = angle > 0 ? TQuarter::CounterClockwise : TQuarter::Clockwise;
+            quarter = TurnedQuarter(*colors, direction);
+            quarter->SetAlphaLocation(source.AlphaLocation());
+            colors = quarter.get();
+            if (alpha) {
+                quarterAlpha = TurnedQuarter(*alpha, direction);
+                alpha = quarterAlpha.get();
+            }
+        }
+        isSheared = angle != 0;
+    }
 
-void RotateChannelInPlace(TPXBitmap& channel, double angle, TPXAntialiasMode mode, float background,
-                          const TPercentEvent& onPercent) {
-    if (channel.IsEmpty() || !std::isfinite(angle))
-        return;
-    TPXBitmap turned;
-    if (channel.PixelFormat() == px32f)
-        Draw<float, 1>(channel, turned, angle, mode, {background}, onPercent);
-    else if (channel.PixelFormat() == px8g)
-        Draw<uint8_t, 1>(channel, turned, angle, mode, {uint8_t(background)}, onPercent);
-    if (!turned.IsEmpty())
-        channel.TakePixels(turned);
+    const TSize size{colors->Width(), colors->Height()};
+    const TDPoint middle{(size.Width - 1) / 2.0, (size.Height - 1) / 2.0};
+    const TShears shears(size, angle, mode == pxrFast);
+    const TSize turnedSize =
+        isSheared ? shears.Size() : CalcRotatedSizeInt(size.Width, size.Height, middle, angle);
+    const auto turned = NewBitmap(turnedSize.Width, turnedSize.Height, format);
+    turned->SetAlphaLocation(source.AlphaLocation());
+    if (isWeighed && !alphaInPixels)
+        turned->AlphaChannel();
+    WithPixels(*colors, alpha, uncovered, *turned, [&](const auto& pixels) {
+        if (isSheared)
+            shears.Draw(pixels, onPercent);
+        else
+            DrawBlended(pixels, size, turnedSize, angle, mode, onPercent);
+    });
+
+    std::unique_ptr<TPXBitmap> newAlpha = turned->DetachAlphaChannel();
+    target.TakePixels(*turned);
+    if (newAlpha) {
+        newAlpha->SyncFull();
+        target.ReplaceAlphaChannel(std::move(newAlpha));
+    }
+    if (alphaInPixels)
+        target.SetAlphaLocation(iaRGBA);
 }
 
 }

@@ -13,13 +13,6 @@ namespace pixolan {
 
 namespace {
 
-std::array<float, 256> WeightsOfAlpha() {
-    std::array<float, 256> weights;
-    for (size_t alpha = 0; alpha < weights.size(); ++alpha)
-        weights[alpha] = float(alpha) / 255 + HiddenPixelWeight;
-    return weights;
-}
-
 // The three colours and a 1, whose sum is that of the weights.
 TLanes ColorsAndOne(const uint8_t* pixel) {
     const uint32_t bytes =
