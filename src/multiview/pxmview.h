@@ -375,6 +375,7 @@ private:
 
     void LetListGo();
     bool IsViewerModified() const;
+    bool IsFileOfViewer(const QString& fileName) const;
     void TakeWhatViewerSaved();
     int Added(int idx);
     TPXImageInfo* InfoWithFileFacts(int idx);

@@ -111,6 +111,7 @@ private:
     bool Refreshed(const std::function<bool()>& command);
     QStringList FilesToWorkOn();
     void FileMoved(const QString& oldName, const QString& newName);
+    bool KeepingFilesApart(const std::function<bool()>& bring);
     bool BringFiles(const QStringList& files, const QString& folder, bool move);
     void TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect);
     void SelectFile(const QString& fileName);

@@ -258,6 +258,42 @@ TEST_F(FolderView, ARenamedFileIsStillThatOfItsPicture) {
     EXPECT_EQ(view.MIO().Params(1)->Filename, folder.filePath("y.png"));
 }
 
+TEST_F(FolderView, UnsavedWorkDoesNotGoOverAFileThatHasComeToItsName) {
+    QDir(folder.path()).mkdir("other");
+    const QString name = folder.filePath("a.png"), other = folder.filePath("other/a.png");
+    const std::pair<const char*, std::function<bool()>> deeds[] = {
+        {"renamed", [&] { return view.RenameFile(view.FilenameToIndex(folder.filePath("b.png")), "a.png"); }},
+        {"copied",
+         [&] {
+             CopyFilesToClipboard({other});
+             return view.PasteFilesFromClipboard();
+         }},
+        {"moved", [&] {
+             CutFilesToClipboard({other});
+             return view.PasteFilesFromClipboard();
+         }}};
+    for (const auto& [how, deed] : deeds) {
+        SCOPED_TRACE(how);
+        TPixolanView viewer;
+        Save("a.png", 10);
+        Save("b.png", 30);
+        Save("other/a.png", 30);
+        view.SetFolder(folder.path());
+        view.RefreshFileList();
+        view.SetAttachedPixolanView(&viewer);
+        view.SetSelectedImage(view.FilenameToIndex(name));
+        viewer.Proc().Negative();
+        QFile::remove(name);
+        view.RefreshFileList();
+        ASSERT_TRUE(deed());
+        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
+        EXPECT_EQ(WayBackInto(name, viewer.IO()), TWayBack::None);
+        view.SetSelectedImage(view.FilenameToIndex(name));
+        EXPECT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == 30; }));
+        EXPECT_EQ(WayBackInto(name, viewer.IO()), TWayBack::WholeFile);
+    }
+}
+
 TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
     TPixolanView viewer;
     QDir(folder.path()).mkdir("new");

@@ -129,6 +129,24 @@ void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newNa
         InvalidateThumbnail(idx);
 }
 
+// A file that comes to where that of the viewer's picture was holds another picture: the viewer doesn't save
+// over it unasked.
+bool TPixolanFolderMView::KeepingFilesApart(const std::function<bool()>& bring) {
+    const auto fileOfViewer = [this] {
+        TPixolanView* viewer = AttachedPixolanView();
+        return viewer ? StampOf(viewer->IO().Params().Filename) : TFileStamp();
+    };
+    const QPointer<QObject> alive(this);
+    const TFileStamp before = fileOfViewer();
+    const bool succeeded = bring();
+    if (!alive)
+        return succeeded;
+    if (const TFileStamp now = fileOfViewer();
+        now.Modified.isValid() && now.Name == before.Name && now != before)
+        AttachedPixolanView()->IO().PictureSource.OtherFile = now.Name;
+    return succeeded;
+}
+
 // ---- Copying, moving, deleting ----
 
 bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& folder, bool move) {
@@ -144,14 +162,15 @@ bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& fo
     const TFileOperationOptions options =
         areThere ? Talking + TFileOperationOptions{pxfoRenameOnCollision} : Talking;
     const QPointer<QObject> alive(this);
-    return Refreshed([&] {
+    const auto bring = [&] {
         const bool succeeded = (move ? ShellMoveFiles : ShellCopyFiles)(this, files, target, options);
         const auto exists = [](const QString& name) { return GetFileSizeAndDates(name).has_value(); };
         for (const QString& file : move ? files : QStringList())
             if (const QString moved = target + ExtractFileName(file); alive && !exists(file) && exists(moved))
                 FileMoved(file, moved);
         return succeeded;
-    });
+    };
+    return Refreshed([&] { return KeepingFilesApart(bring); });
 }
 
 bool TPixolanFolderMView::MoveSelectedFilesToFolder(const QString& destFolder) {
@@ -261,9 +280,14 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
     if (path.isEmpty() || !HasRealFolder() || newName.isEmpty() || newPath == path)
         return false;
     FinishSaving(*this);
-    if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
+    const auto rename = [&] {
+        const bool succeeded = ShellRenameFile(this, path, newName, {pxfoShowErrors});
+        if (succeeded)
+            FileMoved(path, newPath);
+        return succeeded;
+    };
+    if (!KeepingFilesApart(rename))
         return false;
-    FileMoved(path, newPath);
     RefreshFileList();
     ScrollIntoView(FilenameToIndex(newPath));
     return true;

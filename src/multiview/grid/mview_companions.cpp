@@ -108,6 +108,13 @@ bool TPXCustomMView::IsViewerModified() const {
     return fViewer && AttachedPixolanView()->Modified();
 }
 
+// Not one that has come to where its own was.
+bool TPXCustomMView::IsFileOfViewer(const QString& fileName) const {
+    TPixolanIO& io = AttachedPixolanView()->IO();
+    return !fileName.isEmpty() && fileName == io.Params().Filename &&
+           fileName != io.PictureSource.OtherFile;
+}
+
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     fViewerTimer.SetEnabled(false);
     if (!fViewer || (fViewerKeeps && (!force || IsViewerModified())) || (fViewerWaits && !force))

@@ -67,8 +67,7 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
         fVisibleFrame = fSelected;
         // A list that was made anew has another entry for the same file, and the viewer may have saved its
         // picture under the name of another.
-        if (IsViewerModified() && !ImageFileName(SelectedImage()).isEmpty() &&
-            ImageFileName(SelectedImage()) == AttachedPixolanView()->IO().Params().Filename)
+        if (IsViewerModified() && IsFileOfViewer(ImageFileName(SelectedImage())))
             fViewerCell = fSelected;
         fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
     }
