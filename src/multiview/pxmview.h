@@ -376,6 +376,8 @@ private:
     void LetListGo();
     bool IsViewerModified() const;
     bool IsFileOfViewer(const QString& fileName) const;
+    bool ViewerHasSelected() const;
+    bool ViewerHasOtherFile();
     void TakeWhatViewerSaved();
     int Added(int idx);
     TPXImageInfo* InfoWithFileFacts(int idx);

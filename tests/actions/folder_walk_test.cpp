@@ -207,10 +207,12 @@ private:
         view.ScrollIntoView(idx);
         const QPoint place = view.ImageRect(idx).ToQt().center();
         hand::Click(view, place);
-        if (fIsCancelled || wasSelected ||
-            view.GetImageType(view.FilenameToIndex(name)) != pxftSupportedImage)
+        if (fIsCancelled || wasSelected)
             return;
-        EXPECT_TRUE(WaitUntil([&] { return Opened() == name; })) << qPrintable(Opened());
+        // That a file is no picture may turn out only when the viewer tries it.
+        EXPECT_TRUE(WaitUntil([&] {
+            return Opened() == name || view.GetImageType(view.FilenameToIndex(name)) != pxftSupportedImage;
+        })) << qPrintable(Opened());
     }
 
     void Edit() {
@@ -246,12 +248,26 @@ private:
         TPixolanViewSave command(&viewer);
         EXPECT_TRUE(command.BindTo(&viewer));
         const int asked = THand::Choose(command, other);
+        fStory.last() += asked ? ", to another name" : ", there";
+        ExpectSaved(shown, name, asked ? other : name);
+    }
+
+    // Also over the file of another entry.
+    void SaveAs() {
+        const QString name = Opened(), other = fFiles.keys()[Below(int(fFiles.size()))];
+        if (name.isEmpty() || !(other.endsWith("png") || other.endsWith("jpg")))
+            return Edit();
+        Tell("save " + Local(name) + " as " + Local(other));
+        const QImage shown = Shown(viewer);
+        EXPECT_TRUE(SavePicture(viewer, other));
+        ExpectSaved(shown, name, other);
+    }
+
+    void ExpectSaved(const QImage& shown, const QString& name, const QString& saved) {
         // A picture of layers is a copy that holds less than they do.
-        const bool isCopy = asked && HoldsLayers(name) && viewer.LayersCount() > 1;
+        const bool isCopy = saved != name && HoldsLayers(name) && viewer.LayersCount() > 1;
         EXPECT_TRUE(
             WaitUntil([&] { return viewer.IO().ThreadsCount() == 0 && viewer.Modified() == isCopy; }));
-        fStory.last() += asked ? ", to another name" : ", there";
-        const QString saved = asked ? other : name;
         fMayChange << saved;
         EXPECT_TRUE(QFile::exists(saved));
         TPixolanView fresh;
@@ -393,7 +409,7 @@ private:
     void Step() {
         if (view.ImageCount() < 3 || !view.HasRealFolder())
             return Browse();
-        switch (Below(16)) {
+        switch (Below(17)) {
         case 0:
         case 1:
         case 2:
@@ -421,6 +437,8 @@ private:
             return Meddle();
         case 14:
             return TurnInGrid();
+        case 15:
+            return SaveAs();
         default:
             Tell("wait");
             return LetTimePass();

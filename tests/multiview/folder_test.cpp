@@ -294,6 +294,47 @@ TEST_F(FolderView, UnsavedWorkDoesNotGoOverAFileThatHasComeToItsName) {
     }
 }
 
+TEST_F(FolderView, AClickBringsTheViewerBackFromAnotherFile) {
+    TPixolanView viewer;
+    const auto shows = [&](int number) {
+        return WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == number; });
+    };
+    Save("a.png", 10);
+    Save("b.png", 20);
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    Click(0);
+    ASSERT_TRUE(shows(10));
+    ASSERT_TRUE(OpenPicture(viewer, {folder.filePath("b.png")}));
+    Click(0);
+    EXPECT_TRUE(shows(10));
+
+    viewer.Proc().Negative();
+    ASSERT_TRUE(SavePicture(viewer, folder.filePath("b.png")));
+    viewer.Proc().Flip(fdHorizontal);
+    int asked = 0;
+    view.OnImageSelect = [&](auto&&...) {
+        ++asked;
+        EXPECT_TRUE(shows(245));
+        EXPECT_TRUE(SavePicture(viewer, viewer.IO().Params().Filename));
+    };
+    Click(0);
+    EXPECT_TRUE(shows(10));
+    EXPECT_EQ(asked, 1);
+    // A click on what it shows is none on another picture.
+    viewer.Proc().Negative();
+    Click(0);
+    EXPECT_EQ(asked, 1);
+    EXPECT_TRUE(shows(245));
+
+    // What was discarded doesn't look as if it were in the file.
+    view.OnImageSelect = [&](auto&&...) { viewer.SetModified(false); };
+    view.SetFolder("/");
+    view.SetFolder(folder.path());
+    Click(0);
+    EXPECT_TRUE(shows(10));
+}
+
 TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
     TPixolanView viewer;
     QDir(folder.path()).mkdir("new");

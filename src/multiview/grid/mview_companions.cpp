@@ -111,8 +111,20 @@ bool TPXCustomMView::IsViewerModified() const {
 // Not one that has come to where its own was.
 bool TPXCustomMView::IsFileOfViewer(const QString& fileName) const {
     TPixolanIO& io = AttachedPixolanView()->IO();
-    return !fileName.isEmpty() && fileName == io.Params().Filename &&
-           fileName != io.PictureSource.OtherFile;
+    return !fileName.isEmpty() && fileName == io.Params().Filename && fileName != io.PictureSource.OtherFile;
+}
+
+bool TPXCustomMView::ViewerHasSelected() const {
+    return fViewer && SelectedImage() >= 0 && IndexOf(fViewerCell) == SelectedImage();
+}
+
+// Though it was given the selected one: it has saved the picture under another name since, or opened another.
+bool TPXCustomMView::ViewerHasOtherFile() {
+    const TIOParams* given = ViewerHasSelected() ? fList->Params(SelectedImage()) : nullptr;
+    if (!given)
+        return false;
+    const QString& file = AttachedPixolanView()->IO().Params().Filename;
+    return !file.isEmpty() && file != given->Filename;
 }
 
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {

@@ -71,7 +71,7 @@ void TPXCustomMView::MouseUp(TMouseButton button, TShiftState shift, int x, int 
     if (button == mbLeft)
         if (const auto press = std::exchange(fPress, std::nullopt);
             press && press->SelectsAtRelease && !press->HasMoved && MouseInteract.Has(mmiSelect) &&
-            (MultiSelectedImagesCount() > 1 || fViewerKeeps))
+            (MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile()))
             SelectByUser(IndexOf(press->Cell), {});
     TPXView::MouseUp(button, shift, x, y);
 }

@@ -141,13 +141,21 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
         if (scroll)
             ScrollIntoView(idx);
     }
+    const bool wasModified = IsViewerModified();
     {
         // The handler may ask whether to save what the viewer shows, and wait for the answer.
         const TControlScope keepsViewer = Temporarily(fViewerWaits, true);
         Fire(OnImageSelect, *this, SelectedImage());
     }
-    if (fViewer)
-        fViewerTimer.SetEnabled(true);
+    if (!fViewer)
+        return;
+    // It shows the selected file anew when it has gone on to another one, and when the answer was not to
+    // save: what was discarded would look as if the file had it.
+    if (!IsViewerModified() && (ViewerHasOtherFile() || (wasModified && ViewerHasSelected()))) {
+        fViewerCell.reset();
+        fViewerShows = 0;
+    }
+    fViewerTimer.SetEnabled(true);
 }
 
 int TPXCustomMView::SeekTarget(TPXSeek destination) const {
