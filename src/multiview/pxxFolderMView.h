@@ -71,6 +71,9 @@ public:
     bool CopySelectedFilesToFolder(const QString& destFolder);
     // Asks, and moves them to the wastebasket.
     bool DeleteSelectedFilesFromFolder();
+    // A command has given a file, or a folder, another name or place; an empty one: has deleted it. The
+    // attached viewer knows; others that show its picture hear of it by `FollowMovedFile`.
+    std::function<void(TPixolanFolderMView&, const QString& oldName, const QString& newName)> OnFileMoved;
     // These two raise EPXException when nothing is selected.
     void CopySelectedFilesToClipboard();
     void CutSelectedFilesToClipboard();

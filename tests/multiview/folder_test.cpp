@@ -41,6 +41,15 @@ protected:
         QFile file(folder.filePath(name));
         ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("no picture") > 0);
     }
+    void DeleteSelected() {
+        const QByteArray data = qgetenv("XDG_DATA_HOME");
+        qputenv("XDG_DATA_HOME", QFile::encodeName(folder.filePath("share"))); // for the wastebasket
+        QTimer::singleShot(0, [] {
+            qobject_cast<QMessageBox*>(QApplication::activeModalWidget())->button(QMessageBox::Yes)->click();
+        });
+        EXPECT_TRUE(view.DeleteSelectedFilesFromFolder());
+        qputenv("XDG_DATA_HOME", data);
+    }
 };
 
 }
@@ -132,13 +141,7 @@ TEST_F(FolderView, AnEditedPictureOutlivesItsFile) {
 
     // Unless it is deleted here.
     Save("edited.bmp", 10);
-    const QByteArray data = qgetenv("XDG_DATA_HOME");
-    qputenv("XDG_DATA_HOME", QFile::encodeName(folder.filePath("share"))); // for the wastebasket
-    QTimer::singleShot(0, [] {
-        qobject_cast<QMessageBox*>(QApplication::activeModalWidget())->button(QMessageBox::Yes)->click();
-    });
-    EXPECT_TRUE(view.DeleteSelectedFilesFromFolder());
-    qputenv("XDG_DATA_HOME", data);
+    DeleteSelected();
     EXPECT_EQ(view.FilenameToIndex(folder.filePath("edited.bmp")), -1);
 }
 
@@ -365,6 +368,40 @@ TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
     CutFilesToClipboard({folder.filePath("old/a.png")});
     ASSERT_TRUE(view.PasteFilesFromClipboard());
     EXPECT_EQ(viewer.IO().Params().Filename, folder.filePath("a.png"));
+}
+
+TEST_F(FolderView, AViewerThatIsNotAttachedCanFollowItsFile) {
+    TPixolanView viewer;
+    view.OnFileMoved = [&](auto&, const QString& oldName, const QString& newName) {
+        FollowMovedFile(viewer, oldName, newName);
+    };
+    Save("a.png", 10);
+    Save("a.png.bmp", 20);
+    QDir(folder.path()).mkdir("new");
+    ASSERT_TRUE(OpenPicture(viewer, {folder.filePath("a.png")}));
+    view.SetFolder(folder.path());
+    const auto select = [&](const char* name) {
+        view.SetSelectedImage(view.FilenameToIndex(folder.filePath(name)));
+    };
+    select("a.png");
+    ASSERT_TRUE(view.RenameFile(view.SelectedImage(), "b.png"));
+    ASSERT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("new")));
+    select("new");
+    ASSERT_TRUE(view.RenameFile(view.SelectedImage(), "old"));
+    const QString now = folder.filePath("old/b.png");
+    EXPECT_EQ(viewer.IO().Params().Filename, now);
+    viewer.Proc().Negative();
+    ASSERT_EQ(WayBackInto(now, viewer.IO()), TWayBack::WholeFile);
+    ASSERT_TRUE(SavePictureBack(viewer, TWayBack::WholeFile));
+    EXPECT_EQ(Names(), "old a.png.bmp");
+    EXPECT_EQ(QDir(folder.filePath("old")).entryList(QDir::Files), QStringList("b.png"));
+
+    select("a.png.bmp");
+    DeleteSelected();
+    EXPECT_FALSE(viewer.Modified());
+    select("old");
+    DeleteSelected();
+    EXPECT_TRUE(viewer.Modified()) << "the picture is in no file";
 }
 
 TEST_F(FolderView, TheGridGoesOnWithWhatTheViewerHasSaved) {

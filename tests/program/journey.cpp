@@ -141,6 +141,9 @@ public:
             ExpectArrowAndText(opened);
         }
         EXPECT_EQ(Look([&] { return Caption() ? Caption()->Text() : QString(); }), "The sun");
+        ASSERT_TRUE(Look(
+            [&] { return fWindow.Folder().RenameFile(fWindow.Folder().SelectedImage(), "renamed.qzn"); }));
+        AwaitWindow("renamed.qzn");
 
         OpenFromFolder("edited.pdf");
         EXPECT_EQ(Look([&] { return fView.PdfViewer().PageCount(); }), 1);

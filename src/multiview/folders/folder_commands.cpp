@@ -17,6 +17,7 @@
 #include "platform/files/file_operations.h"
 #include "platform/files/native_names.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -108,25 +109,18 @@ QStringList TPixolanFolderMView::FilesToWorkOn() {
 // What was done to its picture, here and in the viewer, goes on under the new name. So does what was done to
 // those in a folder.
 void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newName) {
-    const auto rename = [&](QString& name) {
-        if (name == oldName || name.startsWith(oldName + '/'))
-            name.replace(0, oldName.size(), newName);
-    };
-    if (TPixolanView* viewer = AttachedPixolanView()) {
-        rename(viewer->IO().Params().Filename);
-        rename(viewer->IO().PictureSource.FileName);
-        rename(viewer->IO().PictureSource.OtherFile);
+    if (TPixolanView* viewer = AttachedPixolanView())
+        FollowMovedFile(*viewer, oldName, newName);
+    if (const int idx = FilenameToIndex(oldName); idx >= 0) {
+        PXMBitmap().SetImageFileName(idx, newName);
+        for (QString* name :
+             {&PXMBitmap().Params(idx)->Filename, &CellAt(idx)->ReadFrom.Name, &CellAt(idx)->File.Name})
+            *name = NameAfterMove(*name, oldName, newName);
+        // What is being read tells the old name.
+        if (CellAt(idx)->Params == TPXCell::TParams::Unread)
+            InvalidateThumbnail(idx);
     }
-    const int idx = FilenameToIndex(oldName);
-    if (idx < 0)
-        return;
-    PXMBitmap().SetImageFileName(idx, newName);
-    rename(PXMBitmap().Params(idx)->Filename);
-    rename(CellAt(idx)->ReadFrom.Name);
-    rename(CellAt(idx)->File.Name);
-    // What is being read tells the old name.
-    if (CellAt(idx)->Params == TPXCell::TParams::Unread)
-        InvalidateThumbnail(idx);
+    Fire(OnFileMoved, *this, oldName, newName);
 }
 
 // A file that comes to where that of the viewer's picture was holds another picture: the viewer doesn't save
@@ -186,10 +180,14 @@ bool TPixolanFolderMView::DeleteSelectedFilesFromFolder() {
     const QPointer<QObject> alive(this);
     return !files.isEmpty() && Refreshed([&] {
         const bool succeeded = ShellDeleteFiles(this, files, true, Talking);
-        // What was done to their pictures goes with them.
-        for (int idx = 0; alive && idx < ImageCount(); ++idx)
-            if (IsEdited(idx) && files.contains(ImageFileName(idx)) && !CheckFileExists(ImageFileName(idx)))
+        for (const QString& file : files) {
+            if (!alive || GetFileSizeAndDates(file))
+                continue;
+            // What was done to its picture goes with it.
+            if (const int idx = FilenameToIndex(file); idx >= 0 && IsEdited(idx))
                 PXMBitmap().DropPixels(idx);
+            Fire(OnFileMoved, *this, file, QString());
+        }
         return succeeded;
     });
 }

@@ -209,6 +209,22 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
     view.PictureLoaded();
 }
 
+QString NameAfterMove(const QString& fileName, const QString& oldName, const QString& newName) {
+    const bool isMoved = fileName == oldName || fileName.startsWith(oldName + '/');
+    return isMoved ? newName + fileName.sliced(oldName.size()) : fileName;
+}
+
+void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& newName) {
+    TPixolanIO& io = view.IO();
+    if (newName.isEmpty()) {
+        if (NameAfterMove(io.Params().Filename, oldName, newName) != io.Params().Filename)
+            view.SetModified(true);
+        return;
+    }
+    for (QString* name : {&io.Params().Filename, &io.PictureSource.FileName, &io.PictureSource.OtherFile})
+        *name = NameAfterMove(*name, oldName, newName);
+}
+
 // Whether the file gets layers with all that belongs to them, or the picture that they make.
 static bool WritesLayers(TPixolanView& view, const QString& fileName) {
     if (!HoldsLayers(fileName))

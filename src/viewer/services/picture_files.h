@@ -32,6 +32,12 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
 // empty one leaves without a picture.
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
 
+// A file, or a folder with all that is in it, has another name now; an empty one: it has been deleted. The
+// picture that came from there goes back to the new name, or counts as not saved.
+void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& newName);
+// The new name of a file that had the old one itself, or stands in a folder that had it; any other as it is.
+QString NameAfterMove(const QString& fileName, const QString& oldName, const QString& newName);
+
 // For loads that others ask the view's component for: undo would bring the picture before back under the new
 // file's name. Without such a name the steps stay.
 void ForgetStepsToOtherFile(TPixolanView& view);

@@ -21,6 +21,7 @@
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -184,6 +185,9 @@ void TEditorWindow::AddFolder() {
         };
         if (fFolder.GetImageType(idx) != pxftFolder)
             QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+    };
+    fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
+        FollowMovedFile(fView, oldName, newName);
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
