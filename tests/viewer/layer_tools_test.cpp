@@ -101,7 +101,6 @@ TEST_F(LayerTools, AnImageLayerNeedsAFileThatCanBeRead) {
 
 TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
     view.Proc().Negative();
-    view.SetModified(false);
     double measured = 0;
     view.OnMeasure = [&](TPixolanView&, TPXMeasureType, TPXLayer&, double value, TPXUnits& units) {
         measured = value;
@@ -133,14 +132,27 @@ TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
              Clicks({{200, 200}, {100, 200}, {180, 120}});
          },
          45}};
-    for (const auto& [item, measure, expected] : cases) {
-        view.SetMouseInteractGeneral({item});
-        measure();
-        EXPECT_NEAR(measured, expected, 1) << item;
-        EXPECT_EQ(view.LayersCount(), 1) << item;
-        EXPECT_EQ(view.Proc().UndoCount(), 1) << item;
-        EXPECT_FALSE(view.Modified()) << item;
-    }
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowMultiSelect});
+    for (int i = 0; i < 3; ++i)
+        view.LayersAdd(pxsEllipse, 10, 10, 30, 30);
+    view.Update();
+    const int steps = view.Proc().UndoCount();
+    for (const TPXArrayOfInteger& selected : {TPXArrayOfInteger{}, {1, 2}})
+        for (const auto& [item, measure, expected] : cases) {
+            SCOPED_TRACE(int(item));
+            view.SetLayersCurrent(int(selected.size()));
+            view.LayersDeselectAll();
+            view.SetLayersSelectedList(selected);
+            view.SetModified(false);
+            view.SetMouseInteractGeneral({item});
+            measure();
+            EXPECT_NEAR(measured, expected, 1);
+            EXPECT_EQ(view.LayersCount(), 4);
+            EXPECT_EQ(view.LayersSelectedList(), selected);
+            EXPECT_EQ(view.LayersCurrent(), int(selected.size()));
+            EXPECT_EQ(view.Proc().UndoCount(), steps);
+            EXPECT_FALSE(view.Modified());
+        }
 }
 
 TEST_F(LayerTools, AMeasurementBeginsAtItsPixelHoweverTheViewMoves) {

@@ -56,6 +56,7 @@ void DressAsRuler(TPixolanView& view, TPXLayer& layer) {
 void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
     const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
     fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
+    fSelectedBefore = isRuler ? fView.SaveSelected() : QByteArray();
     fExists = true;
     const int index =
         fView.LayersAddEx({kind, box.x, box.y, box.width, box.height, nullptr, true, savesUndo});
@@ -90,6 +91,7 @@ void TDraftLayer::Remove() {
     if (fUndoStep)
         TakeBackUndoStep(fView, *fUndoStep);
     fView.LayersRemoveEx(index, false, true, false, false);
+    fView.LoadSelected(std::exchange(fSelectedBefore, {}));
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {

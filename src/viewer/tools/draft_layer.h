@@ -24,7 +24,7 @@ public:
     void Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler);
     // Hands it over to the view, or merges it into the picture where the view's options say so.
     void Keep();
-    // With its undo step.
+    // With its undo step. After a ruler the same layers are selected as before.
     void Remove();
 
 private:
@@ -32,6 +32,7 @@ private:
     TLayerRef fLayer;
     bool fExists = false;
     std::optional<TPXOperation> fUndoStep;
+    QByteArray fSelectedBefore; // for a ruler
 };
 
 // When the user has ended the editing: a text that was drawn and left empty would stay without being seen.

@@ -288,6 +288,8 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
 // A click that creates nothing counts as one beside all layers.
 void TPXLayerCreateInteraction::GiveUp() {
     Cancel();
+    if (IsRuler)
+        return;
     if (Wants(loAllowMultiSelect)) {
         fParent.LayersDeselectAll();
         fParent.DoLayerNotify(fParent.LayersCurrent(), pxlDeselected);

@@ -269,7 +269,8 @@ void TPXLayerPointsInteraction::StopPoints() {
     fBeforeEditing.reset();
     if (fDraft.Exists()) {
         fDraft.Remove();
-        ReturnToLayer(fParent, fPreviousLayer);
+        if (!IsRuler)
+            ReturnToLayer(fParent, fPreviousLayer);
     }
     fParent.SetInteractionHint({}, {});
     fParent.UpdateRect(fParent.ClientRect(), false);
