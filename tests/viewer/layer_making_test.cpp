@@ -2,6 +2,7 @@
 // it is.
 #include "foundation/colors/color_spaces.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/text_layer.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
 #include "support/view_driver.h"
@@ -124,6 +125,26 @@ TEST_F(LayerMaking, AWordIsAPictureOfItsLettersAlone) {
     const TSize turned = size();
     EXPECT_NEAR(turned.Width, upright.Height, 3);
     EXPECT_NEAR(turned.Height, upright.Width, 3);
+}
+
+TEST_F(LayerMaking, ANewTextFitsItsBoxAlsoInTheFontThatItsOwnerGivesIt) {
+    int width = 0;
+    view.OnNewLayer = [&](TPixolanView&, int index, TPXLayerKind) {
+        view.GetLayer(index).Font()->SetHeight(-40);
+        if (width > 0)
+            view.GetLayer(index).SetWidth(width);
+    };
+    const auto add = [&]() -> TPXTextLayer& {
+        const int index = view.LayersAdd(QStringLiteral("Double-click to edit"), 12, clBlack,
+                                         QStringLiteral("Arial"), TFontStyles{});
+        return static_cast<TPXTextLayer&>(view.GetLayer(index));
+    };
+    TPXTextLayer& text = add();
+    const TRect box = text.LayerRect();
+    text.SizeToText();
+    EXPECT_EQ(text.LayerRect(), box);
+    width = 50;
+    EXPECT_EQ(add().Width(), 50);
 }
 
 TEST_F(LayerMaking, TheBackgroundIsCutToTheLayersAndNothingSlides) {

@@ -252,20 +252,30 @@ int TPixolanView::LayersInsert(int position, TPXShape shape, const TRect& rect, 
 
 int TPixolanView::LayersInsert(int position, const QString& text, int fontSize, TColor fontColor,
                                const QString& fontName, TFontStyles fontStyle, int posX, int posY) {
-    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkText, posX, posY},
-                              As<TPXTextLayer>([&](TPXTextLayer& layer) {
-                                  layer.SetText(text);
-                                  TFont& font = *layer.Font();
-                                  if (!fontName.isEmpty())
-                                      font.SetName(fontName);
-                                  if (fontSize > 0)
-                                      font.SetSize(fontSize);
-                                  if (fontColor != clNone)
-                                      font.SetColor(fontColor);
-                                  if (!fontStyle.IsEmpty())
-                                      font.SetStyle(fontStyle);
-                                  layer.SizeToText();
-                              }));
+    const TPXLayer* made = nullptr;
+    TSize fitted;
+    const auto setUp = [&](TPXTextLayer& layer) {
+        layer.SetText(text);
+        TFont& font = *layer.Font();
+        if (!fontName.isEmpty())
+            font.SetName(fontName);
+        if (fontSize > 0)
+            font.SetSize(fontSize);
+        if (fontColor != clNone)
+            font.SetColor(fontColor);
+        if (!fontStyle.IsEmpty())
+            font.SetStyle(fontStyle);
+        layer.SizeToText();
+        made = &layer;
+        fitted = {layer.Width(), layer.Height()};
+    };
+    const int index = InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkText, posX, posY},
+                                         As<TPXTextLayer>(setUp));
+    // Who has heard of it may have given it another font, and hasn't thought of the box.
+    if (IsLayerIndex(index) && &LayerAt(index) == made && made->Width() == fitted.Width &&
+        made->Height() == fitted.Height)
+        static_cast<TPXTextLayer&>(LayerAt(index)).SizeToText();
+    return index;
 }
 
 // Masks
