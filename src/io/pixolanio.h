@@ -161,7 +161,7 @@ public:
     // Whether the last operation failed; in a finish handler, the one that it is called for. While one runs
     // on another thread: whether it was asked to stop.
     bool Aborting() const;
-    // True stops the operation that is running at its next step.
+    // True stops the operation that is running, or else the first one in line, at its next step.
     void SetAborting(bool value);
     // Why the last one failed, with the file's name, as it stands in the log. Empty when that isn't known.
     QString FailureText() const;

@@ -125,6 +125,23 @@ TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
     EXPECT_FALSE(io.Aborting()) << "the next one is a new one";
 }
 
+TEST_F(Async, WhatIsCalledOffBeforeItBeginsNeverBegins) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    std::atomic<int> rows = 0;
+    fTiny.OnRow = [&](int) { ++rows; };
+    io.SuspendThreads();
+    io.LoadFromFile(fRed, true);
+    io.SetAborting(true);
+    io.WaitThreads(false);
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_EQ(rows, 0);
+    io.LoadFromFile(fRed, true);
+    io.WaitThreads(false);
+    EXPECT_EQ(rows, 20) << "the next one is a new one";
+}
+
 TEST_F(Async, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
     TPixolanIO io;
     io.SetAttachedPixolan(&fView);

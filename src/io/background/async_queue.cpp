@@ -1,5 +1,6 @@
 #include "io/background/async_queue.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <QCoreApplication>
@@ -92,6 +93,12 @@ bool TPXIOQueue::Wait(bool abortAll) {
 int TPXIOQueue::Count() const {
     std::lock_guard lock(fMutex);
     return int(fLine.size()) + (fRunning ? 1 : 0);
+}
+
+void TPXIOQueue::DropFirst() {
+    std::lock_guard lock(fMutex);
+    if (!IsEmpty())
+        fDropped = std::max(fDropped, fBegun + (fRunning ? 0 : 1));
 }
 
 void TPXIOQueue::Begin(const std::function<void(bool stopped)>& begin) {

@@ -40,7 +40,11 @@ public:
     int Count() const;
     bool IsWorker() const { return std::this_thread::get_id() == fWorker.load(); }
 
-    // Tells a work that begins whether a `Wait` with `abortAll` means it. None can come in between.
+    // Whoever calls off a work that has just been put in line doesn't know whether it has begun. If not, it
+    // will be over before its first step.
+    void DropFirst();
+    // Tells a work that begins whether one of these, or a `Wait` with `abortAll`, means it. None can come in
+    // between.
     void Begin(const std::function<void(bool stopped)>& begin);
 
     // Returns when nothing moves any more.

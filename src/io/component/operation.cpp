@@ -139,6 +139,9 @@ bool TPixolanIO::Aborting() const {
 }
 
 void TPixolanIO::SetAborting(bool value) {
+    const bool hearsLate = IsGuiThread() && fOperation->Reported;
+    if (value && !hearsLate && !IsInsideWork())
+        fQueue->DropFirst();
     fOperation->SetAborting(value);
     fAcquisition.SetAborting(value);
 }
