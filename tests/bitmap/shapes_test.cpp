@@ -152,21 +152,29 @@ TEST(Shapes, HolesStayRoundAndFramesEvenWhenStretched) {
 
 // The dialogs' lists show them without a border.
 TEST(Shapes, EmblemsAreSeenWithoutABorder) {
-    const auto drawn = [](TPXShape shape) {
-        TBitmap bitmap(100, 100, pf24bit);
-        TPXCanvas canvas(bitmap.Canvas());
-        canvas.AdvancedDrawShape(0, 0, 100, 100, {.Shape = shape, .Fill = {.Color = clBlack}});
-        return bitmap.AsImage().copy();
-    };
-    const QImage plus = drawn(pxsZoomIn), minus = drawn(pxsZoomOut);
-    EXPECT_GT(qGray(plus.pixel(38, 30)) + qGray(minus.pixel(38, 30)), 500);
-    EXPECT_GT(qGray(plus.pixel(38, 20)), 250);
-    EXPECT_LT(qGray(minus.pixel(38, 20)), 5);
-    int holes = 0;
-    const QImage earth = drawn(pxsEarth);
-    for (int x = 20; x < 80; ++x)
-        holes += qGray(earth.pixel(x, 50)) > 200;
-    EXPECT_GT(holes, 5);
+    for (const bool simply : {false, true}) {
+        SCOPED_TRACE(simply);
+        const auto drawn = [&](TPXShape shape) {
+            TBitmap bitmap(100, 100, pf24bit);
+            TPXCanvas canvas(bitmap.Canvas());
+            canvas.Pen().SetStyle(psClear);
+            canvas.Brush().SetColor(clBlack);
+            if (simply)
+                canvas.DrawShape({0, 0, 100, 100}, shape);
+            else
+                canvas.AdvancedDrawShape(0, 0, 100, 100, {.Shape = shape, .Fill = {.Color = clBlack}});
+            return bitmap.AsImage().copy();
+        };
+        const QImage plus = drawn(pxsZoomIn), minus = drawn(pxsZoomOut);
+        EXPECT_GT(qGray(plus.pixel(38, 30)) + qGray(minus.pixel(38, 30)), 500);
+        EXPECT_GT(qGray(plus.pixel(38, 20)), 250);
+        EXPECT_LT(qGray(minus.pixel(38, 20)), 5);
+        int holes = 0;
+        const QImage earth = drawn(pxsEarth);
+        for (int x = 20; x < 80; ++x)
+            holes += qGray(earth.pixel(x, 50)) > 200;
+        EXPECT_GT(holes, 5);
+    }
 }
 
 TEST(Shapes, DirectionsPointWhereTheirNamesSay) {

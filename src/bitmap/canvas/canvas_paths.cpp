@@ -4,7 +4,6 @@
 #include "bitmap/canvas/ellipse_arc.h"
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/pxxCanvasUtils.h"
-#include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/measuring.h"
 
@@ -213,10 +212,6 @@ void TPXCanvas::DrawDPointsPolyline(std::span<const TDPoint> points, bool closed
         start = i + 1;
     }
     flush(start, points.size(), closed);
-}
-
-void TPXCanvas::DrawShape(const TRect& rect, TPXShape shape) {
-    PolygonD(GetShapePoints(shape, rect));
 }
 
 void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, bool closePath) {

@@ -239,6 +239,15 @@ TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& poin
 
 }
 
+void TPXCanvas::DrawShape(const TRect& rect, TPXShape shape) {
+    const TPXDPointArray outline = GetShapePoints(shape, rect);
+    const TBrushStyle brushStyle = fBrush.Style();
+    if (FillRunsTogether(*this, outline, {.Closed = true}))
+        fBrush.SetStyle(bsClear);
+    PolygonD(outline);
+    fBrush.SetStyle(brushStyle);
+}
+
 void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure, int roundSize,
                             bool antiAlias) {
     TPXShape shape = box.Width() == 1 || box.Height() == 1 ? pxsRectangle : figure.Shape;
