@@ -372,7 +372,7 @@ public:
     // Events of this instance
 
     TPXGetLanguageWordEvent OnGetLanguageWord; // has the last say on every word
-    TPXPasswordEvent OnPassword;
+    TPXPasswordEvent OnPassword;               // never waits for a thread that waits for the work which asks
     TPXAddButtonEvent OnAddToolbarButton;
     TPXAddButtonImageEvent OnAddToolbarButtonImage;
     TPXAddCustomButtonEvent OnAddCustomToolbarButton;
