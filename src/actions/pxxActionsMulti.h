@@ -67,7 +67,7 @@ protected:
     // Has `save` write the current picture's file, if that may be done. What it raises is reported, after
     // `takeBack` has undone the change.
     void AutoSave(TPixolanMView& view, const std::function<void(int idx, const QString& fileName)>& save,
-                  const std::function<void()>& takeBack = {});
+                  const std::function<void()>& takeBack);
 };
 
 class TPixolanMViewPreviewsAction : public TPixolanMViewProcAction {

@@ -126,6 +126,8 @@ public:
     bool IsEdited(int idx) const;
     // The edited picture has been written to the entry's file, which stands for it again from now on.
     void ImageSaved(int idx);
+    // The edited picture gives way to that of the file, if there is one.
+    void ForgetEdits(int idx);
     // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
     // picture where no header can be read alone: in archives and some films. That is tried once.
     bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) override;

@@ -127,7 +127,15 @@ TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
         edit.Execute();
         EXPECT_EQ(Bytes(name) == old, name != "fine.jpg") << qPrintable(name);
         EXPECT_EQ(Complaints().isEmpty(), name == "fine.jpg") << qPrintable(name);
+        EXPECT_FALSE(view.IsEdited(view.SelectedImage())) << qPrintable(name);
     }
+    // What was done before, and is in no file, isn't lost with the rest.
+    const auto first = [&] { return view.GetPXBitmap()->Pixels(0, 0).g; };
+    const int stored = first();
+    view.Proc().Negative();
+    edit.Execute();
+    EXPECT_EQ(Complaints().size(), 1);
+    EXPECT_EQ(first(), 255 - stored);
     EXPECT_EQ(Shell("identify -format %Q fine.jpg"), "95");
 }
 

@@ -210,8 +210,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         view.ImageSaved(idx);
         view.UpdateAttachedPixolanView(true);
     } catch (const std::exception& error) {
-        if (takeBack)
-            takeBack();
+        takeBack();
         if (OnAutoSaveError)
             CallHandler(OnAutoSaveError, view, name, QString::fromUtf8(error.what()));
         else
@@ -223,10 +222,19 @@ bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
     TPixolanMView* grid = ReadyForProcessing(view);
     if (!grid)
         return false;
+    // What hasn't been saved before isn't lost with the rest.
+    TPXBitmap before;
+    if (AutoSaveChanges && grid->IsEdited(CurrentIndex(*grid)))
+        grid->CopyToPXBitmap(CurrentIndex(*grid), before, true);
+    const auto takeBack = [&] {
+        const int idx = CurrentIndex(*grid);
+        before.IsEmpty() ? grid->ForgetEdits(idx) : grid->SetPXBitmapEx(idx, before);
+    };
     if (Guarded(view,
                 [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); }))
-        AutoSave(*grid,
-                 [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality, {}); });
+        AutoSave(
+            *grid, [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality, {}); },
+            takeBack);
     return true;
 }
 
