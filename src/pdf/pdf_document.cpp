@@ -219,6 +219,13 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
     CallHandler(OnChange, page);
 }
 
+bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit) {
+    if (const auto willChange = OnPagesWillChange; willChange && !willChange())
+        return false;
+    Change(-1, edit);
+    return true;
+}
+
 // Pages
 
 QSizeF TPdfDocument::PageSize(int page) const {
@@ -235,26 +242,24 @@ TPXPdfPageRotation TPdfDocument::GetPageRotation(int page) const {
 
 void TPdfDocument::SetPageRotation(int page, TPXPdfPageRotation rotation) {
     if (GetPageRotation(page) != rotation)
-        Change(-1, [&](IPdfStructure& structure) { structure.SetRotation(page, rotation); });
+        ChangePages([&](IPdfStructure& structure) { structure.SetRotation(page, rotation); });
 }
 
 bool TPdfDocument::DeletePages(std::vector<int> pages) {
     if (!AreDifferentPages(pages, PageCount()) || std::ssize(pages) == PageCount())
         return false;
     std::ranges::sort(pages, std::greater());
-    Change(-1, [&](IPdfStructure& structure) {
+    return ChangePages([&](IPdfStructure& structure) {
         for (const int page : pages)
             structure.DeletePage(page);
     });
-    return true;
 }
 
 bool TPdfDocument::MovePages(const std::vector<int>& pages, int destIndex) {
     if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 ||
         destIndex > PageCount() - std::ssize(pages))
         return false;
-    Change(-1, [&](IPdfStructure& structure) { structure.MovePages(pages, destIndex); });
-    return true;
+    return ChangePages([&](IPdfStructure& structure) { structure.MovePages(pages, destIndex); });
 }
 
 bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int insertIndex) {
@@ -266,8 +271,7 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
     if (copy->PageCount() != source.PageCount())
         throw DamagedPages();
     const int index = insertIndex < 0 ? PageCount() : insertIndex;
-    Change(-1, [&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
-    return true;
+    return ChangePages([&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
 }
 
 void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw,

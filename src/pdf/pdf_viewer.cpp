@@ -135,6 +135,7 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     }
     fDocument = std::move(document);
     fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };
+    fDocument->OnPagesWillChange = [this] { return LeavePage(); };
     fPageIndex = std::max(std::min(page, PageCount() - 1), 0);
     Rearrange();
     ScrollToCurrentPage();
@@ -332,8 +333,7 @@ void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
 // Changing the pages
 
 void TPXPdfViewer::SetPageRotation(int page, TPXPdfPageRotation rotation) {
-    if (LeavePage())
-        fDocument->SetPageRotation(page, rotation);
+    fDocument->SetPageRotation(page, rotation);
 }
 
 void TPXPdfViewer::RotateCurrentPage(int clockwiseQuarters) {
@@ -350,16 +350,16 @@ bool TPXPdfViewer::ImportPages(const QString& fileName, const QString& importRan
         DoUserInteraction(pxiPdfError, 0);
         return false;
     }
-    return LeavePage() && fDocument->ImportPages(source, importRange, insertIndex);
+    return fDocument->ImportPages(source, importRange, insertIndex);
 }
 
 bool TPXPdfViewer::MovePages(const std::vector<int>& pages, int destIndex) {
-    return LeavePage() && fDocument->MovePages(pages, destIndex);
+    return fDocument->MovePages(pages, destIndex);
 }
 
 bool TPXPdfViewer::DeletePages(int page) {
     const int current = fPageIndex;
-    if (!LeavePage() || !fDocument->DeletePages({page}))
+    if (!fDocument->DeletePages({page}))
         return false;
     SetPageIndex(current >= page ? current - 1 : current);
     return true;

@@ -137,6 +137,8 @@ public:
 
     // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
     std::function<void(int page)> OnChange;
+    // Before a change of the second kind, when nothing speaks against it; false calls it off.
+    std::function<bool()> OnPagesWillChange;
 
     // Pages
     int PageCount() const { return int(fPages.size()); }
@@ -212,6 +214,7 @@ private:
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` as for `OnChange`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit);
+    bool ChangePages(const std::function<void(IPdfStructure&)>& edit);
     std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
                                       const QString& password) const;
 

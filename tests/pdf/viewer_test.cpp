@@ -304,6 +304,19 @@ TEST_F(PdfViewer, NotesAreSavedAndPrintedOnThePageThatTheyWereDrawnOver) {
     EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
 }
 
+TEST_F(PdfViewer, NotesStayLayersWhenTheirPagesAreLeftAsTheyAre) {
+    pdf.SetAllowLayers(true);
+    view.LayersAdd(pxsRectangle, TRect{150, 40, 200, 80}, clBlue, 1, clBlue);
+    EXPECT_FALSE(pdf.DeletePages(9));
+    EXPECT_FALSE(pdf.MovePages({0}, 4));
+    EXPECT_FALSE(pdf.ImportPages(file, "7", -1));
+    pdf.SetPageRotation(0, pdf.GetPageRotation(0));
+    EXPECT_EQ(view.LayersCount(), 2);
+    ASSERT_TRUE(pdf.MovePages({0}, 3));
+    EXPECT_EQ(view.LayersCount(), 1) << "the note has gone with its page";
+    EXPECT_NE(PictureOf(Saved(), 3), PictureOf(file, 0));
+}
+
 // The two engines count the pages of this one differently, so nothing can be changed in it.
 TEST_F(PdfViewer, NotesThatCannotBeDrawnStayInTheirPlaceAndThatIsToldOnce) {
     QByteArray damaged = ReadFile(Sample());
