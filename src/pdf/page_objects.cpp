@@ -1,36 +1,14 @@
 // The texts and annotations of a page, one by one.
 #include "pdf/pxxPdfiumCore.h"
 
-#include <QFontDatabase>
 #include <QLineF>
-#include <QRegularExpression>
 
+#include "pdf/nearest_font.h"
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
 #include "pdf/text_blocks.h"
 
 namespace pixolan {
-
-namespace {
-
-bool Mentions(const QString& name, const char* pattern) {
-    return name.contains(
-        QRegularExpression(QLatin1String(pattern), QRegularExpression::CaseInsensitiveOption));
-}
-
-// "ABCDEF+TimesNewRomanPS-BoldMT" is a part of Times New Roman.
-QString NearestFamily(QString name) {
-    name.remove(QRegularExpression(QStringLiteral("^[A-Z]{6}\\+|(PS)?(MT)?([-,].*)?$| ")));
-    for (const QString& family : QFontDatabase::families())
-        if (QString(family).remove(' ').compare(name, Qt::CaseInsensitive) == 0)
-            return family;
-    if (Mentions(name, "courier|mono|^cmtt|^sftt"))
-        return QStringLiteral("Courier New");
-    const bool serifs = Mentions(name, "times|roman|serif|georgia|garamond|cambria|^cm[rbt]|^sf[rbt]");
-    return serifs && !Mentions(name, "sans") ? QStringLiteral("Times New Roman") : QStringLiteral("Arial");
-}
-
-}
 
 // Objects
 
@@ -74,17 +52,9 @@ double TPdfObject::FontSize() const {
 }
 
 TFont TPdfObject::GetTextFont() const {
-    TFont font;
-    font.SetName(NearestFamily(fStyle.FontName));
+    TFont font = NearestFont(fStyle);
     if (FontSize() >= 2)
         font.SetSize(RoundCoordinate(std::min(FontSize(), 4000.0)));
-    TFontStyles style;
-    if (Mentions(fStyle.FontName, "bold|black|cmbx"))
-        style.Include(fsBold);
-    if (Mentions(fStyle.FontName, "italic|oblique|cmti"))
-        style.Include(fsItalic);
-    font.SetStyle(style);
-    font.SetColor(TColor(qRgba(qBlue(fStyle.Color), qGreen(fStyle.Color), qRed(fStyle.Color), 0)));
     return font;
 }
 

@@ -11,6 +11,7 @@
 #include <QPainter>
 
 #include "bitmap/pxxBitmaps.h"
+#include "pdf/form_text.h"
 #include "pdf/page_portions.h"
 #include "platform/graphics/bitmap.h"
 
@@ -253,7 +254,8 @@ std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, TSize size,
         const auto isNote = [](const TPdfAnnotationData& item) { return item.Subtype != "/Link"; };
         if (Structure().HasForm() ||
             (withAnnotations && std::ranges::any_of(Structure().Annotations(page), isNote)))
-            flattened = Engine<IPdfStructureEngine>().Open(Structure().WriteFlattened(), fPassword.toUtf8());
+            flattened = Engine<IPdfStructureEngine>().Open(Structure().WriteFlattened(PaintFormTexts),
+                                                           fPassword.toUtf8());
         inParts = TakeApart(flattened ? *flattened : Structure(), page, whole,
                             ToQColor(rendering.Paper).rgb(), goesOn);
     } catch (const EPdfError&) {

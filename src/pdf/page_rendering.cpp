@@ -15,7 +15,7 @@ namespace {
 // A page with more is rendered in bands, each of which reads it anew.
 constexpr int64_t PixelsAtOnce = 32 << 20;
 // Of a page whose size nobody has asked for: an A0 poster at 300 dpi.
-constexpr double MostPixels = 140e6;
+constexpr double MostRendered = 140e6;
 
 QImage OnPaper(const QImage& page, TColor paper) {
     const QRgb below = ToQColor(paper).rgb();
@@ -80,7 +80,7 @@ TPdfPageRaster CalcPdfPageRaster(QSizeF points, TSize maxSize) {
     if (std::isinf(scale)) {
         scale = std::max(PXGlobalSettings().PdfViewerDefaults().DPI, 1) / 72.0;
         // The largest page would take a gigabyte at the resolution of a screen.
-        scale = std::min(scale, std::sqrt(MostPixels / (points.width() * points.height())));
+        scale = std::min(scale, std::sqrt(MostRendered / (points.width() * points.height())));
     }
     const auto side = [&](double length) { return std::max(RoundCoordinate(length * scale), 1); };
     return {{side(points.width()), side(points.height())}, 72 * scale, 72 * scale};

@@ -11,6 +11,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "params/io_params.h"
+#include "pdf/form_text.h"
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
 #include "platform/events.h"
@@ -25,7 +26,7 @@ constexpr int MostPasswordRequests = 3;
 
 // The engine draws no form fields, unless they are a part of the pages.
 QByteArray WithFormOnPages(const QByteArray& bytes, IPdfStructure& structure) try {
-    return structure.HasForm() ? structure.WriteFlattened() : bytes;
+    return structure.HasForm() ? structure.WriteFlattened(PaintFormTexts) : bytes;
 } catch (const EPdfError&) {
     return bytes; // the pages are worth showing without a damaged form
 }

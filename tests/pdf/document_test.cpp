@@ -44,6 +44,17 @@ bool LiesOn(const QRectF& ours, const QRectF& word) {
            std::max(ours.width(), ours.height()) > 0.85 * std::max(word.width(), word.height());
 }
 
+TEST(PdfLoading, FilledFieldsAreSeenWhateverTheFileHasForThem) {
+    TPdfDocument form;
+    form.LoadFromFile(TestData("pdf/form.pdf"));
+    QStringList lines;
+    for (const QString& line : form.PageText(0).Text.split('\n', Qt::SkipEmptyParts))
+        lines += line.trimmed();
+    lines.sort();
+    EXPECT_EQ(lines, QStringList({"Britain", "First line", "Plain", "and a second one that is", "longer",
+                                  "Łódź", "✗"}));
+}
+
 TEST(PdfLoading, APageComesAsAPicture) {
     const TTemporarily dpi(PXGlobalSettings().PdfViewerDefaults().DPI, 144);
     TPixolanIO io;

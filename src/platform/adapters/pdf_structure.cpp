@@ -4,6 +4,8 @@
 #include <exception>
 #include <set>
 
+#include <QColor>
+
 // The library asks whoever includes it to say that its old pointer class is not needed.
 #define POINTERHOLDER_TRANSITION 4
 #include <qpdf/Pipeline.hh>
@@ -76,6 +78,30 @@ QRectF BoxOf(TObject object) {
         return {};
     const TObject::Rectangle box = object.getArrayAsRectangle();
     return QRectF(QPointF(box.llx, box.lly), QPointF(box.urx, box.ury)).normalized();
+}
+
+// Of grey, RGB or CMYK; none for others.
+std::optional<QRgb> ColorOf(const std::vector<double>& values) {
+    const auto at = [&](size_t i) { return float(std::clamp(values[i], 0.0, 1.0)); };
+    if (values.size() == 1)
+        return QColor::fromRgbF(at(0), at(0), at(0)).rgb();
+    if (values.size() == 3)
+        return QColor::fromRgbF(at(0), at(1), at(2)).rgb();
+    if (values.size() == 4)
+        return QColor::fromCmykF(at(0), at(1), at(2), at(3)).rgb();
+    return std::nullopt;
+}
+
+std::optional<QRgb> ColorOf(const TObject& array) {
+    std::vector<double> values;
+    for (const TObject& value : Items(array))
+        values.push_back(NumberOf(value));
+    return ColorOf(values);
+}
+
+QByteArray BytesOf(TObject stream) {
+    const std::shared_ptr<Buffer> data = stream.getStreamData();
+    return QByteArray(reinterpret_cast<const char*>(data->getBuffer()), qsizetype(data->getSize()));
 }
 
 TObject NewText(const QString& text) {
@@ -216,10 +242,11 @@ public:
         return Guarded([&] { return !Items(Key(Key(fPdf.getRoot(), "/AcroForm"), "/Fields")).empty(); });
     }
 
-    QByteArray WriteFlattened() override {
+    QByteArray WriteFlattened(const TPdfFormPainter& paint) override {
         const QByteArray bytes = Write();
         return Guarded([&] {
             TQpdfStructure copy(bytes, fPassword);
+            copy.PaintTexts(paint);
             QPDFAcroFormDocumentHelper(copy.fPdf).generateAppearancesIfNeeded();
             // The new looks are filters, which a writer that keeps every coding doesn't run.
             for (TObject object : copy.fPdf.getAllObjects())
@@ -550,6 +577,99 @@ private:
         TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
         SetDeflated(form, from.Content(page).Bytes);
         return fPdf.copyForeignObject(form);
+    }
+
+    // ---- Forms ----
+
+    // Draws what fields hold that have no look, or an old one that the library can't mend.
+    void PaintTexts(const TPdfFormPainter& paint) {
+        QPDFAcroFormDocumentHelper form(fPdf);
+        const bool areOutdated = form.getNeedAppearances();
+        qsizetype letters = 1 << 20; // a hostile form has a long text in many fields
+        for (int page = 0; page < PageCount(); ++page) {
+            std::vector<TPdfFormText> texts;
+            for (QPDFAnnotationObjectHelper widget : form.getWidgetAnnotationsForPage(Page(page))) {
+                QPDFFormFieldObjectHelper field = form.getFieldForAnnotation(widget);
+                const QString value = ShownText(widget, field);
+                TObject look = widget.getAppearanceStream("/N");
+                if (value.isEmpty() || (widget.getFlags() & (an_invisible | an_hidden | an_no_view)) ||
+                    (look.isStream() && (!areOutdated || IsMended(field, value, look))))
+                    continue;
+                if ((letters -= value.size()) < 0)
+                    break;
+                texts.push_back(FormText(widget.getObjectHandle(), field, value));
+                widget.getObjectHandle().replaceKey("/F", TObject::newInteger(an_hidden));
+            }
+            if (texts.empty())
+                continue;
+            const QRectF area = Frame(page).Box;
+            const std::unique_ptr<IPdfStructure> drawn = paint(area, texts);
+            const double height = drawn->Frame(0).Box.height();
+            DrawPage(page, *drawn, 0, QTransform::fromTranslate(area.left(), area.bottom() - height), {}, {});
+        }
+    }
+
+    // It writes a single line, in the letters of English, in place of what stands between two marks.
+    static bool IsMended(QPDFFormFieldObjectHelper field, const QString& value, const TObject& look) {
+        constexpr int Others = ff_tx_multiline | ff_tx_password | ff_tx_comb;
+        const auto isEnglish = [](QChar letter) { return letter >= ' ' && letter <= '~'; };
+        return field.getFieldType() == "/Btn" ||
+               (!(field.isText() && (field.getFlags() & Others)) && std::ranges::all_of(value, isEnglish) &&
+                BytesOf(look).contains("BMC"));
+    }
+
+    // Empty for fields of other kinds, and buttons that are off.
+    static QString ShownText(QPDFAnnotationObjectHelper widget, QPDFFormFieldObjectHelper field) {
+        const QString value = TextOf(field.getValue());
+        if (field.isText())
+            return field.getFlags() & ff_tx_password ? QString(value.size(), '*') : value;
+        if (field.isChoice() && (field.getFlags() & ff_ch_combo)) {
+            // The file may keep another name than the one that is shown.
+            for (const TObject& option : Items(field.getInheritableFieldValue("/Opt")))
+                if (const std::vector<TObject> names = Items(option);
+                    names.size() == 2 && TextOf(names[0]) == value)
+                    return TextOf(names[1]);
+            return value;
+        }
+        const std::string state = widget.getAppearanceState();
+        if (!(field.isCheckbox() || field.isRadioButton()) || state.empty() || state == "/Off")
+            return {};
+        // By its letter in the font of signs.
+        const QString sign = TextOf(Key(Key(widget.getObjectHandle(), "/MK"), "/CA"));
+        const qsizetype known = QStringLiteral("8lnuH").indexOf(sign);
+        return sign.size() == 1 && known >= 0 ? QStringLiteral("✗●■◆★").sliced(known, 1)
+                                              : QStringLiteral("✓");
+    }
+
+    TPdfFormText FormText(TObject widget, QPDFFormFieldObjectHelper field, const QString& shown) {
+        const int flags = field.isText() ? field.getFlags() : 0;
+        TObject decoration = Key(widget, "/MK"), lineWidth = Key(Key(widget, "/BS"), "/W");
+        TPdfFormText text{.Text = shown,
+                          .Box = BoxOf(widget.getKey("/Rect")),
+                          .Quarters = int(std::fmod(NumberOf(Key(decoration, "/R")), 360)) / 90,
+                          .IsMultiline = (flags & ff_tx_multiline) != 0,
+                          .BackColor = ColorOf(Key(decoration, "/BG")),
+                          .LineColor = ColorOf(Key(decoration, "/BC")),
+                          .LineWidth = lineWidth.isNull() ? 1 : NumberOf(lineWidth)};
+        if (flags & ff_tx_comb)
+            text.Cells = int(std::clamp(NumberOf(field.getInheritableFieldValue("/MaxLen")), 0.0, 1000.0));
+        const bool isCentered = field.getQuadding() == 1 || field.getFieldType() == "/Btn";
+        text.Alignment = isCentered                 ? Qt::AlignHCenter
+                         : field.getQuadding() == 2 ? Qt::AlignRight
+                                                    : Qt::AlignLeft;
+
+        TOperationReader style;
+        fPdf.newStream(field.getDefaultAppearance()).parseAsContents(&style);
+        for (const TPdfOperation& operation : style.Operations)
+            if (operation.Operator == "Tf" && !operation.Numbers.empty()) {
+                const TObject fonts = Key(Key(Key(fPdf.getRoot(), "/AcroForm"), "/DR"), "/Font");
+                const QByteArray name = NameOf(Key(Key(fonts, operation.Name.toStdString()), "/BaseFont"));
+                text.Style.FontName = QString::fromUtf8((name.isEmpty() ? operation.Name : name).mid(1));
+                text.Style.Size = operation.Numbers.back();
+            } else if (QByteArrayList{"g", "rg", "k"}.contains(operation.Operator)) {
+                text.Style.Color = ColorOf(operation.Numbers).value_or(text.Style.Color);
+            }
+        return text;
     }
 
     // The name under which the page's content finds it.

@@ -63,6 +63,24 @@ struct TPdfTextStyle {
     QTransform Baseline = {}; // the first letter stands at its origin, and the line runs along its x axis
 };
 
+// What a text field of a form holds, for whoever draws it.
+struct TPdfFormText {
+    QString Text;
+    QRectF Box;
+    int Quarters = 0;         // that it is turned by, counter-clockwise
+    TPdfTextStyle Style = {}; // a size of 0: whichever fits
+    Qt::AlignmentFlag Alignment = Qt::AlignLeft;
+    bool IsMultiline = false;
+    int Cells = 0; // that have a letter each; 0: none
+    std::optional<QRgb> BackColor = {}, LineColor = {};
+    double LineWidth = 1;
+};
+// Draws the texts of a page that shows `area`. The answer's only page is as large, and its top left corner is
+// the area's.
+class IPdfStructure;
+using TPdfFormPainter =
+    std::function<std::unique_ptr<IPdfStructure>(const QRectF& area, const std::vector<TPdfFormText>&)>;
+
 // What fades or blends as one. An empty mode is the normal one; others are named as in "Multiply".
 struct TPdfGroup {
     QByteArray BlendMode = {};
@@ -102,8 +120,9 @@ public:
     // Streams keep their coding, and a protected document its protection.
     virtual QByteArray Write() = 0;
     virtual bool HasForm() = 0;
-    // With what the form fields show as a part of the pages.
-    virtual QByteArray WriteFlattened() = 0;
+    // With what the form fields show as a part of the pages. `paint` is for those whose file has no picture
+    // of them, or an outdated one.
+    virtual QByteArray WriteFlattened(const TPdfFormPainter& paint) = 0;
 
     virtual int PageCount() = 0;
     virtual TPdfPageFrame Frame(int page) = 0;

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes sample.pdf, and protected.pdf with the password "sesame". Needs qpdf."""
+"""Writes sample.pdf, protected.pdf with the password "sesame", and form.pdf. Needs qpdf."""
 import os
 import subprocess
 
@@ -39,10 +39,41 @@ objects = [
     "<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /V (Filled in) /F 4 /Rect [20 40 200 80] /P 9 0 R >>",
     "<< /Title (Sample) >>",
 ]
-text = "%PDF-1.4\n" + "".join(f"{n} 0 obj\n{body}\nendobj\n" for n, body in enumerate(objects, 1))
-with open("draft.pdf", "w") as file:
-    file.write(text + "trailer << /Root 1 0 R /Info 15 0 R /Size 16 >>\n%%EOF\n")
+
+
+def write_draft(objects, info=""):
+    text = "%PDF-1.4\n" + "".join(f"{n} 0 obj\n{body}\nendobj\n" for n, body in enumerate(objects, 1))
+    with open("draft.pdf", "w") as file:
+        file.write(text + f"trailer << /Root 1 0 R {info} /Size {len(objects) + 1} >>\n%%EOF\n")
+
+
+write_draft(objects, "/Info 15 0 R")
 qpdf = ["qpdf", "--no-warn", "--warning-exit-0", "--static-id", "draft.pdf"]
 subprocess.run(qpdf + ["--compress-streams=n", "sample.pdf"], check=True)
 subprocess.run(qpdf + ["--encrypt", "sesame", "owner", "256", "--", "protected.pdf"], check=True)
+
+
+def field(top, keys):
+    return f"<< /Type /Annot /Subtype /Widget /F 4 /P 3 0 R /Rect [20 {top - 40} 180 {top}] {keys} >>"
+
+
+# What is filled in is in no picture of the fields, or an old one is there.
+old_text = "BT /F1 12 Tf 2 20 Td (Outdated) Tj ET"
+look = "/Subtype /Form /BBox [0 0 160 40] /Resources 12 0 R"
+write_draft([
+    "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] /NeedAppearances true"
+    " /DR 12 0 R /DA (/F1 12 Tf 0 g) >> >>",
+    "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
+    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 300] /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] >>",
+    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>",
+    field(290, "/FT /Tx /T (a) /Ff 4096 /V (First line\\nand a second one that is longer) /AP << /N 10 0 R >>"),
+    field(240, "/FT /Tx /T (b) /V (Plain) /AP << /N 10 0 R >>"),
+    field(190, "/FT /Tx /T (c) /V <FEFF 0141 00F3 0064 017A> /AP << /N 11 0 R >>"),
+    field(140, "/FT /Ch /T (d) /Ff 131072 /V (uk) /Opt [[(fr) (France)] [(uk) (Britain)]]"),
+    field(90, "/FT /Btn /T (e) /V /On /AS /On /MK << /CA (8) >>"),
+    stream(old_text, look),
+    stream(f"/Tx BMC {old_text} EMC", look),
+    "<< /Font << /F1 4 0 R >> >>",
+])
+subprocess.run(qpdf + ["--compress-streams=n", "form.pdf"], check=True)
 os.remove("draft.pdf")
