@@ -2,6 +2,9 @@
 #include <random>
 
 #include <QTemporaryDir>
+#include <QTextBlock>
+#include <QTextEdit>
+#include <QTextLayout>
 
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
@@ -421,6 +424,24 @@ TEST_F(LayerStack, EditorStaysWithItsLayerWhenAnotherComesBelow) {
     Key(Qt::Key_X, "x", view.LayersTextEditor());
     view.LayersCancelEditor(true);
     EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), "Oldx");
+}
+
+TEST_F(LayerStack, WhoTypesSeesTheLinesOfTheLayer) {
+    for (const double zoom : {100, 200}) {
+        view.SetZoom(zoom);
+        const int index = view.LayersAdd(QStringLiteral("Old"), 20, clBlack, "Arial", TFontStyles{}, 50, 50);
+        view.LayersActivateTextEditor(index);
+        auto* editor = qobject_cast<QTextEdit*>(view.LayersTextEditor());
+        ASSERT_TRUE(editor && editor->width() > view.GetLayer(index).ClientAreaBox().Width());
+        editor->append("and some new words");
+        QCoreApplication::processEvents();
+        int lines = 0;
+        for (QTextBlock block = editor->document()->begin(); block.isValid(); block = block.next())
+            lines += block.layout()->lineCount();
+        EXPECT_EQ(lines, static_cast<TPXTextLayer&>(view.GetLayer(index)).ShownLines().Text.count('\n') + 1)
+            << zoom;
+        view.LayersCancelEditor(true);
+    }
 }
 
 TEST_F(LayerStack, UndoKeepsANarrowLayerAndWhatIsKnownOfTheFile) {

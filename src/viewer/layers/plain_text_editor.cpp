@@ -106,6 +106,11 @@ void TPXEdit::SetColors(TColor text, TColor background) {
     setPalette(colors);
 }
 
+void TPXEdit::SetWrapWidth(int pixels) {
+    setLineWrapMode(FixedPixelWidth);
+    setLineWrapColumnOrWidth(std::max(pixels, 1));
+}
+
 int TPXEdit::WidestLine() const {
     int widest = 0;
     for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
@@ -122,7 +127,9 @@ void TPXEdit::EnlargeToFitText() {
     // A copy, because the control lays its own text out only while it is shown.
     const std::unique_ptr<QTextDocument> text(document()->clone());
     text->setDocumentMargin(document()->documentMargin());
-    text->setTextWidth(lineWrapMode() == NoWrap ? -1 : width() - 2 * frameWidth());
+    text->setTextWidth(lineWrapMode() == NoWrap            ? -1
+                       : lineWrapMode() == FixedPixelWidth ? lineWrapColumnOrWidth()
+                                                           : width() - 2 * frameWidth());
     text->size();
     int lines = 0;
     for (QTextBlock block = text->begin(); block.isValid(); block = block.next())

@@ -23,6 +23,7 @@ public:
     void SetText(const QString& text);
     void SetAlignment(TPXAlignment alignment);
     void SetColors(TColor text, TColor background);
+    void SetWrapWidth(int pixels);
 
     // The width that leaves room for one more letter in the longest line.
     int WidestLine() const;

@@ -168,7 +168,7 @@ void TPixolanView::LayersActivateTextEditor(int index) {
     const TEditedText edited = EditedTextOf(layer);
     fTextEditor->SetText(edited.Text);
     fTextEditor->setReadOnly(edited.ReadOnly);
-    fTextEditor->setLineWrapMode(edited.WordWrap ? QTextEdit::WidgetWidth : QTextEdit::NoWrap);
+    fTextEditor->setLineWrapMode(QTextEdit::NoWrap);
     fTextEditor->SetAlignment(edited.Alignment);
     fTextEditor->SetColors(layer.Font()->Color(), EditorBackground(edited.Background, layer.Font()->Color()));
     fTextEditingLayer = index;
@@ -273,6 +273,9 @@ void TPixolanView::PositionTextEditor(bool setFont) {
         box.Left, box.Top, std::max({box.Width(), RoundCoordinate(SmallestEditor.Width * fZoomD100X), typed}),
         std::max(box.Height(), RoundCoordinate(SmallestEditor.Height * fZoomD100Y)));
     fTextEditor->setGeometry(ToWidget(place.ToQt()));
+    // Its lines break where the layer's do, however wide it has to be itself.
+    if (edited.WordWrap)
+        fTextEditor->SetWrapWidth(RoundCoordinate(box.Width() / ratio));
     fTextEditor->EnlargeToFitText();
 }
 
