@@ -9,6 +9,7 @@
 #include "foundation/geometry/measuring.h"
 #include "processing/geometry/mixing.h"
 #include "processing/geometry/projective_map.h"
+#include "processing/geometry/weighed_pixels.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
@@ -16,42 +17,86 @@ namespace pixolan {
 
 namespace {
 
-uint8_t Between(uint8_t v00, uint8_t v01, uint8_t v10, uint8_t v11, TDPoint place) {
-    return uint8_t(BilinearInterpolate(v00, v01, v10, v11, place.X, place.Y));
-}
-float Between(float v00, float v01, float v10, float v11, TDPoint place) {
-    const double fx = place.X - std::floor(place.X), fy = place.Y - std::floor(place.Y);
-    return float((1 - fx) * ((1 - fy) * v00 + fy * v01) + fx * ((1 - fy) * v10 + fy * v11));
-}
+// A place between four pixels, and how much the second column and the second row count there.
+struct TPlace {
+    int Column, Row;
+    double Right, Below;
 
-// Samples of `source` at a place between four pixels; those beyond the last column or row count as 0.
-template <typename T>
-void Blend(const TPXBitmap& source, TDPoint place, int samples, T* out) {
-    bool inside = place.X > -1 && place.Y > -1 && place.X < source.Width() && place.Y < source.Height();
-    if (!inside) {
-        std::fill_n(out, samples, T(0));
-        return;
+    explicit TPlace(TDPoint place)
+        : Column(int(place.X)), Row(int(place.Y)), Right(place.X - Column), Below(place.Y - Row) {
+        Right += Right < 0;
+        Below += Below < 0;
     }
-    int x = int(place.X), y = int(place.Y);
-    bool right = x + 1 < source.Width(), below = y + 1 < source.Height();
-    const T* upper = source.Row<T>(y) + int64_t(x) * samples;
-    const T* lower = below ? source.Row<T>(y + 1) + int64_t(x) * samples : nullptr;
-    for (int i = 0; i < samples; ++i)
-        out[i] = Between(upper[i], lower ? lower[i] : T(0), right ? upper[i + samples] : T(0),
-                         right && lower ? lower[i + samples] : T(0), place);
+
+    double Mix(double v00, double v01, double v10, double v11) const {
+        return (1 - Right) * ((1 - Below) * v00 + Below * v01) + Right * ((1 - Below) * v10 + Below * v11);
+    }
+    TWeighedPixel Mix(TWeighedPixel v00, TWeighedPixel v01, TWeighedPixel v10, TWeighedPixel v11) const {
+        TWeighedPixel mixed{{}, float(Mix(v00.Weight, v01.Weight, v10.Weight, v11.Weight))};
+        for (int i = 0; i < 4; ++i)
+            mixed.Colors[i] = float(Mix(v00.Colors[i], v01.Colors[i], v10.Colors[i], v11.Colors[i]));
+        return mixed;
+    }
+};
+
+// Calls `put(x, y, place)` for the pixels of the straight picture; null for a place outside the source.
+template <typename TPut>
+void ForEachPlace(TSize source, TSize straight, const TProjectiveMap& map, TPut put) {
+    ForEachRow({0, 0, straight.Width, straight.Height}, {}, [&](int y) {
+        for (int x = 0; x < straight.Width; ++x) {
+            const TDPoint from = map.Map(double(x) / straight.Width, double(y) / straight.Height);
+            const bool isInside =
+                from.X > -1 && from.Y > -1 && from.X < source.Width && from.Y < source.Height;
+            if (isInside) {
+                const TPlace place(from);
+                put(x, y, &place);
+            } else {
+                put(x, y, nullptr);
+            }
+        }
+    });
 }
 
-template <typename T>
+// What lies beyond the last column or row counts as 0.
 void Straighten(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map) {
     TPXBitmap straight;
     AllocateBitmap(straight, size.Width, size.Height, bitmap.PixelFormat());
-    const int samples = bitmap.BitCount() / 8 / int(sizeof(T));
-    ForEachRow(WholeBitmap(straight), {}, [&](int y) {
-        T* out = straight.Row<T>(y);
-        for (int x = 0; x < size.Width; ++x, out += samples)
-            Blend(bitmap, map.Map(double(x) / size.Width, double(y) / size.Height), samples, out);
+    const int samples = bitmap.BitCount() / 8;
+    const TSize source{bitmap.Width(), bitmap.Height()};
+    ForEachPlace(source, size, map, [&](int x, int y, const TPlace* place) {
+        uint8_t* out = straight.Scanline(y) + int64_t(x) * samples;
+        if (!place) {
+            std::fill_n(out, samples, 0);
+            return;
+        }
+        const bool right = place->Column + 1 < source.Width, below = place->Row + 1 < source.Height;
+        const int64_t first = int64_t(place->Column) * samples;
+        const uint8_t* upper = bitmap.Scanline(place->Row) + first;
+        const uint8_t* lower = below ? bitmap.Scanline(place->Row + 1) + first : nullptr;
+        constexpr double hair = 1e-9; // what a mean of equals may lack of them
+        for (int i = 0; i < samples; ++i)
+            out[i] = uint8_t(hair + place->Mix(upper[i], lower ? lower[i] : 0, right ? upper[i + samples] : 0,
+                                               right && lower ? lower[i + samples] : 0));
     });
     bitmap.TakePixels(straight);
+}
+
+void StraightenWeighed(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map) {
+    const TSize source{bitmap.Width(), bitmap.Height()};
+    const auto alpha = bitmap.FittedAlphaChannel();
+    MixInOnePass(bitmap, alpha.get(), bitmap, size, {}, [&](const auto& pixels) {
+        const auto at = [&](int x, int y) {
+            return x < source.Width && y < source.Height ? pixels.Inside(x, y) : TWeighedPixel{};
+        };
+        ForEachPlace(source, size, map, [&](int x, int y, const TPlace* place) {
+            const auto put = pixels.Writer(y);
+            if (!place)
+                return put(x, TWeighedPixel{});
+            const int column = place->Column, row = place->Row;
+            put(x, place->Mix(at(column, row), at(column, row + 1), at(column + 1, row),
+                              at(column + 1, row + 1)));
+        });
+    });
 }
 
 }
@@ -105,14 +150,13 @@ void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
     const TProjectiveMap map = *TProjectiveMap::ToCorners(corners);
     const bool hasPlainBytes = TPXPixelFormats{px8g, px24RGB, pxCMYK, px32RGB}.Has(bitmap.PixelFormat());
     if (hasPlainBytes && !IsTranslucent(bitmap)) {
-        Straighten<uint8_t>(bitmap, *size, map);
+        Straighten(bitmap, *size, map);
         if (TPXBitmap* alpha = bitmap.AlphaChannelOpt()) {
-            Straighten<uint8_t>(*alpha, *size, map);
+            Straighten(*alpha, *size, map);
             alpha->SyncFull();
         }
     } else {
-        MixPixels(bitmap,
-                  [&](const TMixedChannel& channel) { Straighten<float>(channel.Samples, *size, map); });
+        StraightenWeighed(bitmap, *size, map);
     }
     // The side that becomes the upper one also says how the picture was turned.
     const double angle =

@@ -3,21 +3,65 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 #include <vector>
 
-#include "bitmap/pixels/color_mixing.h"
+#include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
-#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
-#include "processing/geometry/rotation_pixels.h"
 #include "processing/geometry/turning.h"
+#include "processing/geometry/weighed_pixels.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/lanes.h"
 
 namespace pixolan {
 
 namespace {
+
+// The opaque pictures of 24 bits.
+class TOpaquePixels {
+public:
+    TOpaquePixels(const TPXBitmap& source, TRGB background, TPXBitmap& target, bool isRounded)
+        : fBackground(background), fTarget(target), fIsRounded(isRounded), fWidth(source.Width()),
+          fHeight(source.Height()) {
+        for (int y = 0; y < fHeight; ++y)
+            fRows.push_back(source.Row<TRGB>(y));
+    }
+
+    // Outside the picture there is background.
+    TLanes At(int x, int y) const {
+        const bool isInside = x >= 0 && y >= 0 && x < fWidth && y < fHeight;
+        const TRGB color = isInside ? fRows[size_t(y)][x] : fBackground;
+        return TLanes{float(color.b), float(color.g), float(color.r), 0};
+    }
+    // Of a pixel that has another one behind it.
+    TLanes Inside(int x, int y) const { return FourBytes(&fRows[size_t(y)][x].b); }
+
+    void PutBackground(int y, int first, int end) const {
+        std::fill(fTarget.Row<TRGB>(y) + first, fTarget.Row<TRGB>(y) + end, fBackground);
+    }
+    // For the pixels of a row.
+    auto Writer(int y) const {
+        return [row = fTarget.Row<TRGB>(y), isRounded = fIsRounded](int x, TLanes color) {
+            if (isRounded)
+                for (int c = 0; c < 3; ++c)
+                    color[c] = float(std::clamp(RoundToEven(color[c]), 0, 255));
+            else
+                color += 5e-4f; // blended bytes lie a little below whole numbers at times, and are cut
+            const uint32_t bytes = CutToBytes(color);
+            std::memcpy(static_cast<void*>(row + x), &bytes, 3);
+        };
+    }
+
+private:
+    std::vector<const TRGB*> fRows;
+    TRGB fBackground;
+    TPXBitmap& fTarget;
+    bool fIsRounded; // or cut
+    int fWidth, fHeight;
+};
 
 // ---- The nearest pixels ----
 
@@ -104,7 +148,7 @@ void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle
         // Outside the source's reach there is background only, in the inner run no neighbour is missing.
         const auto [reachFirst, reachEnd] = path.Run(target.Width, -2, w, h);
         const auto [innerFirst, innerEnd] = path.Run(target.Width, 0, w - 5, h - 1);
-        const auto put = pixels.Writer(y, mode);
+        const auto put = pixels.Writer(y);
         const auto blend = [&](int first, int last) {
             for (int x = first; x < last; ++x) {
                 const double fromX = path.XAt(x), fromY = path.YAt(x);
@@ -212,7 +256,7 @@ private:
     void PutShifted(const TPixels& pixels, const std::vector<TPixel>& row, int y, TShift shift,
                     int column) const {
         const auto background = pixels.At(-1, -1);
-        const auto put = pixels.Writer(y, pxrFast);
+        const auto put = pixels.Writer(y);
         const int first = std::clamp(column, 0, fSize.Width);
         const int end = std::clamp(column + fWidth, first, fSize.Width);
         pixels.PutBackground(y, 0, first);
@@ -243,15 +287,6 @@ void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& 
                     TPXAntialiasMode mode, TUncovered uncovered, const TPercentEvent& onPercent) {
     if (source.IsEmpty() || !std::isfinite(angle))
         return;
-    const TPXPixelFormat format = source.PixelFormat();
-    const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
-    const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
-    if (!HasSamplesOfLight(format) && !isWeighed) {
-        // Transparent where it isn't covered, until the background is laid under it.
-        RotateSmoothly(source, nullptr, target, angle, mode, {uncovered.Color, 0}, onPercent);
-        return target.RemoveAlphaChannel(true, uncovered.Color);
-    }
-
     const TPXBitmap* colors = &source;
     std::unique_ptr<TPXBitmap> quarter, quarterAlpha;
     bool isSheared = mode == pxrFast || mode == pxrNone;
@@ -276,25 +311,20 @@ void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& 
     const TShears shears(size, angle, mode == pxrFast);
     const TSize turnedSize =
         isSheared ? shears.Size() : CalcRotatedSizeInt(size.Width, size.Height, middle, angle);
-    const auto turned = NewBitmap(turnedSize.Width, turnedSize.Height, format);
-    turned->SetAlphaLocation(source.AlphaLocation());
-    if (isWeighed && !alphaInPixels)
-        turned->AlphaChannel();
-    WithPixels(*colors, alpha, uncovered, *turned, [&](const auto& pixels) {
+    const auto draw = [&](const auto& pixels) {
         if (isSheared)
             shears.Draw(pixels, onPercent);
         else
             DrawBlended(pixels, size, turnedSize, angle, mode, onPercent);
-    });
-
-    std::unique_ptr<TPXBitmap> newAlpha = turned->DetachAlphaChannel();
-    target.TakePixels(*turned);
-    if (newAlpha) {
-        newAlpha->SyncFull();
-        target.ReplaceAlphaChannel(std::move(newAlpha));
+    };
+    const bool isOpaque = !alpha && uncovered.Alpha == 255;
+    if (isOpaque && source.PixelFormat() == px24RGB) {
+        const auto turned = NewBitmap(turnedSize.Width, turnedSize.Height, px24RGB);
+        draw(TOpaquePixels(*colors, ColorToTRGB(uncovered.Color), *turned, mode == pxrBicubic));
+        target.TakePixels(*turned);
+    } else {
+        MixInOnePass(*colors, alpha, target, turnedSize, uncovered, draw);
     }
-    if (alphaInPixels)
-        target.SetAlphaLocation(iaRGBA);
 }
 
 }

@@ -1,62 +1,24 @@
-// How the pixels that a turn blends are read and written, for every format and with transparency.
+// MixPixels for work that makes each new pixel of a few old ones: all channels in one pass, without a plane
+// for each.
 #pragma once
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <type_traits>
 #include <vector>
 
+#include "bitmap/pixels/color_mixing.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "processing/geometry/mixing.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
-
-// The opaque pictures of 24 bits.
-class TOpaquePixels {
-public:
-    TOpaquePixels(const TPXBitmap& source, TRGB background, TPXBitmap& target)
-        : fBackground(background), fTarget(target), fWidth(source.Width()), fHeight(source.Height()) {
-        for (int y = 0; y < fHeight; ++y)
-            fRows.push_back(source.Row<TRGB>(y));
-    }
-
-    // Outside the picture there is background.
-    TLanes At(int x, int y) const {
-        const bool isInside = x >= 0 && y >= 0 && x < fWidth && y < fHeight;
-        const TRGB color = isInside ? fRows[size_t(y)][x] : fBackground;
-        return TLanes{float(color.b), float(color.g), float(color.r), 0};
-    }
-    // Of a pixel that has another one behind it.
-    TLanes Inside(int x, int y) const { return FourBytes(&fRows[size_t(y)][x].b); }
-
-    void PutBackground(int y, int first, int end) const {
-        std::fill(fTarget.Row<TRGB>(y) + first, fTarget.Row<TRGB>(y) + end, fBackground);
-    }
-    // For the pixels of a row.
-    auto Writer(int y, TPXAntialiasMode mode) const {
-        return [row = fTarget.Row<TRGB>(y), isRounded = mode == pxrBicubic](int x, TLanes color) {
-            if (isRounded)
-                for (int c = 0; c < 3; ++c)
-                    color[c] = float(std::clamp(RoundToEven(color[c]), 0, 255));
-            else
-                color += 5e-4f; // blended bytes lie a little below whole numbers at times, and are cut
-            const uint32_t bytes = CutToBytes(color);
-            std::memcpy(static_cast<void*>(row + x), &bytes, 3);
-        };
-    }
-
-private:
-    std::vector<const TRGB*> fRows;
-    TRGB fBackground;
-    TPXBitmap& fTarget;
-    int fWidth, fHeight;
-};
 
 // The colours of a pixel as far as it can be seen, and how far that is.
 struct TWeighedPixel {
@@ -72,7 +34,7 @@ struct TWeighedPixel {
     TWeighedPixel operator*(float factor) const { return {Colors * factor, Weight * factor}; }
 };
 
-// All others. The first sample of a pixel may be of another type than the rest.
+// Reads such pixels and writes their means. The first sample may be of another type than the others.
 template <typename TFirst, int Channels, int Samples = Channels, typename TOther = TFirst>
 class TWeighedPixels {
 public:
@@ -90,19 +52,22 @@ public:
         fBackground = Weighed(background.Scanline(0), fWeights[size_t(backgroundAlpha)]);
     }
 
+    // Outside the picture there is background.
     TWeighedPixel At(int x, int y) const {
         return x >= 0 && y >= 0 && x < fWidth && y < fHeight ? Inside(x, y) : fBackground;
     }
+    // Without a look at the borders.
     TWeighedPixel Inside(int x, int y) const {
         return Weighed(fRows[size_t(y)] + int64_t(x) * PixelSize, fWeights[fAlphas[size_t(y)][x]]);
     }
 
     void PutBackground(int y, int first, int end) const {
-        const auto put = Writer(y, pxrBilinear);
+        const auto put = Writer(y);
         for (int x = first; x < end; ++x)
             put(x, fBackground);
     }
-    auto Writer(int y, TPXAntialiasMode) const {
+    // For the pixels of a row.
+    auto Writer(int y) const {
         return [this, row = fTarget.Scanline(y),
                 alphas = fTargetAlpha ? fTargetAlpha->Scanline(y) : nullptr](int x, TWeighedPixel pixel) {
             uint8_t* out = row + int64_t(x) * PixelSize;
@@ -151,50 +116,70 @@ private:
     int fWidth, fHeight;
 };
 
-// Calls `draw` with the pixels of the source, which go to the target. Without an alpha there the source has
-// none that counts.
+// `draw` gets the source's pixels and puts all those of a picture of this size, which becomes the target.
+// px1g and px8p become px24RGB.
 template <typename TDraw>
-void WithPixels(const TPXBitmap& source, const TPXBitmap* alpha, TUncovered uncovered, TPXBitmap& target,
-                TDraw draw) {
-    TPXBitmap background(1, 1, source.PixelFormat());
+void MixInOnePass(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, TSize size,
+                  TUncovered uncovered, TDraw draw) {
+    const TPXPixelFormat format = source.PixelFormat();
+    if (format == px1g || format == px8p)
+        return MixInOnePass(*CopyTo24Bit(source), alpha, target, size, uncovered, draw);
+    const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
+    const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
+    if (!HasSamplesOfLight(format) && !isWeighed) {
+        // Transparent where it isn't covered, until the background is laid under it.
+        MixInOnePass(source, nullptr, target, size, {uncovered.Color, 0}, draw);
+        return target.RemoveAlphaChannel(true, uncovered.Color);
+    }
+
+    const auto mixed = NewBitmap(size.Width, size.Height, format);
+    if (isWeighed && !alphaInPixels)
+        mixed->AlphaChannel();
+    TPXBitmap background(1, 1, format);
     background.SetPixels(0, 0, ColorToTRGB(uncovered.Color));
-    const auto drawWeighed = [&]<typename TPixels>(std::type_identity<TPixels>) {
-        draw(TPixels(source, alpha, background, uncovered.Alpha, target));
+    const auto drawAs = [&]<typename TPixels>(std::type_identity<TPixels>) {
+        draw(TPixels(source, alpha, background, uncovered.Alpha, *mixed));
     };
-    switch (source.PixelFormat()) {
+    switch (format) {
+    case px8g:
+        drawAs(std::type_identity<TWeighedPixels<uint8_t, 1>>());
+        break;
     case px24RGB:
-        if (target.HasAlphaChannel())
-            drawWeighed(std::type_identity<TWeighedPixels<uint8_t, 3>>());
-        else
-            draw(TOpaquePixels(source, background.Pixels(0, 0), target));
+        drawAs(std::type_identity<TWeighedPixels<uint8_t, 3>>());
         break;
     case px32RGB:
-        if (target.AlphaLocation() == iaRGBA)
-            drawWeighed(std::type_identity<TWeighedPixels<uint8_t, 3, 4>>());
+        if (alphaInPixels)
+            drawAs(std::type_identity<TWeighedPixels<uint8_t, 3, 4>>());
         else
-            drawWeighed(std::type_identity<TWeighedPixels<uint8_t, 4>>());
+            drawAs(std::type_identity<TWeighedPixels<uint8_t, 4>>());
         break;
     case pxCMYK:
-        drawWeighed(std::type_identity<TWeighedPixels<uint8_t, 4>>());
+        drawAs(std::type_identity<TWeighedPixels<uint8_t, 4>>());
         break;
     case pxCIELab:
-        drawWeighed(std::type_identity<TWeighedPixels<uint8_t, 3, 3, int8_t>>());
-        break;
-    case px8g:
-        drawWeighed(std::type_identity<TWeighedPixels<uint8_t, 1>>());
+        drawAs(std::type_identity<TWeighedPixels<uint8_t, 3, 3, int8_t>>());
         break;
     case px16g:
-        drawWeighed(std::type_identity<TWeighedPixels<uint16_t, 1>>());
+        drawAs(std::type_identity<TWeighedPixels<uint16_t, 1>>());
         break;
     case px48RGB:
-        drawWeighed(std::type_identity<TWeighedPixels<uint16_t, 3>>());
+        drawAs(std::type_identity<TWeighedPixels<uint16_t, 3>>());
         break;
     case px32f:
-        drawWeighed(std::type_identity<TWeighedPixels<float, 1>>());
+        drawAs(std::type_identity<TWeighedPixels<float, 1>>());
         break;
     default:
-        break;
+        return;
     }
+
+    std::unique_ptr<TPXBitmap> mixedAlpha = mixed->DetachAlphaChannel();
+    target.TakePixels(*mixed);
+    if (mixedAlpha) {
+        mixedAlpha->SyncFull();
+        target.ReplaceAlphaChannel(std::move(mixedAlpha));
+    }
+    if (alphaInPixels)
+        target.SetAlphaLocation(iaRGBA);
 }
 
 }
