@@ -221,7 +221,9 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
 }
 
 bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit) {
-    if (const auto willChange = OnPagesWillChange; willChange && !willChange())
+    bool goesOn = true;
+    CallHandler(OnPagesWillChange, goesOn);
+    if (!goesOn)
         return false;
     Change(-1, edit);
     return true;

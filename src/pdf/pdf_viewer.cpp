@@ -135,7 +135,7 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     }
     fDocument = std::move(document);
     fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };
-    fDocument->OnPagesWillChange = [this] { return LeavePage(); };
+    fDocument->OnPagesWillChange = [this](bool& goesOn) { goesOn = LeavePage(); };
     fPageIndex = std::max(std::min(page, PageCount() - 1), 0);
     Rearrange();
     ScrollToCurrentPage();

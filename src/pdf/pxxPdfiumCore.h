@@ -137,8 +137,8 @@ public:
 
     // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
     std::function<void(int page)> OnChange;
-    // Before a change of the second kind, when nothing speaks against it; false calls it off.
-    std::function<bool()> OnPagesWillChange;
+    // Before a change of the second kind, when nothing else speaks against it.
+    std::function<void(bool& goesOn)> OnPagesWillChange;
 
     // Pages
     int PageCount() const { return int(fPages.size()); }
