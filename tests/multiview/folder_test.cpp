@@ -402,6 +402,11 @@ TEST_F(FolderView, AViewerThatIsNotAttachedCanFollowItsFile) {
     select("old");
     DeleteSelected();
     EXPECT_TRUE(viewer.Modified()) << "the picture is in no file";
+    view.CreateNewFolder("old", false);
+    Save("old/c.png", 30);
+    view.SetFolder(folder.filePath("old"));
+    ASSERT_TRUE(view.RenameFile(0, "b.png"));
+    EXPECT_EQ(WayBackInto(now, viewer.IO()), TWayBack::None) << "another picture has that name now";
 }
 
 TEST_F(FolderView, TheGridGoesOnWithWhatTheViewerHasSaved) {

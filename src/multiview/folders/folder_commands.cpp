@@ -278,14 +278,9 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
     if (path.isEmpty() || !HasRealFolder() || newName.isEmpty() || newPath == path)
         return false;
     FinishSaving(*this);
-    const auto rename = [&] {
-        const bool succeeded = ShellRenameFile(this, path, newName, {pxfoShowErrors});
-        if (succeeded)
-            FileMoved(path, newPath);
-        return succeeded;
-    };
-    if (!KeepingFilesApart(rename))
+    if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
         return false;
+    FileMoved(path, newPath);
     RefreshFileList();
     ScrollIntoView(FilenameToIndex(newPath));
     return true;

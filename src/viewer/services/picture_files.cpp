@@ -221,6 +221,8 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
             view.SetModified(true);
         return;
     }
+    if (io.Params().Filename == newName)
+        io.PictureSource.OtherFile = newName;
     for (QString* name : {&io.Params().Filename, &io.PictureSource.FileName, &io.PictureSource.OtherFile})
         *name = NameAfterMove(*name, oldName, newName);
 }

@@ -33,7 +33,8 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
 
 // A file, or a folder with all that is in it, has another name now; an empty one: it has been deleted. The
-// picture that came from there goes back to the new name, or counts as not saved.
+// picture that came from there goes back to the new name, or counts as not saved. One whose own file had the
+// new name before isn't saved over the other unasked.
 void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& newName);
 // The new name of a file that had the old one itself, or stands in a folder that had it; any other as it is.
 QString NameAfterMove(const QString& fileName, const QString& oldName, const QString& newName);
