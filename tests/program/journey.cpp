@@ -125,6 +125,7 @@ public:
     void SaveAndOpenAgain() {
         for (const char* name : {"edited.qzn", "edited.psd", "edited.jpg", "edited.pdf"})
             SaveAs(name);
+        OpenFromFolder("photo.jpg");
 
         const struct {
             const char* Name;

@@ -199,6 +199,17 @@ void TEditorWindow::AddFolder() {
     };
 }
 
+// Also when it has a new name: whoever clicks on the old file then wants to go back to it.
+void TEditorWindow::MarkShownFile() {
+    const QString file = FileName();
+    const int shown = file == fMarkedFile ? -1 : fFolder.FilenameToIndex(file);
+    if (shown < 0)
+        return;
+    fMarkedFile = file;
+    if (!fFolder.IsSelected(shown))
+        fFolder.SetSelectedImage(shown);
+}
+
 void TEditorWindow::AddLayerList() {
     auto& list = *new TPixolanLayerMView;
     list.SetBorder(false);
@@ -293,6 +304,7 @@ void TEditorWindow::AddStatusBar() {
         const QString name = ExtractFileName(FileName());
         // Not by setWindowModified, which wakes the window manager even when nothing changes.
         setWindowTitle((name.isEmpty() ? "Untitled" : name) + (fView.Modified() ? "*" : "") + " - Workbench");
+        MarkShownFile();
         // The small letters of a scan can be read, and who zooms in sees the single pixels.
         const TResampleFilter filter = fView.Zoom() < 100 ? rfFastLinear : rfNone;
         if (fView.ZoomFilter() != filter)

@@ -51,6 +51,7 @@ private:
     void AddStatusBar();
 
     QString FileName() const;
+    void MarkShownFile();
     void AskAndOpen();
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
@@ -64,6 +65,7 @@ private:
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
     QDateTime fOpenedVersion; // of the file
+    QString fMarkedFile;      // in the folder
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };
 
