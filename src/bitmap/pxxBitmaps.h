@@ -764,7 +764,7 @@ private:
     bool AllocatePixels(int width, int height, TPXPixelFormat format);
     void MakeRoomForCopy(TLayout layout, TPXPixelFormat format, bool keepsAlpha = false);
     void TakeSizeOf(const TPXBaseBitmap& source);
-    void CopyAttributes(const TPXBitmap& source, bool assignParams);
+    void CopyAttributes(const TPXBitmap& source, const TPXRectangle& part, bool assignParams);
     void CopyParams(const TPXBitmap& source);
     bool LoadRaw(TStream& stream, int64_t largestSize);
     // Into a new bitmap. Raises EStreamError when the stream ends early.

@@ -68,7 +68,7 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
 
     if (!fIsAlpha)
         fAlphaChannel = std::move(alpha);
-    CopyAttributes(source, assignParams);
+    CopyAttributes(source, {0, 0, source.Width(), source.Height()}, assignParams);
     Changed();
 }
 
@@ -92,12 +92,12 @@ void TPXBitmap::CarrySettings(TPXBitmap& copy, const TPXRectangle& src, bool wit
     copy.fWhiteValue = hasTones ? fWhiteValue : 0;
 }
 
-void TPXBitmap::CopyAttributes(const TPXBitmap& source, bool assignParams) {
+void TPXBitmap::CopyAttributes(const TPXBitmap& source, const TPXRectangle& part, bool assignParams) {
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);
     fDefaultDitherMethod = source.fDefaultDitherMethod;
     fTurns = source.fTurns;
-    source.CarrySettings(*this, {0, 0, source.Width(), source.Height()}, true);
+    source.CarrySettings(*this, part, true);
     if (assignParams && source.fIOParams)
         CopyParams(source);
 }
@@ -168,8 +168,7 @@ void TPXBitmap::AssignRect(const TPXBitmap& source, const TRect& rect, bool assi
         }
         fAlphaLocation = source.AlphaLocation();
     }
-    CopyAttributes(source, assignParams);
-    source.CarrySettings(*this, {rect.Left, rect.Top, int(width), int(height)}, true);
+    CopyAttributes(source, {rect.Left, rect.Top, int(width), int(height)}, assignParams);
     Changed();
 }
 

@@ -158,7 +158,7 @@ bool TPXBitmap::LoadRaw(TStream& stream, int64_t largestSize) {
     if (fLocation == pxTBitmap) {
         AssignEx(image, false);
     } else {
-        CopyAttributes(image, false);
+        CopyAttributes(image, {0, 0, image.Width(), image.Height()}, false);
         image.SwitchTo(*this);
     }
     fModified = false;
