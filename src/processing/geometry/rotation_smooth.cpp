@@ -110,9 +110,15 @@ std::array<float, 4> CubicWeights(double t) {
             float(-t * t * (1 - t))};
 }
 
-// `at` reads the neighbours of a place that lies between the pixel in this column and row and the next ones.
+int Floor(double value) {
+    const int whole = int(value);
+    return whole - (value < whole);
+}
+
+// `at` reads the pixels around the place.
 template <typename TRead>
-auto Bilinear(double x, double y, int column, int row, TRead at) {
+auto Bilinear(double x, double y, const TRead& at) {
+    const int column = Floor(x), row = Floor(y);
     const float right = float(x - column), down = float(y - row);
     const auto a = at(column, row), b = at(column + 1, row);
     const auto c = at(column, row + 1), d = at(column + 1, row + 1);
@@ -121,7 +127,8 @@ auto Bilinear(double x, double y, int column, int row, TRead at) {
 }
 
 template <typename TRead>
-auto Bicubic(double x, double y, int column, int row, TRead at) {
+auto Bicubic(double x, double y, const TRead& at) {
+    const int column = Floor(x), row = Floor(y);
     const std::array<float, 4> across = CubicWeights(x - column), down = CubicWeights(y - row);
     decltype(at(0, 0)) sum{};
     for (int j = 0; j < 4; ++j) {
@@ -134,7 +141,7 @@ auto Bicubic(double x, double y, int column, int row, TRead at) {
 }
 
 template <typename TPixels>
-void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle, TPXAntialiasMode mode,
+void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle, bool isCubic,
                  const TPercentEvent& onPercent) {
     const int w = source.Width, h = source.Height;
     const double radians = angle * std::numbers::pi / 180;
@@ -147,27 +154,20 @@ void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle
                          -targetX * s + (h - 1) / 2.0 + (y - targetY) * c, c, s};
         // Outside the source's reach there is background only, in the inner run no neighbour is missing.
         const auto [reachFirst, reachEnd] = path.Run(target.Width, -2, w, h);
-        const auto [innerFirst, innerEnd] = path.Run(target.Width, 0, w - 5, h - 1);
+        auto [innerFirst, innerEnd] = path.Run(target.Width, isCubic ? 1 : 0, w - 5, h - 1);
+        if (innerFirst >= innerEnd)
+            innerFirst = innerEnd = reachEnd;
         const auto put = pixels.Writer(y);
-        const auto blend = [&](int first, int last) {
+        const auto blend = [&](int first, int last, const auto& read) {
             for (int x = first; x < last; ++x) {
                 const double fromX = path.XAt(x), fromY = path.YAt(x);
-                const int column = int(std::floor(fromX)), row = int(std::floor(fromY));
-                put(x, mode == pxrBicubic ? Bicubic(fromX, fromY, column, row, at)
-                                          : Bilinear(fromX, fromY, column, row, at));
+                put(x, isCubic ? Bicubic(fromX, fromY, read) : Bilinear(fromX, fromY, read));
             }
         };
         pixels.PutBackground(y, 0, reachFirst);
-        if (mode == pxrBicubic || innerFirst >= innerEnd) {
-            blend(reachFirst, reachEnd);
-        } else {
-            blend(reachFirst, innerFirst);
-            for (int x = innerFirst; x < innerEnd; ++x) {
-                const double fromX = path.XAt(x), fromY = path.YAt(x);
-                put(x, Bilinear(fromX, fromY, int(fromX), int(fromY), inside));
-            }
-            blend(innerEnd, reachEnd);
-        }
+        blend(reachFirst, innerFirst, at);
+        blend(innerFirst, innerEnd, inside);
+        blend(innerEnd, reachEnd, at);
         pixels.PutBackground(y, reachEnd, target.Width);
     });
 }
@@ -315,7 +315,7 @@ void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& 
         if (isSheared)
             shears.Draw(pixels, onPercent);
         else
-            DrawBlended(pixels, size, turnedSize, angle, mode, onPercent);
+            DrawBlended(pixels, size, turnedSize, angle, mode == pxrBicubic, onPercent);
     };
     const bool isOpaque = !alpha && uncovered.Alpha == 255;
     if (isOpaque && source.PixelFormat() == px24RGB) {
