@@ -358,6 +358,9 @@ protected:
     // For `byItself`: the view, and not the user or the program, has chosen. Then nobody could ask whether to
     // save what is in the viewer, and that stays until one of them chooses.
     static constexpr bool ByItself = true;
+    // The component of the attached viewer, which has done all that it was asked for: a file that it is still
+    // saving would come back where it was. Null without a viewer.
+    TPixolanIO* ViewerAtRest();
     // Runs `change`, and then has the first cell in sight where it was.
     void KeepingPlace(const std::function<void()>& change);
     // Descendants that have components call it first when they are destroyed.
@@ -377,7 +380,7 @@ private:
 
     void LetListGo();
     bool IsViewerModified() const;
-    bool IsFileOfViewer(const QString& fileName) const;
+    bool IsFileOfViewer(const QString& fileName);
     bool ViewerHasSelected() const;
     bool ViewerHasOtherFile();
     void TakeWhatViewerSaved();

@@ -619,6 +619,37 @@ TEST_F(Grid, AProtectedFileAsksTheViewersUserOnce) {
     view.SetAttachedPixolanView(nullptr);
 }
 
+TEST_F(Grid, WhoIsAskedForAPasswordMayEndTheGridThatWaitsForItsViewer) {
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword, [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
+            handled = true;
+            owned.reset();
+        });
+    const QStringList files{Save("a.png", 10), Save("b.png", 20)};
+    const QString secret = folder.filePath("secret.pdf"); // whose password nobody has told yet
+    QFile::copy(TestData("pdf/protected.pdf"), secret);
+    for (const bool modified : {false, true})
+        for (const int clicked : {0, 1}) {
+            owned = std::make_unique<TPixolanMView>();
+            owned->resize(400, 300);
+            for (const QString& file : files)
+                owned->SetImageFileName(owned->AppendImage(), file);
+            TPixolanView viewer;
+            owned->SetAttachedPixolanView(&viewer);
+            owned->SetSelectedImage(0);
+            viewer.SetModified(modified);
+            viewer.IO().AsyncMode = true;
+            viewer.IO().LoadFromFile(secret, true);
+            const QPoint place = owned->ImageRect(clicked).ToQt().center();
+            for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
+                if (owned) {
+                    QMouseEvent event(type, place, place, Qt::LeftButton, Qt::NoButton, {});
+                    QApplication::sendEvent(owned.get(), &event);
+                }
+            EXPECT_TRUE(WaitUntil([&] { return !owned; }));
+        }
+}
+
 // Whether the grid has seen a reduced picture of it or the whole one.
 TEST_F(Grid, WhatOthersWriteIntoAFileMeanwhileIsKept) {
     view.SetStoreType(pxtThumb);

@@ -91,18 +91,9 @@ bool TPixolanFolderMView::Refreshed(const std::function<bool()>& command) {
     return succeeded;
 }
 
-// What the viewer is still saving would come back where it was.
-static void FinishSaving(TPixolanFolderMView& grid) {
-    const QPointer<QObject> alive(&grid);
-    if (TPixolanView* viewer = grid.AttachedPixolanView())
-        viewer->IO().WaitThreads(false);
-    if (!alive)
-        throw EControlDestroyed();
-}
-
 // A volume is no file.
 QStringList TPixolanFolderMView::FilesToWorkOn() {
-    FinishSaving(*this);
+    ViewerAtRest();
     return HasRealFolder() ? SelectedFilenames() : QStringList();
 }
 
@@ -127,8 +118,8 @@ void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newNa
 // over it unasked.
 bool TPixolanFolderMView::KeepingFilesApart(const std::function<bool()>& bring) {
     const auto fileOfViewer = [this] {
-        TPixolanView* viewer = AttachedPixolanView();
-        return viewer ? StampOf(viewer->IO().Params().Filename) : TFileStamp();
+        TPixolanIO* io = ViewerAtRest();
+        return io ? StampOf(io->Params().Filename) : TFileStamp();
     };
     const QPointer<QObject> alive(this);
     const TFileStamp before = fileOfViewer();
@@ -145,7 +136,7 @@ bool TPixolanFolderMView::KeepingFilesApart(const std::function<bool()>& bring) 
 
 bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& folder, bool move) {
     const QString target = NormalizeFolder(folder);
-    FinishSaving(*this);
+    ViewerAtRest();
     if (files.isEmpty() || target.isEmpty() || IsArchivePath(target, false, true))
         return false;
     const bool areThere =
@@ -277,7 +268,7 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
     const QString path = ImageFileName(idx), newPath = ExtractFilePath(path) + newName;
     if (path.isEmpty() || !HasRealFolder() || newName.isEmpty() || newPath == path)
         return false;
-    FinishSaving(*this);
+    ViewerAtRest();
     if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
         return false;
     FileMoved(path, newPath);

@@ -108,10 +108,23 @@ bool TPXCustomMView::IsViewerModified() const {
     return fViewer && AttachedPixolanView()->Modified();
 }
 
+// A handler that is asked for a password meanwhile may end this view, or the viewer.
+TPixolanIO* TPXCustomMView::ViewerAtRest() {
+    const std::weak_ptr<const void> life = Life();
+    try {
+        if (fViewer)
+            AttachedPixolanView()->IO().WaitThreads(false);
+    } catch (const EControlDestroyed&) {
+    }
+    if (life.expired())
+        throw EControlDestroyed();
+    return fViewer ? &AttachedPixolanView()->IO() : nullptr;
+}
+
 // Not one that has come to where its own was.
-bool TPXCustomMView::IsFileOfViewer(const QString& fileName) const {
-    TPixolanIO& io = AttachedPixolanView()->IO();
-    return !fileName.isEmpty() && fileName == io.Params().Filename && fileName != io.PictureSource.OtherFile;
+bool TPXCustomMView::IsFileOfViewer(const QString& fileName) {
+    TPixolanIO* io = fileName.isEmpty() ? nullptr : ViewerAtRest();
+    return io && fileName == io->Params().Filename && fileName != io->PictureSource.OtherFile;
 }
 
 bool TPXCustomMView::ViewerHasSelected() const {
@@ -120,11 +133,9 @@ bool TPXCustomMView::ViewerHasSelected() const {
 
 // Though it was given the selected one: it has saved the picture under another name since, or opened another.
 bool TPXCustomMView::ViewerHasOtherFile() {
-    const TIOParams* given = ViewerHasSelected() ? fList->Params(SelectedImage()) : nullptr;
-    if (!given)
-        return false;
-    const QString& file = AttachedPixolanView()->IO().Params().Filename;
-    return !file.isEmpty() && file != given->Filename;
+    TPixolanIO* io = ViewerHasSelected() ? ViewerAtRest() : nullptr;
+    const TIOParams* given = io && ViewerHasSelected() ? fList->Params(SelectedImage()) : nullptr;
+    return given && !io->Params().Filename.isEmpty() && io->Params().Filename != given->Filename;
 }
 
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
@@ -135,7 +146,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     const auto wanted = [this] { return fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage(); };
     // Before the viewer leaves a file, it saves what it was asked to.
     if (IndexOf(fViewerCell) != wanted())
-        AttachedPixolanView()->IO().WaitThreads(false);
+        ViewerAtRest();
     if (!fViewer)
         return;
     const int idx = wanted();
