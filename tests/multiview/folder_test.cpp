@@ -203,7 +203,9 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
              view.WithPixolanView(lent, [&] { view.SelectSeek(iskRight); });
          }},
         {"the program empties the list", [&] { view.Clear(); }},
-        {"nothing is selected", [&] { view.Deselect(); }}};
+        {"nothing is selected", [&] { view.Deselect(); }},
+        {"its file is taken out of the selection",
+         [&] { Click(view.SelectedImage(), Qt::ControlModifier); }}};
     QDir(folder.path()).mkdir("album");
     view.SetFileTypes(pxfCustom);
     for (const auto& [name, deed] : deeds) {

@@ -104,7 +104,7 @@ void TPXCustomMView::SelectImage(int idx) {
 void TPXCustomMView::UnSelectImage(int idx) {
     std::vector<int> indexes = MultiSelectedImagesList();
     if (std::erase(indexes, idx) > 0)
-        Select(indexes, SelectedImage());
+        Select(indexes, idx == SelectedImage() ? -1 : SelectedImage());
 }
 
 void TPXCustomMView::SelectAll() {
