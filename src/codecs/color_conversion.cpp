@@ -44,6 +44,53 @@ void ConvertColors(TPXBitmap& picture, const TPXICC& profile, const TRowConversi
                                       convert);
 }
 
+bool ConvertColors(TPXBitmap& picture, TPXICC& from, const TPXICC& to) {
+    if (from.Raw() == to.Raw() || from.LooksLike(to))
+        return false;
+    if (picture.PixelFormat() == px32RGB)
+        picture.SetPixelFormat(px24RGB); // the alpha becomes a channel
+    ConvertColors(picture, from,
+                  [&](const void* input, TPXCMSColorSpace inputSpace, void* output,
+                      TPXCMSColorSpace outputSpace,
+                      int width) { from.Transform(to, inputSpace, outputSpace, input, output, width); });
+    const bool isDone = from.IsTransforming();
+    from.FreeTransform(); // it counts as applied
+    return isDone;
+}
+
+bool DescribesScreenColors(const TPXICC& profile) {
+    return profile.IsValid() && !profile.IsApplied() &&
+           (profile.InputColorSpace() == "RGB " || profile.InputColorSpace() == "GRAY");
+}
+
+const TPXICC* ProfileForDocument(const TPXICC* ofBackground) {
+    const bool isOfColors =
+        ofBackground && DescribesScreenColors(*ofBackground) && ofBackground->InputColorSpace() == "RGB ";
+    return isOfColors ? ofBackground : nullptr;
+}
+
+void BringToProfile(TPXBitmap& picture, const TPXICC* wanted) {
+    const TPXICC* const own = picture.ColorProfileOpt();
+    if (!own || !DescribesScreenColors(*own))
+        return;
+    TPXICC from, sRGB;
+    from.Assign(*own);
+    if (!wanted)
+        sRGB.Assign_sRGBProfile();
+    if (!ConvertColors(picture, from, wanted ? *wanted : sRGB))
+        return;
+    if (wanted)
+        picture.ColorProfile().Assign(*wanted);
+    else
+        picture.ColorProfile().Clear();
+}
+
+void TakeProfile(const TPXBitmap& picture, TIOParams& params) {
+    params.ResetInfo({pxrICC});
+    if (const TPXICC* const own = picture.ColorProfileOpt(); own && own->IsValid())
+        params.InputICCProfile().Assign(*own);
+}
+
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params) {
     if (!params.InputICCProfile_Assigned())
         return;

@@ -17,6 +17,11 @@ namespace pixolan {
 
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
+    // Parameters that were made for this save know nothing of the picture's colours.
+    const TPXICC* const own = picture.ColorProfileOpt();
+    fIsProfileLent = !params.InputICCProfile_Assigned() && own && own->IsValid() && !own->IsApplied();
+    if (fIsProfileLent)
+        params.InputICCProfile().Assign(*own);
     if (fRow.Pixels.IsEmpty()) {
         ConvertToSRGB();
         return;
@@ -40,7 +45,9 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
 }
 
 TWrittenPicture::~TWrittenPicture() {
-    if (fIsConverted)
+    if (fIsProfileLent)
+        fParams.ResetInfo({pxrICC});
+    else if (fIsConverted)
         fParams.InputICCProfile().LoadFromBuffer(QByteArray(fParams.InputICCProfile().Raw()));
     static_cast<TIOFileForm&>(fParams) = fFormBefore;
 }
@@ -82,24 +89,18 @@ void TWrittenPicture::ConvertToSRGB() {
     if (!fParams.InputICCProfile_Assigned())
         return;
     TPXICC& profile = fParams.InputICCProfile();
-    const bool isOfScreen = profile.InputColorSpace() == "RGB " || profile.InputColorSpace() == "GRAY";
-    if (!profile.IsValid() || profile.IsApplied() || !isOfScreen || CarriesProfile(profile))
+    if (!DescribesScreenColors(profile) || CarriesProfile(profile))
         return;
     TPXICC sRGB;
     sRGB.Assign_sRGBProfile();
     if (profile.LooksLike(sRGB))
         return;
     TPXBitmap& picture = Copy();
-    if (picture.PixelFormat() == px32RGB)
-        picture.SetPixelFormat(px24RGB); // the alpha becomes a channel
-    ConvertColors(picture, profile,
-                  [&](const void* input, TPXCMSColorSpace from, void* output, TPXCMSColorSpace to,
-                      int width) { profile.Transform(sRGB, from, to, input, output, width); });
-    fIsConverted = profile.IsTransforming();
-    profile.FreeTransform(); // it counts as applied, and no writer takes it along
+    fIsConverted = ConvertColors(picture, profile, sRGB);
     // An SVG document holds it as a file of its own, which would get the old profile.
     if (picture.ParamsEnabled())
         picture.Params().ResetInfo({pxrICC});
+    picture.ColorProfile().Clear();
 }
 
 // ---- Transparency ----

@@ -46,7 +46,8 @@ private:
     const TIOFileForm fFormBefore;
     TPXBitmap* fBitmap;
     std::unique_ptr<TPXBitmap> fCopy;
-    bool fIsConverted = false; // to sRGB
+    bool fIsProfileLent = false; // to the parameters, by the picture
+    bool fIsConverted = false;   // to sRGB
     bool fHasAlpha = false;
     int fColorCount = 256; // of the palette, when the picture has one
 };

@@ -250,7 +250,8 @@ public:
     // Free-form metadata; the XMP packet stands parsed under "XMP".
     TPXDictionary& Dict();
 
-    // Created on first use, the output profile as sRGB.
+    // Created on first use, the output profile as sRGB. Without an input profile, a file gets that of the
+    // bitmap; an empty one keeps both out.
     TPXICC& InputICCProfile();
     TPXICC& OutputICCProfile();
     TPXICC& DefaultICCProfile();

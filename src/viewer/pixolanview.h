@@ -18,6 +18,7 @@
 //   the tools, and which of them are on      tools/view_tools.cpp
 //   the stack of layers                      layers/view_layers.cpp
 //   inserting layers                         layers/view_layers_inserting.cpp
+//   their colours                            layers/view_layers_colors.cpp
 //   removing and arranging them              layers/view_layers_editing.cpp
 //   selecting and finding them               layers/view_layers_selection.cpp
 //   moving, sizing, aligning many            layers/view_layers_geometry.cpp
@@ -988,6 +989,9 @@ public:
     void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
     QString ChooseImageFile() override;
     void LayerImageWillChange(TPXLayer& layer) override;
+    void BringToDocumentColors(TPXBitmap& picture) override;
+    // The same for what comes from another document, where no profile means sRGB.
+    void BringFromElsewhere(TPXBitmap& picture);
     int LayersClientWidth() const override { return ClientWidth(); }
     TIOParams& LayersIOParams() override;
     void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
@@ -1225,6 +1229,9 @@ private:
     std::vector<int> LayersOf(int index);
     std::unique_ptr<TPXLayer> CreateBackgroundLayer();
     std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
+    const TPXICC* DocumentProfile();
+    // For as long as the result lives, the layer's picture names the document's profile as its own.
+    TControlScope NamedProfile(TPXLayer& layer);
     void CascadeLayer(TPXLayer& layer);
     void GiveOwnIdentity(TPXLayer& newcomer);
     int NewGroupIndex() const;

@@ -206,6 +206,24 @@ TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
     EXPECT_FALSE(inside.contains("ICC_PROFILE") || inside.contains("iCCP"));
 }
 
+TEST_F(MetadataRoads, ABitmapBringsItsColorProfileIntoAFile) {
+    TPXBitmap photo(8, 8, RGB(200, 60, 50)), read;
+    photo.ColorProfile().Assign_AdobeRGB1998();
+    TIOParams params;
+    for (TIOParams* given : {static_cast<TIOParams*>(nullptr), &params}) {
+        ASSERT_TRUE(photo.Write(Path("a.png"), given));
+        ASSERT_TRUE(read.Read(Path("a.png")));
+        EXPECT_EQ(read.ColorProfile().Raw(), photo.ColorProfile().Raw());
+    }
+    EXPECT_FALSE(params.InputICCProfile_Assigned()) << "they are the caller's";
+    ASSERT_TRUE(photo.Write(Path("a.bmp")));
+    ASSERT_TRUE(read.Read(Path("a.bmp")));
+    EXPECT_NEAR(read.Pixels(3, 3).r, 231, 1);
+    params.InputICCProfile().Clear();
+    ASSERT_TRUE(photo.Write(Path("a.png"), &params));
+    EXPECT_EQ(Tag(Path("a.png"), "ProfileDescription"), "") << "an empty one keeps it out";
+}
+
 // Greys and inks, which the profile of a colour picture doesn't describe, nor that of greys the colours.
 TEST_F(MetadataRoads, ColoursOfAnotherKindThanTheProfileAreSRGB) {
     constexpr std::array<double, 8> places = {0.3127, 0.329, 0.64, 0.33, 0.3, 0.6, 0.15, 0.06};

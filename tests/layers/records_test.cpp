@@ -1,6 +1,8 @@
 // Layers in streams.
+#include "bitmap/color_profile/icc.h"
 #include "layer_samples.h"
 #include "layers/records/layer_record.h"
+#include "platform/files/zlib_streams.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -105,6 +107,28 @@ TEST(LayerRecords, StorePicturesAsAsked) {
         // A record must not get another kind of file opened.
         for (TIOFileType type : {0, ioPXN, ioPS, ioSVG})
             EXPECT_EQ(Load(read, QByteArray(record).replace(267 + 27, 4, Bytes(type))), Corrupt);
+    }
+}
+
+TEST(LayerRecords, HoldAColorProfileWhereOldReadersPassOverIt) {
+    constexpr int Picture = 267 + 26 + 5 + 4;
+    TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(16, 8, clGray, 100));
+    layer.Bitmap()->ColorProfile().Assign_AdobeRGB1998();
+    for (const TIOFileType asked : {-1, -2}) {
+        TPXImageLayer read(nullptr);
+        const QByteArray record = RecordOf(layer, 0, asked);
+        ASSERT_EQ(Load(read, record), "");
+        EXPECT_EQ(read.Bitmap()->ColorProfile().Raw(), layer.Bitmap()->ColorProfile().Raw());
+        EXPECT_TRUE(read.Bitmap()->Equals(*layer.Bitmap()));
+
+        // They expand the pixels, and go on behind as many bytes as the record names.
+        const int size = int(record.size()) - Picture;
+        EXPECT_EQ(record.mid(Picture - 9, 9), Bytes(true, -1, size));
+        TMemoryStream stored(record.mid(Picture));
+        TInflatingStream pixels(stored, size);
+        TPXBitmap known;
+        EXPECT_TRUE(known.LoadRawFromStream(pixels));
+        EXPECT_TRUE(known.Equals(*layer.Bitmap()));
     }
 }
 

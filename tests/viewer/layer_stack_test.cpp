@@ -6,6 +6,8 @@
 #include <QTextEdit>
 #include <QTextLayout>
 
+#include "bitmap/color_profile/icc.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
 #include "params/io_params.h"
@@ -283,6 +285,62 @@ TEST_F(LayerStack, FileBringsEveryKindBack) {
     TBitmap merged;
     withoutView.AssignTo(merged);
     EXPECT_LT(Difference(merged.AsImage(), flat).Share, 0.005);
+}
+
+// Adobe RGB (200, 60, 50) is sRGB (231, 57, 46).
+TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
+    constexpr TRGB Stored{50, 60, 200};
+    TPXBitmap photo(40, 30, RGB(200, 60, 50));
+    photo.ColorProfile().Assign_AdobeRGB1998();
+    const QByteArray profile = photo.ColorProfile().Raw();
+    const auto expectSRGB = [](const TPXBitmap& picture, const char* road) {
+        EXPECT_NEAR(picture.Pixels(20, 15).r, 231, 1) << road;
+        EXPECT_NEAR(picture.Pixels(20, 15).g, 57, 1) << road;
+    };
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("photo.qzn");
+    view.Assign(photo);
+    const auto expectAsItWas = [&](TPixolanView& other, const char* road) {
+        EXPECT_EQ(other.PXBitmap()->Pixels(20, 15), Stored) << road;
+        EXPECT_EQ(other.PXBitmap()->ColorProfile().Raw(), profile) << road;
+    };
+    for (const int compression : {-1, -2, int(ioPNG)}) {
+        view.LayersSaveToFile(name, compression);
+        TPixolanView other;
+        ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+        expectAsItWas(other, "file");
+        EXPECT_EQ(other.IO().Params().InputICCProfile().Raw(), profile);
+    }
+    TMemoryStream state;
+    view.SaveState(state);
+    state.SetPosition(0);
+    TPixolanView restored;
+    ASSERT_TRUE(restored.LoadState(state));
+    expectAsItWas(restored, "state");
+
+    TPXBitmap alone;
+    ASSERT_TRUE(alone.Read(name));
+    EXPECT_EQ(alone.ColorProfile().Raw(), profile);
+    ASSERT_TRUE(alone.Write(name));
+    PXGlobalSettings().SetEnableCMS(true);
+    TPixolanView managed;
+    EXPECT_TRUE(managed.IO().LoadFromFile(name, true));
+    PXGlobalSettings().SetEnableCMS(false);
+    expectSRGB(*managed.PXBitmap(), "managed");
+
+    // Elsewhere it gets the colours of that document, and the other way round.
+    TPixolanView plain;
+    plain.Assign(TPXBitmap(40, 30, clWhite));
+    plain.LayersAdd(photo, 0, 0);
+    expectSRGB(*plain.GetLayer(1).Bitmap(), "added");
+    plain.LayersLoadFromFile(name, true);
+    expectSRGB(*plain.GetLayer(2).Bitmap(), "from a file");
+    plain.SetLayersCurrent(1);
+    ASSERT_TRUE(plain.Proc().CopyToClipboard(pxcpLayer));
+    ASSERT_TRUE(view.Proc().PasteFromClipboard(pxcpLayer));
+    EXPECT_NEAR(view.GetLayer(1).Bitmap()->Pixels(20, 15).r, Stored.r, 1);
+    view.LayersMergeAll(true);
+    EXPECT_EQ(view.PXBitmap()->ColorProfile().Raw(), profile);
 }
 
 TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {

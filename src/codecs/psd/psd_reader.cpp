@@ -151,6 +151,8 @@ void TPSDReaderContext::FinishPicture(TPXBitmap& bitmap) {
     if (fUsesProfile)
         fParams.InputICCProfile().ConvertBitmap(bitmap, px24RGB, fParams.OutputICCProfile());
     bitmap.SetPixelFormat(px24RGB);
+    if (fResources.HasProfile && !fUsesProfile && fParams.InputICCProfile().InputColorSpace() == "RGB ")
+        bitmap.ColorProfile().Assign(fParams.InputICCProfile());
 }
 
 static TPXBitmap& AlphaToFill(TPXBitmap& bitmap) {

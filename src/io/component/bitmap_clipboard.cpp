@@ -63,8 +63,14 @@ QByteArray CutOutAsDIB(const TPXBitmap& picture, const TPXMask& mask, const TCli
     return CopyBitmapToDIB(*box, {}, copy.Dpi);
 }
 
+// Its colour profile stands behind the raw form.
 bool ReadRaw(const QByteArray& bytes, TPXBitmap& bitmap) {
-    return bitmap.LoadRawFromBuffer(bytes);
+    TMemoryStream stream(bytes);
+    if (!bitmap.LoadRawFromStream(stream))
+        return false;
+    if (const QByteArray profile = stream.ReadBytes(bytes.size()); !profile.isEmpty())
+        bitmap.ColorProfile().LoadFromBuffer(profile);
+    return true;
 }
 
 bool ReadPNG(const QByteArray& bytes, TPXBitmap& bitmap) {
@@ -121,11 +127,12 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
         return nullptr;
     auto data = std::make_unique<QMimeData>();
     data->setData(BMPFormat, AddFileHeader(dib, picture.Width(), picture.Height()));
-    if (copy.Formats.Has(pxfPixolan))
-        data->setData(RawFormat, picture.SaveRawToBuffer());
+    // Wide-gamut colours are no sRGB.
     TIOParams params;
-    if (const TPXICC* profile = bitmap.ColorProfileOpt()) // wide-gamut colours are no sRGB
+    if (const TPXICC* profile = bitmap.ColorProfileOpt(); profile && !profile->IsApplied())
         params.InputICCProfile().Assign(*profile);
+    if (copy.Formats.Has(pxfPixolan))
+        data->setData(RawFormat, picture.SaveRawToBuffer() + params.InputICCProfile().Raw());
     // Saving isn't const because it may note the file's name; a stream has none.
     if (TMemoryStream png;
         copy.Formats.Has(pxfPNG) && const_cast<TPXBitmap&>(picture).Write(png, ioPNG, &params))

@@ -258,6 +258,7 @@ bool TPXImageLayer::ExecuteOpenDialog() {
     owner.LayerImageWillChange(*this);
     if (!isThere())
         return false;
+    owner.BringToDocumentColors(picture);
     fBitmap->Assign(picture);
     LayerChanged(true, true);
     RestoreAspectRatio(true);

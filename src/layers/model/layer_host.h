@@ -92,6 +92,8 @@ public:
     virtual QString ChooseImageFile() = 0;
     // The user has chosen another picture for the layer: an undo step, when the options want one.
     virtual void LayerImageWillChange(TPXLayer& layer) = 0;
+    // A picture of another colour profile gets the colours that look the same among the other layers.
+    virtual void BringToDocumentColors(TPXBitmap&) {}
 };
 
 }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "bitmap/color_profile/icc.h"
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/colors/compositing.h"
@@ -280,6 +281,10 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         if (first.Flip() != fdNone)
             turns.Mirror(first.Flip());
         bitmap->SetTurns(turns);
+        // Others are brought to it when they come.
+        const TPXICC* const profile = lowest->ColorProfileOpt();
+        if (profile && profile->InputColorSpace() == "RGB ")
+            bitmap->ColorProfile().Assign(*profile);
     }
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
     result->SetPosXD(place.Left);

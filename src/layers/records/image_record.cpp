@@ -40,7 +40,36 @@ TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
     return asked == RawPlain || isHeld ? asked : RawDeflated;
 }
 
-void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::optional<int> jpegQuality) {
+// What its pixels need to be seen in the right colours. Empty where nothing is known.
+QByteArray ProfileOf(const TPXBitmap& bitmap) {
+    const TPXICC* const profile = bitmap.ColorProfileOpt();
+    return profile && !profile->IsApplied() ? profile->Raw() : QByteArray();
+}
+
+struct TStorage {
+    TIOFileType Format = RawDeflated;
+    bool Compresses = true;
+    // Behind the deflated pixels, where readers that don't know of it pass over it. Plain ones end the
+    // record.
+    QByteArray Profile = {};
+};
+
+TStorage StorageOf(TPXBitmap& bitmap, TIOFileType asked, bool inMemory) {
+    TStorage storage{StorageFormat(asked, bitmap)};
+    // Inks that a reader has made colours of still name the press.
+    const TPXICC* const profile = inMemory ? nullptr : bitmap.ColorProfileOpt();
+    if (profile && (profile->InputColorSpace() == "CMYK") == (bitmap.PixelFormat() == pxCMYK))
+        storage.Profile = ProfileOf(bitmap);
+    if (storage.Format == RawPlain && !storage.Profile.isEmpty()) {
+        storage.Format = RawDeflated;
+        storage.Compresses = false;
+    }
+    return storage;
+}
+
+void WritePicture(TStream& stream, TPXBitmap& bitmap, const TStorage& storage,
+                  std::optional<int> jpegQuality) {
+    const TIOFileType format = storage.Format;
     if (format != RawDeflated && format != RawPlain) {
         TIOParams params;
         params.JPEG_Quality = jpegQuality.value_or(params.JPEG_Quality);
@@ -55,9 +84,10 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::o
     if (format == RawPlain) {
         bitmap.SaveRawToStream(stream);
     } else {
-        TDeflatingStream deflated(stream);
+        TDeflatingStream deflated(stream, storage.Compresses);
         bitmap.SaveRawToStream(deflated);
         deflated.Finish();
+        stream.WriteBytes(storage.Profile);
     }
     const int64_t end = stream.Position();
     stream.SetPosition(start);
@@ -66,7 +96,7 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::o
 }
 
 // What the picture has besides its raw form. Only in steps of undo: what a file holds lies there as it was
-// loaded, and has no colour profile.
+// loaded.
 struct TAttributes {
     TPXTurns Turns;
     QByteArray Profile, ColorMap;
@@ -82,9 +112,8 @@ struct TAttributes {
 };
 
 TAttributes AttributesOf(TPXBitmap& bitmap) {
-    const TPXICC* profile = bitmap.ColorProfileOpt();
     const TPXArrayOfTRGB& map = bitmap.ColorMap();
-    return {bitmap.Turns(), profile ? profile->Raw() : QByteArray(),
+    return {bitmap.Turns(), ProfileOf(bitmap),
             QByteArray(reinterpret_cast<const char*>(map.data()), qsizetype(map.size() * sizeof(TRGB)))};
 }
 
@@ -108,8 +137,11 @@ std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType forma
         if (format == RawPlain) {
             complete = picture->LoadRawFromStream(stream);
         } else {
+            const int64_t end = stream.Position() + count;
             TInflatingStream inflated(stream, count);
             complete = picture->LoadRawFromStream(inflated);
+            if (complete && inflated.Finish() && stream.Position() < end)
+                picture->ColorProfile().LoadFromBuffer(stream.ReadBytes(end - stream.Position()));
         }
     } else if (IsEmbeddablePictureType(format)) {
         TIOParams params;
@@ -145,12 +177,14 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TransferBaseFields(record);
     TransferFields(record);
     bool hasPicture = !metaOnly && (!fBitmap->IsEmpty() || IsMemoryVersion(version));
-    TIOFileType format = hasPicture ? StorageFormat(compressionFormat, *fBitmap) : RawDeflated;
+    TStorage storage;
+    if (hasPicture)
+        storage = StorageOf(*fBitmap, compressionFormat, IsMemoryVersion(version));
     record.Field(hasPicture);
-    record.Field(format);
+    record.Field(storage.Format);
     if (hasPicture) {
         AttributesOf(*fBitmap).Transfer(record);
-        WritePicture(stream, *fBitmap, format, jpegQuality);
+        WritePicture(stream, *fBitmap, storage, jpegQuality);
     }
     record.EndWriting();
     fLayerSize = record.Size();

@@ -32,8 +32,8 @@ void TZlibStream::SetPosition(int64_t position) {
 
 // Compressing
 
-TDeflatingStream::TDeflatingStream(TStream& target) : TZlibStream(target) {
-    if (deflateInit(&fState->Zlib, Z_DEFAULT_COMPRESSION) != Z_OK)
+TDeflatingStream::TDeflatingStream(TStream& target, bool compresses) : TZlibStream(target) {
+    if (deflateInit(&fState->Zlib, compresses ? Z_DEFAULT_COMPRESSION : Z_NO_COMPRESSION) != Z_OK)
         throw std::bad_alloc();
 }
 

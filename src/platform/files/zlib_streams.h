@@ -28,7 +28,8 @@ protected:
 
 class TDeflatingStream : public TZlibStream {
 public:
-    explicit TDeflatingStream(TStream& target);
+    // Without compression it is as fast as a copy, and as large.
+    explicit TDeflatingStream(TStream& target, bool compresses = true);
     ~TDeflatingStream() override;
 
     int64_t Write(const void* buffer, int64_t count) override;

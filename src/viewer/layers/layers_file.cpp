@@ -1,6 +1,9 @@
 #include "viewer/layers/layers_file.h"
 
+#include <algorithm>
+
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/stored_text.h"
@@ -35,6 +38,7 @@ bool WriteThumbnail(TStream& stream, int version, const TPXBitmap& picture) {
         return false;
     TPXBitmap thumbnail;
     picture.AssignTo(thumbnail, side, side, PXGlobalSettings().DefaultResampleFilter());
+    BringToProfile(thumbnail, nullptr); // a profile may be larger than it
     if (ThumbnailType(version) == ioJPEG)
         thumbnail.RemoveAlphaChannel(true);
     return thumbnail.Write(stream, ThumbnailType(version));
@@ -111,6 +115,23 @@ std::optional<TLayersHeader> ReadLayersStreamHeader(TStream& stream, TPXBitmap* 
     return header;
 }
 
+static bool IsPicture(const std::unique_ptr<TPXLayer>& layer) {
+    return layer->Kind() == pxlkImage && !layer->IsMask();
+}
+
+// A merged picture has one profile for all: that of the lowest, or sRGB where colours are managed.
+static void MatchColors(const std::vector<std::unique_ptr<TPXLayer>>& layers) {
+    auto layer = std::ranges::find_if(layers, IsPicture);
+    if (layer == layers.end())
+        return;
+    const bool isManaged = PXGlobalSettings().EnableCMS();
+    const TPXICC* const profile =
+        isManaged ? nullptr : ProfileForDocument((*layer)->Bitmap()->ColorProfileOpt());
+    for (layer += !isManaged; layer != layers.end(); ++layer)
+        if (IsPicture(*layer))
+            BringToProfile(*(*layer)->Bitmap(), profile);
+}
+
 std::vector<std::unique_ptr<TPXLayer>> ReadLayerRecords(TStream& stream, const TLayersHeader& header,
                                                         TPXLayerHost* owner,
                                                         const std::function<void(int)>& onProgress) {
@@ -132,6 +153,8 @@ std::vector<std::unique_ptr<TPXLayer>> ReadLayerRecords(TStream& stream, const T
         if (stream.Position() <= start)
             Corrupt();
     }
+    if (!IsMemoryVersion(header.Version))
+        MatchColors(layers);
     return layers;
 }
 

@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <map>
 
+#include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
+#include "layers/records/layer_record.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
 #include "processing/pixolanproc.h"
@@ -62,6 +64,7 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     for (size_t i = 0; i < layers.size(); ++i) {
         if (progress)
             Fire(progress, &IO(), int((i + 1) * 100 / (layers.size() + 1)));
+        const TControlScope named = IsMemoryVersion(header.Version) ? AtEnd([] {}) : NamedProfile(*layers[i]);
         layers[i]->SaveToStream(stream, false, header.Compression, header.Version, quality);
     }
 }
@@ -101,7 +104,14 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
             known.PictureSize = {layers.front()->Width(), layers.front()->Height()};
         known.CopyTo(fPixolanIO->Params());
     }
+    const bool isInMemory = IsMemoryVersion(header->Version), isDocument = !append && header->Layer0Included;
+    if (!isDocument && !isInMemory)
+        for (const std::unique_ptr<TPXLayer>& layer : layers)
+            if (layer->Kind() == pxlkImage && !layer->IsMask())
+                BringFromElsewhere(*layer->Bitmap());
     TakeLoadedLayers(std::move(layers), append, header->Layer0Included);
+    if (isDocument && !isInMemory && fPixolanIO)
+        TakeProfile(*LayerAt(0).Bitmap(), fPixolanIO->Params());
     return true;
 }
 

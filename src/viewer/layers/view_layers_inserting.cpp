@@ -49,6 +49,7 @@ std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) 
                                           : std::unique_ptr<TPXBitmap>(wanted.SrcBitmap);
         if (bitmap->Width() < 1 || bitmap->Height() < 1)
             return nullptr;
+        BringToDocumentColors(*bitmap);
         if (size.Width <= 0 && size.Height > 0)
             size.Width = RoundCoordinate(double(bitmap->Width()) * size.Height / bitmap->Height());
         if (size.Height <= 0 && size.Width > 0)

@@ -2,6 +2,7 @@
 // picture.
 #include "viewer/services/io_layers_file.h"
 
+#include "codecs/color_conversion.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
@@ -35,6 +36,7 @@ void ReadLayersFileImage(TCodecLoad& load) {
     else if (!layers.empty())
         load.Bitmap->AssignEx(
             *MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {})->Bitmap(), false);
+    TakeProfile(*load.Bitmap, load.Params);
 }
 
 // A damaged file is a load that has failed.
@@ -52,11 +54,16 @@ void WriteOneLayer(TCodecSave& save) {
                          .PictureSize = {save.Bitmap.Width(), save.Bitmap.Height()},
                          .Description = save.Params.QZN_Description};
     header.SetWrittenVersion(save.Params.QZN_SaveAsVersion);
+    TPXBitmap& bitmap = save.Bitmap;
+    const QByteArray profile = ProfileToWrite(save.Params, ProfileColorsOf(bitmap.PixelFormat()));
+    std::optional<TPXBitmap> described;
+    if (!profile.isEmpty() && (!bitmap.ColorProfileOpt() || bitmap.ColorProfileOpt()->Raw() != profile))
+        described.emplace(bitmap).ColorProfile().LoadFromBuffer(profile);
     TPXImageLayer layer(nullptr);
-    layer.BorrowBitmap(save.Bitmap);
+    layer.BorrowBitmap(described ? *described : bitmap);
     layer.SetVisibleBox(false);
     layer.SetLocked(true);
-    WriteLayersStreamHeader(save.Stream, header, &save.Bitmap);
+    WriteLayersStreamHeader(save.Stream, header, layer.Bitmap());
     layer.SaveToStream(save.Stream, false, header.Compression, header.Version, save.Params.JPEG_Quality);
 }
 

@@ -104,6 +104,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
     const std::unique_ptr<TPXBitmap> picture = PasteBitmapFromClipboard();
     if (!picture)
         return -1;
+    view->BringFromElsewhere(*picture);
     // Of the whole stack: undoing takes the layer away again.
     if (fAutoUndo)
         SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteImage);

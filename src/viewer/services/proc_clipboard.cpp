@@ -31,6 +31,14 @@ TPXDocumentClipboard* DocumentFor(TPXProcessedView* view, TPXCopyPasteType type)
     return view && type == pxcpAuto ? view->DocumentClipboard() : nullptr;
 }
 
+// In the colours of the picture that it goes into.
+std::unique_ptr<TPXBitmap> PastedFor(TPixolanProc& proc) {
+    std::unique_ptr<TPXBitmap> pasted = PasteBitmapFromClipboard();
+    if (TPixolanView* const viewer = pasted ? ViewerOf(proc) : nullptr)
+        viewer->BringFromElsewhere(*pasted);
+    return pasted;
+}
+
 TClipboardCopy CopyFor(TPixolanProc& proc) {
     return {PXGlobalSettings().ClipboardCopyFormats(), {proc.GetClipboardDpiX(), proc.GetClipboardDpiY()}};
 }
@@ -195,7 +203,7 @@ bool TPixolanProc::SelPasteFromClip(bool mergeAlpha, bool maintainAspectRatio, b
 }
 
 bool TPixolanProc::DoPasteFromClipboard() {
-    const auto pasted = PrepareProcBitmap({}) ? PasteBitmapFromClipboard() : nullptr;
+    const auto pasted = PrepareProcBitmap({}) ? PastedFor(*this) : nullptr;
     if (!pasted)
         return false;
     SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPasteImage);
@@ -213,7 +221,7 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
     if (!PrepareProcBitmap({}))
         return false;
     const TSelection selection = GetReSel();
-    const auto pasted = selection.Active && !selection.Rect.IsEmpty() ? PasteBitmapFromClipboard() : nullptr;
+    const auto pasted = selection.Active && !selection.Rect.IsEmpty() ? PastedFor(*this) : nullptr;
     if (!pasted)
         return false;
     TSize size{selection.Rect.Width(), selection.Rect.Height()};
@@ -246,7 +254,7 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
 }
 
 bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
-    const auto pasted = PrepareProcBitmap({}) ? PasteBitmapFromClipboard() : nullptr;
+    const auto pasted = PrepareProcBitmap({}) ? PastedFor(*this) : nullptr;
     if (!pasted)
         return false;
     if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->SelectionBase == pxsbClientArea) {

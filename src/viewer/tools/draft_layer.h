@@ -9,6 +9,9 @@
 
 namespace pixolan {
 
+// In pixels of the picture, across or down. Less is a click.
+inline constexpr int SmallestSize = 5;
+
 class TDraftLayer {
 public:
     explicit TDraftLayer(TPixolanView& view) : fView(view) {}

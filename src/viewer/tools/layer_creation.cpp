@@ -11,8 +11,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int IgnoredMove = 2;  // client pixels
-constexpr int SmallestSize = 5; // pixels of the picture
+constexpr int IgnoredMove = 2; // client pixels
 
 bool IsLineLike(TPXLayerKind kind) {
     return kind == pxlkLine || kind == pxlkAngle;
@@ -272,6 +271,7 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     TPXLayer* layer = fDraft.Layer();
     if (!layer)
         return false;
+    fParent.BringToDocumentColors(picture);
     layer->Bitmap()->Assign(picture);
     if (layer->Width() < 2 || layer->Height() < 2) {
         layer->SetWidth(std::min(picture.Width(), fParent.ClientWidth() / 2));

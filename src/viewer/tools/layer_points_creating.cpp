@@ -13,8 +13,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int SmallestSize = 5; // pixels of the picture, across or down
-constexpr int DrawingStep = 3;  // client pixels, across and down
+constexpr int DrawingStep = 3; // client pixels, across and down
 
 int Apart(TPoint a, TPoint b) {
     return std::max(std::abs(a.X - b.X), std::abs(a.Y - b.Y));
