@@ -25,6 +25,42 @@ static std::unique_ptr<TColorNumbers> CollectColors(const TPXBitmap& image, int 
     return colors;
 }
 
+// The colours without those that are missed least: few pixels change, and little.
+static std::vector<TRGB> MostNeeded(const TPXBitmap& image, const TColorNumbers& colors, size_t wanted) {
+    struct TUse {
+        TRGB Color;
+        int64_t Count = 0;
+    };
+    std::vector<TUse> uses;
+    for (const TRGB color : colors.Colors())
+        uses.push_back({color});
+    for (int y = 0; y < image.Height(); ++y)
+        for (const TRGB color : std::span(image.Row<TRGB>(y), size_t(image.Width())))
+            ++uses[size_t(colors.IndexOf(color))].Count;
+    const auto distance = [](TRGB a, TRGB b) {
+        const int red = a.r - b.r, green = a.g - b.g, blue = a.b - b.b;
+        return int64_t(red * red + green * green + blue * blue);
+    };
+    while (uses.size() > wanted) {
+        size_t least = 0, heir = 0;
+        int64_t lowest = INT64_MAX;
+        for (size_t i = 0; i < uses.size(); ++i)
+            for (size_t j = 0; j < uses.size(); ++j)
+                if (const int64_t loss = distance(uses[i].Color, uses[j].Color) * uses[i].Count;
+                    i != j && loss < lowest) {
+                    lowest = loss;
+                    least = i;
+                    heir = j;
+                }
+        uses[heir].Count += uses[least].Count;
+        uses.erase(uses.begin() + ptrdiff_t(least));
+    }
+    std::vector<TRGB> result;
+    for (const TUse& use : uses)
+        result.push_back(use.Color);
+    return result;
+}
+
 TPXQuantizer::TPXQuantizer(const TPXBitmap& image, std::span<TRGB> colorMap, bool alwaysSubSample)
     : fImage(image), fColors(int(std::min(colorMap.size(), MaxColors))), fFoundColors(fColors) {
     if (fColors == 0)
@@ -51,6 +87,14 @@ void TPXQuantizer::ReduceColors(std::span<TRGB> colorMap) {
     if (fExact) {
         fFoundColors = int(fExact->Colors().size());
         std::copy(fExact->Colors().begin(), fExact->Colors().end(), colorMap.begin());
+        return;
+    }
+    // Such as an edited picture that had a palette. Few entries serve better as means of what they stand for.
+    constexpr int Fewest = 128, Most = 256;
+    const bool maySpareSome = fColors >= Fewest && fColors <= Most;
+    if (const auto all = maySpareSome ? CollectColors(fImage, 2 * fColors) : nullptr) {
+        std::ranges::copy(MostNeeded(fImage, *all, size_t(fColors)), colorMap.begin());
+        fSearch = std::make_unique<TPaletteSearch>(colorMap);
         return;
     }
     enum { Automatic = -1, MedianCut = 1 };

@@ -1,6 +1,7 @@
 #include "codecs/indexed_picture.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "bitmap/neurquant.h"
 #include "bitmap/pxxBitmaps.h"
@@ -68,7 +69,9 @@ void TIndexedPicture::Quantize(int colors) {
     if (fAlpha)
         DropTransparentColors();
     fPalette.resize(size_t(colors));
-    fQuantizer = std::make_unique<TPXQuantizer>(*fImage, fPalette);
+    // With an entry less than all, for transparency, a ramp would miss most greys by one.
+    const bool hasRamp = std::has_single_bit(fPalette.size());
+    fQuantizer = std::make_unique<TPXQuantizer>(*fImage, fPalette, !hasRamp);
 }
 
 // They all become the first colour that is seen.

@@ -69,6 +69,19 @@ TEST_F(Quantizer, KeepsFewColoursAsTheyAre) {
     EXPECT_GE(reduced.GetRGBIndex({1, 2, 3}), 0);
 }
 
+// As an edited picture that had a palette: what is there most often stays as it is.
+TEST_F(Quantizer, OfAFewColorsTooManyDropsTheRare) {
+    TPXBitmap image(270, 40, px24RGB);
+    const auto color = [](int x) { return TRGB{uint8_t(x % 16 * 16), uint8_t(x / 16 * 14), 90}; };
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 270; ++x)
+            image.SetPixels_px24RGB(x, y, color(x >= 256 && y > 0 ? x - 256 : x));
+    std::vector<TRGB> palette(256);
+    const TPXQuantizer quantizer(image, palette);
+    for (int x = 0; x < 256; ++x)
+        EXPECT_EQ(palette[size_t(quantizer.GetRGBIndex(color(x)))], color(x)) << x;
+}
+
 TEST_F(Quantizer, GivesGreyImagesARamp) {
     TPXBitmap image(256, 2, px24RGB);
     for (int x = 0; x < 256; ++x)

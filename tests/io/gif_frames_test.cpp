@@ -31,6 +31,20 @@ protected:
         return (convert.readAllStandardOutput() + convert.readAllStandardError()).toStdString();
     }
 
+    // Each frame as an animation shows it, over grey.
+    QByteArrayList Shown() const {
+        QProcess convert;
+        convert.start("convert", {fFile, "-coalesce", "-background", "gray", "-alpha", "remove", "-depth",
+                                  "8", "rgb:-"});
+        convert.waitForFinished(-1);
+        const QByteArray pixels = convert.readAllStandardOutput();
+        constexpr int FrameBytes = 40 * 30 * 3;
+        QByteArrayList frames;
+        for (qsizetype at = 0; at < pixels.size(); at += FrameBytes)
+            frames += pixels.mid(at, FrameBytes);
+        return frames;
+    }
+
     QByteArray Content() const { return TFileStream(fFile, fmOpenRead).ReadBytes(INT64_MAX); }
 
     QTemporaryDir fFolder;
@@ -74,18 +88,6 @@ TEST_F(GifFrames, RepeatAsOftenAsBefore) {
 
 // Later frames hold only what changes, as in most animations.
 TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
-    auto shown = [&] {
-        QProcess convert;
-        convert.start("convert", {fFile, "-coalesce", "-background", "gray", "-alpha", "remove", "-depth",
-                                  "8", "rgb:-"});
-        convert.waitForFinished(-1);
-        const QByteArray pixels = convert.readAllStandardOutput();
-        constexpr int FrameBytes = 40 * 30 * 3;
-        QByteArrayList frames;
-        for (qsizetype at = 0; at < pixels.size(); at += FrameBytes)
-            frames += pixels.mid(at, FrameBytes);
-        return frames;
-    };
     auto without = [](QByteArrayList frames, int place) {
         frames.removeAt(place);
         return frames;
@@ -107,37 +109,61 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
         QProcess::execute("convert", options.arg(disposal, first, patch).split(' ') << fFile);
         const QByteArray animation = Content();
         const QByteArray loop = animation.mid(animation.indexOf("NETSCAPE2.0"), 16);
-        const QByteArrayList before = shown();
+        const QByteArrayList before = Shown();
         ASSERT_EQ(before.size(), 4);
         for (int place : {0, 2}) {
             SCOPED_TRACE(place);
             fIO.Params().SetImageIndex(place);
             ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
             EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
-            if (hasFewColors || place == 0) {
-                EXPECT_TRUE(shown() == before) << "put back as it was";
-            }
-            EXPECT_TRUE(without(shown(), place) == without(before, place));
+            EXPECT_TRUE(Shown() == before) << "put back as it was";
+            EXPECT_TRUE(without(Shown(), place) == without(before, place));
 
             constexpr TPoint Hole{6, 6};
             fIO.PXBitmap()->SetAlpha(Hole.X, Hole.Y, 0);
             EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
-            EXPECT_EQ(shown()[place].mid((Hole.Y * 40 + Hole.X) * 3, 3).toHex(), "7e7e7e")
+            EXPECT_EQ(Shown()[place].mid((Hole.Y * 40 + Hole.X) * 3, 3).toHex(), "7e7e7e")
                 << "earlier frames show through";
-            EXPECT_TRUE(without(shown(), place) == without(before, place));
+            EXPECT_TRUE(without(Shown(), place) == without(before, place));
 
             // The next frame then has to hold the ground of all others and its own colours.
             if (hasFewColors || place > 0) {
                 TFileStream(fFile, fmCreate).WriteBytes(animation);
                 EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, place));
-                EXPECT_TRUE(shown() == without(before, place));
+                EXPECT_TRUE(Shown() == without(before, place));
             }
 
             TFileStream(fFile, fmCreate).WriteBytes(animation);
             EXPECT_EQ(Frame(40, clBlack, place).InsertToFileGIF(fFile), 5);
-            EXPECT_TRUE(without(shown(), place) == before);
+            EXPECT_TRUE(without(Shown(), place) == before);
             EXPECT_TRUE(Content().contains(loop)) << "it repeats as often as it did";
             TFileStream(fFile, fmCreate).WriteBytes(animation);
+        }
+    }
+}
+
+// All that is in sight has more colours than one of them can bring.
+TEST_F(GifFrames, KeepTheirColorsWhenAFewPixelsOfOneChange) {
+    for (const char* colors : {"sRGB", "gray"}) {
+        const QString options = "( -size 40x30 -seed 1 plasma: -colors 250 ) ( -size 20x20 -seed 2 plasma: "
+                                "-repage 40x30+5+5 ) ( -size 18x18 -seed 3 plasma: -repage 40x30+15+10 ) "
+                                "-colorspace %1 -set delay 10";
+        QProcess::execute("convert", options.arg(colors).split(' ') << fFile);
+        const QByteArray animation = Content();
+        const QByteArrayList before = Shown();
+        ASSERT_EQ(before.size(), 3);
+        for (int edited = 0; edited < 3; ++edited) {
+            TFileStream(fFile, fmCreate).WriteBytes(animation);
+            fIO.Params().SetImageIndex(edited);
+            ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
+            fIO.PXBitmap()->SetPixelFormat(px24RGB);
+            QByteArrayList expected = before;
+            for (int x = 6; x < 9; ++x) {
+                fIO.PXBitmap()->SetPixels_px24RGB(x, 6, {250, 3, uint8_t(x)});
+                expected[edited].replace((6 * 40 + x) * 3, 3, QByteArray(1, char(x)) + "\3\xFA");
+            }
+            ASSERT_EQ(fIO.ReplaceFileGIF(fFile), 3);
+            EXPECT_TRUE(Shown() == expected) << colors << ' ' << edited;
         }
     }
 }
