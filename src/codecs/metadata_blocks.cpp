@@ -43,6 +43,8 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
         return false;
     CopyExifFields(block, params, false);
     params.SetEXIF_Orientation(block.EXIF_Orientation());
+    params.TIFF_DocumentName = block.TIFF_DocumentName;
+    params.TIFF_PageName = block.TIFF_PageName;
     params.EXIF_HasEXIFData = true;
     params.EXIF_Block = data;
 
@@ -195,20 +197,6 @@ static QList<QByteArray> BuildXmpMarkers(const QByteArray& packet) {
     return markers;
 }
 
-QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
-    QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
-    // The pieces of a packet that goes, go too.
-    const bool dropsPieces = fresh.size() != 1 || std::ranges::any_of(markers, [&](const QByteArray& marker) {
-                                 return !PacketInPieces(markers, FindXmpPacket(marker)).isEmpty();
-                             });
-    for (const QByteArray& marker : markers)
-        if (!FindXmpPacket(marker).isEmpty())
-            result += std::exchange(fresh, {});
-        else if (!dropsPieces || !marker.startsWith(PieceIdentifier))
-            result += marker;
-    return result + fresh;
-}
-
 // The number of a property, which is an attribute or an element. No other byte changes.
 static void SetXmpNumber(QByteArray& packet, const QString& property, int value) {
     const QRegularExpression digits(
@@ -222,6 +210,31 @@ static void SetXmpNumber(QByteArray& packet, const QString& property, int value)
         packet.replace(found.capturedStart(1), found.capturedLength(1), number);
         from = found.capturedStart(1) + number.size();
     }
+}
+
+QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
+    QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
+    // The pieces of a packet that goes, go too.
+    const bool dropsPieces = fresh.size() != 1 || std::ranges::any_of(markers, [&](const QByteArray& marker) {
+                                 return !PacketInPieces(markers, FindXmpPacket(marker)).isEmpty();
+                             });
+    QByteArray first;
+    for (const QByteArray& marker : markers) {
+        QByteArray packet = FindXmpPacket(marker);
+        if (packet.isEmpty()) {
+            if (!dropsPieces || !marker.startsWith(PieceIdentifier))
+                result += marker;
+        } else if (first.isEmpty()) {
+            first = packet;
+            result += std::exchange(fresh, {});
+        } else if (!params.XMP_Info().isEmpty()) {
+            // A second one has other properties. Of these, a turn concerns the orientation.
+            if (first != params.XMP_Info())
+                SetXmpNumber(packet, "tiff:Orientation", std::max(params.EXIF_Orientation(), 1));
+            result += XmpIdentifier.toByteArray() + packet;
+        }
+    }
+    return result + fresh;
 }
 
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation) {

@@ -134,7 +134,9 @@ void TFieldWriter::ListedRational(uint16_t tag, double value, TTIFFDataType type
 void TFieldWriter::WritePage() {
     const TIOParams& p = fParams;
     constexpr int Inch = 2;
+    Text(269, p.TIFF_DocumentName);
     Text(270, p.EXIF_ImageDescription);
+    Text(285, p.TIFF_PageName);
     if (p.EXIF_XResolution() != 0)
         Rational(282, p.EXIF_XResolution());
     if (p.EXIF_YResolution() != 0)

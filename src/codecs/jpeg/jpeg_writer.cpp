@@ -52,6 +52,19 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SimpleProgression();
 }
 
+static bool IsInk(TIOJPEGColorspace colorSpace) {
+    return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+}
+
+// Inks that became colours of the screen through their profile go back through it.
+static const TPXICC* ProfileOfInks(TIOParams& params) {
+    if (!IsInk(params.JPEG_ColorSpace) || !params.InputICCProfile_Assigned())
+        return nullptr;
+    const TPXICC& profile = params.InputICCProfile();
+    return profile.IsValid() && profile.IsApplied() && profile.InputColorSpace() == "CMYK" ? &profile
+                                                                                           : nullptr;
+}
+
 static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     auto drop = [&](QByteArrayView identifier) {
@@ -61,8 +74,9 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
     };
     drop("MPF"); // the index of pictures that followed this one in its old file
     drop("ICC_PROFILE");
-    for (const QByteArray& segment :
-         TICCSegments::Split(ProfileToWrite(params, ProfileColorsOf(params.JPEG_ColorSpace))))
+    const TPXICC* const inks = ProfileOfInks(params);
+    for (const QByteArray& segment : TICCSegments::Split(
+             inks ? inks->Raw() : ProfileToWrite(params, ProfileColorsOf(params.JPEG_ColorSpace))))
         markers.AddMarker(jmAPP2, segment);
     markers.Sort();
     // The engine writes APP14, which tells the colour space, itself.
@@ -73,15 +87,18 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
                                     uint32_t(data.size()));
 }
 
-static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOJPEGColorspace colorSpace,
-                      TJpegInk inkForm, TProgressRec& progress) {
-    const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOParams& params, TJpegInk inkForm,
+                      TProgressRec& progress) {
+    const bool isInk = IsInk(params.JPEG_ColorSpace);
+    const TPXICC* const profile = ProfileOfInks(params);
     std::vector<uint8_t> ink(isInk ? size_t(bitmap.Width()) * 4 : 0);
     TRowProgress done(progress, bitmap.Height());
     for (int y = 0; y < bitmap.Height(); ++y) {
         uint8_t* row = bitmap.Scanline(y);
         if (isInk) {
-            ConvertColorRow(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(), nullptr);
+            if (!profile || !params.OutputICCProfile().Transform(*profile, pxcmsBGR, pxcmsCMYK, row,
+                                                                 ink.data(), bitmap.Width()))
+                ConvertColorRow(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(), nullptr);
             if (inkForm == jiPlain)
                 std::ranges::transform(ink, ink.begin(), [](uint8_t value) { return uint8_t(~value); });
             row = ink.data();
@@ -127,7 +144,7 @@ void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         ChooseEncoding(*engine, params);
         engine->Comp_StartCompress(true);
         WriteMarkers(*engine, params);
-        WriteRows(*engine, picture, params.JPEG_ColorSpace, inkForm, progress);
+        WriteRows(*engine, picture, params, inkForm, progress);
     });
 }
 
