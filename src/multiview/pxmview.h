@@ -34,6 +34,7 @@ class QMenu;
 namespace pixolan {
 
 class TEntryReader;
+class TPixolanIO;
 class TPixolanMIO;
 class TPixolanProc;
 class TPXCustomMView;
