@@ -138,6 +138,18 @@ TEST_F(FileCommands, APictureFromAnArchiveKeepsItsTypeAsLongAsItHasNoLayers) {
     EXPECT_EQ(proposedName(), "a.qzn");
 }
 
+TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"1x1", "1x1"}, {"2x1", "2x1"}, {"2x2", "2x2"}, {"1x2", "1x1"}};
+    for (const auto& [before, after] : cases) {
+        Shell(QString("convert -size 32x32 plasma: -quality 95 -sampling-factor %1 photo.jpg").arg(before));
+        OpenAndChange("photo.jpg");
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_EQ(Shell("identify -format '%Q %[jpeg:sampling-factor]' photo.jpg"),
+                  QString("95 %1,1x1,1x1").arg(after));
+    }
+}
+
 TEST_F(FileCommands, APageThatCannotBeReplacedGetsAnotherFile) {
     WritePages("pages.tif", 4, 16);
     const QByteArray old = Bytes("pages.tif");

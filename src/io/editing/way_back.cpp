@@ -66,21 +66,30 @@ bool HidesDocument(const QString& fileName) {
     return HasTIFFLayers(file) || FormatRow(DetectFileFormat(fileName, dmContent)).Is(ftLayers);
 }
 
-// The quality at which the standard table for brightness is as fine as the file's. 0 when it has none.
-int JpegQualityOf(const QString& fileName) try {
+struct TJpegFineness {
+    int Quality = 0; // at which the standard table for brightness is as fine as the file's; 0: not known
+    TIOJPEGCromaSubsampling Subsampling = ioJPEG_HIGH; // the coarsest with no fewer colour samples
+};
+
+TJpegFineness FinenessOfJpeg(const QString& fileName) try {
     constexpr double standardSum = 3688;
     TFileStream file(fileName, fmOpenRead);
     const QByteArray bytes = file.ReadBytes(file.Size());
     if (!bytes.startsWith("\xFF\xD8"))
-        return 0;
+        return {};
     const TJpegScans scans(bytes);
+    TJpegFineness found;
     const std::array<uint16_t, 64>& table = scans.Quantization(0);
-    const double percent = 100 * std::accumulate(table.begin(), table.end(), 0) / standardSum;
-    if (percent == 0)
-        return 0;
-    return int(std::lround(percent <= 100 ? 100 - percent / 2 : 5000 / percent));
+    if (const double percent = 100 * std::accumulate(table.begin(), table.end(), 0) / standardSum;
+        percent > 0)
+        found.Quality = int(std::lround(percent <= 100 ? 100 - percent / 2 : 5000 / percent));
+    if (const auto& parts = scans.Frame().Components; parts.size() >= 3)
+        found.Subsampling = parts[1].Across >= parts[0].Across ? ioJPEG_NONE
+                            : parts[1].Down >= parts[0].Down   ? ioJPEG_MEDIUM
+                                                               : ioJPEG_HIGH;
+    return found;
 } catch (const std::exception&) {
-    return 0;
+    return {};
 }
 
 // An animated PNG or WebP file, of which only the first frame is read and counted.
@@ -212,7 +221,10 @@ void KeepQualityOfFile(const QString& fileName, TIOParams& params) {
     params.J2000_Rate = 1;
     if (!CheckFileExists(fileName))
         return;
-    params.JPEG_Quality = std::max(params.JPEG_Quality, JpegQualityOf(fileName));
+    const TJpegFineness jpeg = FinenessOfJpeg(fileName);
+    params.JPEG_Quality = std::max(params.JPEG_Quality, jpeg.Quality);
+    if (params.JPEG_CromaSubsampling == ioJPEG_HIGH || jpeg.Subsampling == ioJPEG_NONE)
+        params.JPEG_CromaSubsampling = jpeg.Subsampling;
     params.Lossless = params.Lossless || ChunksUpToPixels(fileName).contains("VP8L");
 }
 

@@ -305,12 +305,14 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
     const QString name = view.IO().Params().Filename;
     if (way == TWayBack::WholeFile) {
         TIOParams& params = view.IO().Params();
-        const std::tuple before(params.JPEG_Quality, params.Lossless, params.J2000_Rate);
+        const std::tuple before(params.JPEG_Quality, params.JPEG_CromaSubsampling, params.Lossless,
+                                params.J2000_Rate);
         KeepQualityOfFile(name, params);
         return SavePicture(view, name, mergeLayers, [=, &view, ended = std::move(ended)](auto outcome) {
             // That was for this file alone.
             TIOParams& after = view.IO().Params();
-            std::tie(after.JPEG_Quality, after.Lossless, after.J2000_Rate) = before;
+            std::tie(after.JPEG_Quality, after.JPEG_CromaSubsampling, after.Lossless, after.J2000_Rate) =
+                before;
             if (ended)
                 ended(outcome);
         });
