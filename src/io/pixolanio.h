@@ -571,6 +571,8 @@ public:
         bool IsReduced = false; // the file's picture has more pixels
         // Of its decode, where that was JPEG; none: not known.
         std::optional<int> Warnings = {};
+        // The user wants the layers as one picture there.
+        QString MergedFile = {};
     } PictureSource;
     // The file has the picture now, and the picture its name.
     void TakeNameOfSaved(const QString& fileName, TIOFileType fileType);

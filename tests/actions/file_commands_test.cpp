@@ -123,19 +123,68 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     EXPECT_FALSE(IsEnabled(save));
 }
 
-TEST_F(FileCommands, APictureFromAnArchiveKeepsItsTypeAsLongAsItHasNoLayers) {
+TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLayers) {
     QFile::copy(TestData("archives/album.zip"), Path("album.zip"));
-    OpenAndChange("album.zip/album/a.ppm");
+    Shell("convert -size 16x16 gradient: -depth 16 deep.tif; convert -size 16x16 xc:red -colorspace CMYK "
+          "ad.jpg");
+    QString title;
     const auto proposedName = [&] {
         QString name;
-        const hand::TInDialog<QFileDialog> user(
-            [&](QFileDialog& dialog) { name = dialog.findChild<QLineEdit*>("fileNameEdit")->text(); });
+        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+            name = dialog.findChild<QLineEdit*>("fileNameEdit")->text();
+            title = dialog.windowTitle();
+        });
         EXPECT_TRUE(For<TPixolanViewLayersSave>(view).Execute());
         return name;
     };
-    EXPECT_EQ(proposedName(), "a.ppm");
-    view.LayersAdd(pxlkShape);
-    EXPECT_EQ(proposedName(), "a.qzn");
+    const std::tuple<QString, QString, QString> cases[] = {{"album.zip/album/a.ppm", "a.ppm", "a.qzn"},
+                                                           {"deep.tif", "deep (2).tif", "deep.qzn"},
+                                                           {"ad.jpg", "ad (2).jpg", "ad.qzn"}};
+    for (const auto& [name, flat, layered] : cases) {
+        OpenAndChange(name);
+        EXPECT_EQ(proposedName(), flat);
+        EXPECT_TRUE(name.endsWith("ppm") || title.endsWith(": its finer colors would be lost"));
+        view.LayersAdd(pxlkShape);
+        EXPECT_EQ(proposedName(), layered);
+        view.LayersClear(false);
+    }
+}
+
+TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
+    Shell("convert -size 30x20 xc:red photo.png");
+    const QByteArray photo = Bytes("photo.png");
+    auto& saveLayers = For<TPixolanViewLayersSave>(view);
+    const auto answer = [&](QMessageBox::StandardButton button) {
+        const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(button)->click(); });
+        const int dialogs = Choose(saveLayers, Path("kept.qzn"));
+        EXPECT_EQ(user.Count, 1);
+        return dialogs;
+    };
+    const auto openAndDraw = [&](const QString& name) {
+        ASSERT_TRUE(OpenPicture(view, {Path(name)}));
+        view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+    };
+    openAndDraw("photo.png");
+    EXPECT_EQ(answer(QMessageBox::Cancel), 0);
+    EXPECT_TRUE(view.Modified());
+    EXPECT_EQ(answer(QMessageBox::No), 1);
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(Bytes("photo.png"), photo);
+    EXPECT_EQ(view.IO().Params().Filename, Path("kept.qzn"));
+
+    openAndDraw("photo.png");
+    EXPECT_EQ(answer(QMessageBox::Yes), 0);
+    EXPECT_EQ(Shell("convert photo.png -format '%[hex:p{5,5}] %[hex:p{20,5}]' info:"), "0000FF FF0000");
+    view.SetModified(true);
+    EXPECT_EQ(Choose(saveLayers, {}), 0) << "asked once";
+    EXPECT_FALSE(view.Modified());
+
+    WritePages("pages.tif", 3, 16);
+    for (const QString page : {"pages.tif", "pages.tif::1"}) {
+        openAndDraw(page);
+        EXPECT_EQ(page == "pages.tif" ? answer(QMessageBox::Yes) : Choose(saveLayers, {}), 0);
+    }
+    EXPECT_EQ(Shell("convert pages.tif -format '%[hex:p{5,5}] ' info:"), "0000FF 0000FF 030303");
 }
 
 TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {

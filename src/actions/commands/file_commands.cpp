@@ -2,8 +2,10 @@
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsLayers.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
+#include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -31,6 +33,20 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
             .DefaultFileType = ioPXN,
             .LimitToFileType = onlyLayersFiles ? ioPXN : -1,
             .ShowFormats = pxsfLayerFormatsPriority};
+}
+
+QMessageBox::StandardButton AskToMerge(TPixolanView& view, const QString& name) {
+    return ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
+                          FormatText("%s can't hold layers. Save them as one picture?\n\n"
+                                     "\"No\" leads to another file, which keeps them.",
+                                     ExtractFileName(name)),
+                          QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+}
+
+// Short enough for a title: the dialog opens in the file's folder.
+QString TitleForOtherName(const QString& name, const QString& reason) {
+    const QString text = FormatText("Unable to save to %s", ExtractFileName(name));
+    return reason.isEmpty() ? text : text + ": " + reason;
 }
 
 }
@@ -74,23 +90,38 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& op
         const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
         return io.ExecuteSaveDialog(options);
     });
-    if (!name.isEmpty())
-        Guarded(view, [&] { SavePicture(view, name, mayMerge, AfterSaving(view, name)); });
-    return !name.isEmpty();
+    if (name.isEmpty())
+        return false;
+    if (view.LayersCount() > 1)
+        view.IO().PictureSource.MergedFile = name;
+    Guarded(view, [&] { SavePicture(view, name, mayMerge, AfterSaving(view, name)); });
+    return true;
 }
 
-bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options, bool mayMerge) {
+bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options, TMerging merging) {
     // Name and page are those of the picture that is still on its way.
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
     const TWayBack way = WayBackInto(name, view.IO());
     // Whoever only wanted to save wonders why there is a dialog.
     if (!name.isEmpty())
-        options.Title = FormatText("Unable to save to %s", name);
-    const bool isPage = way == TWayBack::TiffPage || way == TWayBack::GifFrame;
+        options.Title = TitleForOtherName(name, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
+    const bool isPage = way == TWayBack::TiffPage || way == TWayBack::GifFrame,
+               mayMerge = merging != TMerging::Never;
     // A page is replaced by one picture, not by layers.
     if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
         return SaveAs(view, options, mayMerge);
+    if (merging == TMerging::IfAgreed && view.LayersCount() > 1 && !HoldsLayers(name) &&
+        view.IO().PictureSource.MergedFile != name) {
+        const auto answer = Guarded(view, [&] { return AskToMerge(view, name); });
+        if (answer == QMessageBox::No) {
+            options.Title.clear();
+            return SaveAs(view, options, mayMerge);
+        }
+        if (answer != QMessageBox::Yes)
+            return false;
+        view.IO().PictureSource.MergedFile = name;
+    }
     const auto ended = [=, self = QPointer(this), &view,
                         told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
         if (isPage && outcome == TPXWorkOutcome::Failed && self)
@@ -130,7 +161,7 @@ bool TPixolanViewSave::CanRun(TPixolanView& view) {
 bool TPixolanViewSave::Run(TPixolanView& view) {
     if (!ViewEnabled(view))
         return false;
-    SaveBack(view, ForPictures(), true);
+    SaveBack(view, ForPictures(), TMerging::Always);
     return true;
 }
 
@@ -169,10 +200,11 @@ bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
-    // A picture from an archive or an address keeps its type as long as it has no layers.
+    // A picture keeps its type as long as it has no layers.
     const QString& name = view.IO().Params().Filename;
-    const bool isPicture = view.LayersCount() == 1 && !CheckFileExists(name) && !HoldsLayers(name);
-    return SaveBack(view, isPicture ? ForPictures() : ForLayers(), AutoSaveMerged);
+    const bool isPicture = view.LayersCount() == 1 && !HoldsLayers(name);
+    return SaveBack(view, isPicture ? ForPictures() : ForLayers(),
+                    AutoSaveMerged ? TMerging::IfAgreed : TMerging::Never);
 }
 
 constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,

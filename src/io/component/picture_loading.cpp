@@ -73,7 +73,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     }
     TIOParams& params = Params();
     const TPictureFacts before(*this);
-    PictureSource = {};
+    PictureSource = {.MergedFile = PictureSource.MergedFile};
     auto picture = std::make_unique<TPXBitmap>();
     picture->SetMinFileSize(fPXBitmap->MinFileSize());
     // Its memory can then be taken over; it would be copied otherwise.
@@ -147,6 +147,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             picture.SetModified(false);
             isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
+            if (PictureSource.MergedFile != fileName) // another page of it, say
+                PictureSource.MergedFile.clear();
             PictureSource.ImageIndex = Params().ImageIndex();
             PictureSource.Warnings = Params().JPEG_WarningTot;
             // Or what is left of a damaged one.

@@ -182,39 +182,60 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     return jpeg.lastIndexOf(QByteArrayView(end)) < FindJpegSegment(jpeg, jmSOS);
 }
 
-TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
+struct TFoundWay {
+    TWayBack Way = TWayBack::None;
+    const char* Obstacle = ""; // where there is no way
+};
+
+static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
+    constexpr TFoundWay holdsMore{TWayBack::None, "the file holds more than this picture"};
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (fileName == source.OtherFile || (fileName == source.FileName && source.IsReduced))
-        return TWayBack::None;
+    if (fileName == source.OtherFile)
+        return {TWayBack::None, "the file holds another picture"};
+    if (fileName == source.FileName && source.IsReduced)
+        return holdsMore;
     // An address, a member of an archive and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
-        return TWayBack::None;
+        return {};
     const TIOFileType loaded = io.Params().FileType,
                       named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(named != 0 ? named : loaded);
     if (!format || !format->WriteFunction || loaded == ioRAW)
-        return TWayBack::None;
+        return {TWayBack::None, "such files can only be read"};
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
-        return TWayBack::WholeFile;
+        return {TWayBack::WholeFile};
     if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
-        IsDamaged(fileName, source.Warnings) || (source.FileName == fileName && HoldsLayers(fileName)))
-        return TWayBack::None;
+        (source.FileName == fileName && HoldsLayers(fileName)))
+        return holdsMore;
+    if (IsDamaged(fileName, source.Warnings))
+        return {TWayBack::None, "the file is damaged, and may hold more than is shown"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     const int index = isAlone ? 0 : io.Params().ImageIndex();
-    if (LosesDepthOrInks(fileName, index, io.PXBitmap()) ||
-        HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
-        return TWayBack::None;
+    if (LosesDepthOrInks(fileName, index, io.PXBitmap()))
+        return {TWayBack::None, "its finer colors would be lost"};
+    if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
+        return {TWayBack::None, "its measured values would be lost"};
     if (isAlone)
-        return TWayBack::WholeFile;
+        return {TWayBack::WholeFile};
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
     if (source.FileName != fileName || source.ImageIndex != io.Params().ImageIndex())
-        return TWayBack::None;
+        return holdsMore;
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
-    return found == ioTIFF ? TWayBack::TiffPage : found == ioGIF ? TWayBack::GifFrame : TWayBack::None;
+    return found == ioTIFF  ? TFoundWay{TWayBack::TiffPage}
+           : found == ioGIF ? TFoundWay{TWayBack::GifFrame}
+                            : holdsMore;
 } catch (const EPlatformError&) {
-    return TWayBack::None;
+    return {};
+}
+
+TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) {
+    return FindWayBack(fileName, io).Way;
+}
+
+QString WhyNoWayBack(const QString& fileName, TPixolanIO& io) {
+    return FindWayBack(fileName, io).Obstacle;
 }
 
 void KeepQualityOfFile(const QString& fileName, TIOParams& params) {

@@ -15,6 +15,8 @@ class TPixolanIO;
 enum class TWayBack : uint8_t { None, WholeFile, TiffPage, GifFrame };
 // `fileName` is where the component's picture came from, or was saved to last.
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
+// What a save would do harm to when there is none, for people; a part of a sentence. May be empty.
+QString WhyNoWayBack(const QString& fileName, TPixolanIO& io);
 
 // By its name, a type that is more than the one picture that can be made of it.
 bool HoldsLayers(const QString& fileName);

@@ -223,7 +223,8 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
     }
     if (io.Params().Filename == newName)
         io.PictureSource.OtherFile = newName;
-    for (QString* name : {&io.Params().Filename, &io.PictureSource.FileName, &io.PictureSource.OtherFile})
+    TPixolanIO::TPictureSource& source = io.PictureSource;
+    for (QString* name : {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile})
         *name = NameAfterMove(*name, oldName, newName);
 }
 
