@@ -114,13 +114,14 @@ TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
             handled = true;
         };
     }
-    for (QWidget* focused : std::vector<QWidget*>{&edit, &view}) {
+    QMenuBar bar(&window); // has the focus after Escape in one of its menus
+    for (QWidget* focused : std::vector<QWidget*>{&view, &edit, &bar}) {
         Focus(*focused);
         TPXAction::UpdateAll();
         QShortcutEvent key(QKeySequence("Ctrl+O"), 0, true);
         QApplication::sendEvent(&inToolbar, &key);
     }
-    EXPECT_THAT(ran, testing::ElementsAre(&ofText, &inMenu));
+    EXPECT_THAT(ran, testing::ElementsAre(&inMenu, &ofText, &ofText));
 }
 
 TEST_F(ViewCommands, CommandsWithoutOwnerChangeTheirLanguageToo) {

@@ -16,7 +16,7 @@ namespace pixolan {
 namespace {
 
 bool HoldsFocus(const QWidget& control) {
-    const QWidget* focused = QApplication::focusWidget();
+    const QWidget* focused = TActionList::Instance().FocusedControl();
     return focused && (focused == &control || control.isAncestorOf(focused));
 }
 
@@ -83,7 +83,8 @@ bool TPXAction::HandlesTarget(QObject* target) const {
 QWidget* TPXAction::FindTarget() const {
     if (fBound)
         return HandlesTarget(BoundTarget()) ? BoundTarget() : nullptr;
-    for (QWidget* control = QApplication::focusWidget(); control; control = control->parentWidget())
+    for (QWidget* control = TActionList::Instance().FocusedControl(); control;
+         control = control->parentWidget())
         if (HandlesTarget(control))
             return control;
     for (QWidget* window : {QApplication::activeWindow(), OwnersWindow(*this)}) {

@@ -3,6 +3,7 @@
 #include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QClipboard>
+#include <QMenuBar>
 
 #include "actions/commands/action.h"
 #include "platform/controls/application.h"
@@ -17,7 +18,11 @@ TActionList* theList = nullptr;
 
 }
 
-TActionList::TActionList() : QObject(qApp) {
+TActionList::TActionList() : QObject(qApp), fFocused(QApplication::focusWidget()) {
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        if (!qobject_cast<QMenuBar*>(now))
+            fFocused = now;
+    });
     connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this,
             &TActionList::Idle);
     fPause.setSingleShot(true);

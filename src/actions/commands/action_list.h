@@ -32,6 +32,9 @@ public:
     // All widgets of a window, parents first.
     QList<QPointer<QWidget>> WidgetsOf(QWidget& window);
 
+    // Keeps the focus while a menu bar has it, as after Escape in one of its menus.
+    QWidget* FocusedControl() const { return fFocused; }
+
     int Running = 0;
 
 private:
@@ -40,6 +43,7 @@ private:
     void Idle();
 
     std::vector<TPXAction*> fActions;
+    QPointer<QWidget> fFocused;
     bool fInPass = false;
     bool fMouseMovedLast = false; // no button, key or pass since
     QTimer fPause;                // runs after a pass that followed a move
