@@ -10,7 +10,9 @@
 #include <QStatusBar>
 #include <QVBoxLayout>
 
+#include "actions/commands/action_list.h"
 #include "actions/menus/button_icons.h"
+#include "actions/pxxActions.h"
 #include "actions/pxxActionsFolder.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
@@ -83,6 +85,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     AddLayerList();
     AddNotes();
     AddMenus();
+    PasteAsLayers();
     AddStatusBar();
 }
 
@@ -263,6 +266,18 @@ void TEditorWindow::AddMenus() {
         [this](QMenu& menu) { menu.insertAction(menu.actions().value(0), &fCropTool); });
     add("&Layer", {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
                    ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
+}
+
+// What comes from the clipboard is put upon the open picture, and not in its place. Whichever menu, button or
+// key the user takes.
+void TEditorWindow::PasteAsLayers() {
+    connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this, [this] {
+        const bool isEmpty = FileName().isEmpty() && !fView.Modified();
+        const bool asLayer = !isEmpty && !fView.Selected() && !fView.IsPdfViewerEnabled();
+        for (const QPointer<TPXAction>& action : TActionList::Instance().Actions())
+            if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(action.data()))
+                paste->PasteDest = asLayer ? pxcpLayer : pxcpAuto;
+    });
 }
 
 void TEditorWindow::CompleteFileMenu(QMenu& menu) {

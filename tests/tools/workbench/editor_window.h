@@ -47,6 +47,7 @@ private:
     void AddLayerList();
     void AddNotes();
     void AddMenus();
+    void PasteAsLayers();
     void CompleteFileMenu(QMenu& menu);
     void AddStatusBar();
 
