@@ -1,6 +1,8 @@
 #include <QClipboard>
 #include <QColorDialog>
 #include <QEventLoop>
+#include <QListWidget>
+#include <QMenuBar>
 #include <QShortcutEvent>
 #include <QToolButton>
 
@@ -104,8 +106,10 @@ TEST_F(ViewCommands, ABlankLayerCountsAsAPictureOnceItIsPaintedOn) {
 
 TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
     TPXRichEdit edit(&window);
-    TPixolanViewPromptToOpen inMenu(&window), inToolbar(&window);
+    edit.resize(300, 50);
+    view.resize(300, 200);
     TPXRichEditPromptToOpen ofText(&window);
+    TPixolanViewPromptToOpen inMenu(&window), inToolbar(&window);
     std::vector<TPXAction*> ran;
     for (TPXAction* command : std::vector<TPXAction*>{&inMenu, &inToolbar, &ofText}) {
         window.addAction(command);
@@ -115,13 +119,14 @@ TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
         };
     }
     QMenuBar bar(&window); // has the focus after Escape in one of its menus
-    for (QWidget* focused : std::vector<QWidget*>{&view, &edit, &bar}) {
+    QListWidget files(&window);
+    for (QWidget* focused : std::vector<QWidget*>{&view, &edit, &bar, &files}) {
         Focus(*focused);
         TPXAction::UpdateAll();
         QShortcutEvent key(QKeySequence("Ctrl+O"), 0, true);
         QApplication::sendEvent(&inToolbar, &key);
     }
-    EXPECT_THAT(ran, testing::ElementsAre(&inMenu, &ofText, &ofText));
+    EXPECT_THAT(ran, testing::ElementsAre(&inMenu, &ofText, &ofText, &inMenu));
 }
 
 TEST_F(ViewCommands, CommandsWithoutOwnerChangeTheirLanguageToo) {

@@ -30,9 +30,11 @@ QWidget* OwnersWindow(const QObject& action) {
     return nullptr;
 }
 
-// Of the commands that have a key, the one for the focused control, else the first that can run.
+// Of the commands that have a key, the one for the focused control. While a list of files has the focus, say,
+// it is the one for the largest control, which the window is about.
 TPXAction* ActionForKey(const QKeySequence& key) {
-    TPXAction* first = nullptr;
+    TPXAction* chosen = nullptr;
+    int64_t largest = -1;
     for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
         // Keys work only for commands that stand somewhere.
         if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty() ||
@@ -43,10 +45,12 @@ TPXAction* ActionForKey(const QKeySequence& key) {
             continue;
         if (HoldsFocus(*target))
             return action;
-        if (!first)
-            first = action;
+        if (const int64_t area = int64_t(target->width()) * target->height(); area > largest) {
+            largest = area;
+            chosen = action;
+        }
     }
-    return first;
+    return chosen;
 }
 
 }
