@@ -30,9 +30,13 @@ namespace pixolan {
 constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, OpenLayersID = 2000, OpenNotesID = 6001;
 
 void SetEditorDefaults() {
-    TIOParamDefaults& files = PXGlobalSettings().IOParamDefaults();
+    TPXGlobalSettings& settings = PXGlobalSettings();
+    TIOParamDefaults& files = settings.IOParamDefaults();
     files.EnableAdjustOrientation = files.RAW_UseCameraWB = true;
-    PXGlobalSettings().SetDefaultLayerEnableFormatting(true);
+    settings.SetDefaultLayerEnableFormatting(true);
+    // Who sorts photographs renames, moves and deletes them.
+    settings.SetFolderMViewSelectionPopupMenu(settings.FolderMViewSelectionPopupMenu() +
+                                              TPixolanMViewButtons{imbFileEdit});
 }
 
 void KeepUndoSteps(TPixolanView& view) {
