@@ -30,6 +30,8 @@ static std::vector<TRGB> MostNeeded(const TPXBitmap& image, const TColorNumbers&
     struct TUse {
         TRGB Color;
         int64_t Count = 0;
+        size_t Heir = 0; // the nearest of the others
+        int64_t Distance = 0;
     };
     std::vector<TUse> uses;
     for (const TRGB color : colors.Colors())
@@ -37,23 +39,30 @@ static std::vector<TRGB> MostNeeded(const TPXBitmap& image, const TColorNumbers&
     for (int y = 0; y < image.Height(); ++y)
         for (const TRGB color : std::span(image.Row<TRGB>(y), size_t(image.Width())))
             ++uses[size_t(colors.IndexOf(color))].Count;
-    const auto distance = [](TRGB a, TRGB b) {
-        const int red = a.r - b.r, green = a.g - b.g, blue = a.b - b.b;
-        return int64_t(red * red + green * green + blue * blue);
+    const auto findHeir = [&](TUse& use) {
+        use.Distance = INT64_MAX;
+        for (TUse& other : uses) {
+            const int red = use.Color.r - other.Color.r, green = use.Color.g - other.Color.g,
+                      blue = use.Color.b - other.Color.b;
+            const int64_t distance = red * red + green * green + blue * blue;
+            if (&other != &use && distance < use.Distance) {
+                use.Distance = distance;
+                use.Heir = size_t(&other - uses.data());
+            }
+        }
     };
+    std::ranges::for_each(uses, findHeir);
     while (uses.size() > wanted) {
-        size_t least = 0, heir = 0;
-        int64_t lowest = INT64_MAX;
-        for (size_t i = 0; i < uses.size(); ++i)
-            for (size_t j = 0; j < uses.size(); ++j)
-                if (const int64_t loss = distance(uses[i].Color, uses[j].Color) * uses[i].Count;
-                    i != j && loss < lowest) {
-                    lowest = loss;
-                    least = i;
-                    heir = j;
-                }
-        uses[heir].Count += uses[least].Count;
-        uses.erase(uses.begin() + ptrdiff_t(least));
+        const auto least =
+            std::ranges::min_element(uses, {}, [](const TUse& use) { return use.Distance * use.Count; });
+        const size_t gone = size_t(least - uses.begin());
+        uses[least->Heir].Count += least->Count;
+        uses.erase(least);
+        for (TUse& use : uses)
+            if (use.Heir == gone)
+                findHeir(use);
+            else if (use.Heir > gone)
+                --use.Heir;
     }
     std::vector<TRGB> result;
     for (const TUse& use : uses)
