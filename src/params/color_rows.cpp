@@ -108,9 +108,14 @@ void ConvertFromBGR(const void* input, void* output, TPXCMSColorSpace space, int
 
 }
 
+// Inks have no numbers that could be kept on a screen, and only their profile says how they look.
+static bool IsInkOfKnownLook(TPXCMSColorSpace space) {
+    return (space == pxcmsCMYK || space == pxcmsCMYK6) && PXGlobalSettings().UseCMYKProfile();
+}
+
 void ConvertColorSpaceRow(const void* input, TPXCMSColorSpace inputSpace, void* output,
                           TPXCMSColorSpace outputSpace, int width, TIOParams* params) {
-    if (params && PXGlobalSettings().EnableCMS() &&
+    if (params && (PXGlobalSettings().EnableCMS() || IsInkOfKnownLook(inputSpace)) &&
         ConvertByProfile(input, inputSpace, output, outputSpace, width, *params))
         return;
     if (outputSpace == pxcmsBGR)

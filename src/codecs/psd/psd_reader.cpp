@@ -500,7 +500,9 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
         return;
     }
     // Asked once: the first picture that is converted marks the profile as applied.
-    fUsesProfile = fResources.HasProfile && PXGlobalSettings().EnableCMS() &&
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    const bool isInk = fResources.HasProfile && fParams.InputICCProfile().InputColorSpace() == "CMYK";
+    fUsesProfile = fResources.HasProfile && (settings.EnableCMS() || (isInk && settings.UseCMYKProfile())) &&
                    fParams.InputICCProfile().IsValid() && !fParams.InputICCProfile().IsApplied() &&
                    fParams.OutputICCProfile().IsValid() &&
                    !fParams.InputICCProfile().LooksLike(fParams.OutputICCProfile());

@@ -119,7 +119,7 @@ static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
     if (options.IsExifThumb && std::max(page.ImageWidth, page.ImageHeight) > LargestThumbnail)
         throw EImageDataError("TIFF", FormatTextDot("a thumbnail of %d x %d pixels, at most %d are possible",
                                                     page.ImageWidth, page.ImageHeight, LargestThumbnail));
-    if (PXGlobalSettings().EnableCMS())
+    if (PXGlobalSettings().EnableCMS() || page.Params->InputICCProfile_Assigned())
         page.Params->OutputICCProfile(); // created on first use, by one thread
     if (page.PhotometricInterpretation == tpPalette && !page.Params->NativePixelFormat)
         ConvertColorRow(page.ColorMap.data(), pxcmsBGR, page.ColorMap.data(), pxcmsBGR,
