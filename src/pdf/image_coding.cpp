@@ -1,5 +1,6 @@
 #include "pdf/image_coding.h"
 
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exact_colors.h"
@@ -95,6 +96,8 @@ static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPX
 
 TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgressRec& progress) {
     CheckWrittenSize("PDF", picture);
+    if (const auto seen = InSRGB(picture); seen.get() != &picture)
+        return CodePdfImage(*seen, params, progress);
     if (picture.PixelFormat() != px1g && picture.PixelFormat() != px24RGB) {
         TPXBitmap converted(picture);
         converted.SetAlphaLocation(iaAlphaChannel);

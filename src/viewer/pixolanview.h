@@ -989,9 +989,7 @@ public:
     void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
     QString ChooseImageFile() override;
     void LayerImageWillChange(TPXLayer& layer) override;
-    void BringToDocumentColors(TPXBitmap& picture) override;
-    // The same for what comes from another document, where no profile means sRGB.
-    void BringFromElsewhere(TPXBitmap& picture);
+    void BringFromElsewhere(TPXBitmap& picture) override;
     int LayersClientWidth() const override { return ClientWidth(); }
     TIOParams& LayersIOParams() override;
     void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
@@ -1230,6 +1228,8 @@ private:
     std::unique_ptr<TPXLayer> CreateBackgroundLayer();
     std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
     const TPXICC* DocumentProfile();
+    // The same as from elsewhere, but without a profile the colours are those of the document already.
+    void BringToDocumentColors(TPXBitmap& picture);
     // For as long as the result lives, the layer's picture names the document's profile as its own.
     TControlScope NamedProfile(TPXLayer& layer);
     void CascadeLayer(TPXLayer& layer);

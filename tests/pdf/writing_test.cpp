@@ -10,6 +10,7 @@
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
 #include "support/pictures.h"
+#include "support/printed_pages.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -79,9 +80,32 @@ TEST_F(PdfWriting, APictureWithAnotherColourProfileIsWrittenInSRGB) {
     io.Params().PDF_Compression = ioPDF_LZW;
     io.SaveToFile(file, 0);
     Output("pdfimages", {"-png", file, folder.filePath("image")});
-    const QColor color = QImage(folder.filePath("image-000.png")).pixelColor(3, 3);
-    EXPECT_NEAR(color.red(), 231, 2);
-    EXPECT_NEAR(color.green(), 57, 2);
+    const auto expectSRGB = [](QColor color, const char* road) {
+        EXPECT_NEAR(color.red(), 231, 2) << road;
+        EXPECT_NEAR(color.green(), 57, 2) << road;
+    };
+    expectSRGB(QImage(folder.filePath("image-000.png")).pixelColor(3, 3), "picture");
+
+    // The same for layers, in an SVG document, and on paper.
+    TPXBitmap photo;
+    Paint(photo, px24RGB);
+    photo.FillRect(0, 0, 30, 30, RGB(200, 60, 50));
+    photo.ColorProfile().Assign_AdobeRGB1998();
+    TPixolanView view;
+    view.Assign(photo);
+    view.LayersAdd(pxsRectangle, TRect{60, 30, 70, 40}, clBlack, 1, clWhite);
+    view.IO().Params().PDF_Compression = ioPDF_LZW;
+    view.IO().SaveToFile(file, 0);
+    Output("pdfimages", {"-png", file, folder.filePath("layer")});
+    expectSRGB(QImage(folder.filePath("layer-000.png")).pixelColor(3, 3), "layers");
+    TPXBitmap drawn;
+    view.IO().SaveToFile(folder.filePath("drawn.svg"), 0);
+    ASSERT_TRUE(drawn.Read(folder.filePath("drawn.svg")));
+    expectSRGB(ImageOf(drawn).pixelColor(3, 3), "SVG");
+    const TPrintedPages printed;
+    view.IO().PrintImage(nullptr, {});
+    const QImage page = printed.Pages().value(0);
+    expectSRGB(page.pixelColor(InkOf(page).topLeft() + QPoint(9, 9)), "paper");
 }
 
 TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {

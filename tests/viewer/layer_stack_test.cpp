@@ -339,6 +339,10 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
     ASSERT_TRUE(plain.Proc().CopyToClipboard(pxcpLayer));
     ASSERT_TRUE(view.Proc().PasteFromClipboard(pxcpLayer));
     EXPECT_NEAR(view.GetLayer(1).Bitmap()->Pixels(20, 15).r, Stored.r, 1);
+    // A file without a profile is sRGB.
+    const QString logo = folder.filePath("logo.png");
+    ASSERT_TRUE(TPXBitmap(40, 30, RGB(231, 57, 46)).Write(logo));
+    EXPECT_NEAR(view.GetLayer(view.LayersAdd(logo)).Bitmap()->Pixels(20, 15).r, Stored.r, 1);
     view.LayersMergeAll(true);
     EXPECT_EQ(view.PXBitmap()->ColorProfile().Raw(), profile);
 }

@@ -1,4 +1,5 @@
 // One bitmap on paper or in a preview.
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/tasks/occupancy.h"
@@ -123,7 +124,7 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
     WriteDebugLog(filter != rfNone
                       ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
                       : "TPixolanIO.PrintImagePosEx: calling RenderToCanvas without subsampling filter");
-    bitmap.RenderToCanvas(canvas, box, filter, gammaCorrection, clWhite);
+    InSRGB(bitmap)->RenderToCanvas(canvas, box, filter, gammaCorrection, clWhite);
     WriteDebugLog("TPixolanIO.PrintImagePosEx: end");
 }
 

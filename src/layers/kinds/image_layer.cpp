@@ -258,7 +258,7 @@ bool TPXImageLayer::ExecuteOpenDialog() {
     owner.LayerImageWillChange(*this);
     if (!isThere())
         return false;
-    owner.BringToDocumentColors(picture);
+    owner.BringFromElsewhere(picture);
     fBitmap->Assign(picture);
     LayerChanged(true, true);
     RestoreAspectRatio(true);

@@ -92,8 +92,9 @@ public:
     virtual QString ChooseImageFile() = 0;
     // The user has chosen another picture for the layer: an undo step, when the options want one.
     virtual void LayerImageWillChange(TPXLayer& layer) = 0;
-    // A picture of another colour profile gets the colours that look the same among the other layers.
-    virtual void BringToDocumentColors(TPXBitmap&) {}
+    // A picture that comes in gets the colours that look the same among the other layers. Without a profile
+    // it is sRGB.
+    virtual void BringFromElsewhere(TPXBitmap&) {}
 };
 
 }

@@ -1,4 +1,5 @@
 // Attributes and figures.
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxCanvasUtils.h"
 #include "bitmap/shapes/shapes.h"
@@ -162,7 +163,7 @@ TDRect Inside(const TDRect& box, double inset) {
 }
 
 QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
-    TPXBitmap copy(bitmap);
+    TPXBitmap copy(*InSRGB(bitmap)); // few programs look for a profile there
     if (copy.AlphaLocation() == iaRGBA)
         copy.SynchronizeRGBA(true, true);
     const bool isOpaque = !copy.HasAlphaChannel() || copy.AlphaChannel()->SyncFull();

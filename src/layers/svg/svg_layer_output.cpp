@@ -1,4 +1,5 @@
 // Each kind of layer as SVG, and a layer with all of its look. No layer is changed by it.
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/angle_layer.h"
@@ -98,7 +99,7 @@ QString TPXImageLayer::GetAsSVG() {
     const bool isOpaque = fBitmap->AlphaLocation() != iaRGBA &&
                           (!fBitmap->HasAlphaChannel() || fBitmap->AlphaChannel()->SyncFull());
     if (!fBitmap->IsEmpty() && Rotate() == 0 && isOpaque && fBitmap->IsBlank()) {
-        look.FillColor = fBitmap->Pixels(0, 0).ToColor();
+        look.FillColor = InSRGB(*fBitmap)->Pixels(0, 0).ToColor();
         if (ScaledBorderWidth(1) == 0)
             look.LineWidth = 0;
         return SvgLink(SvgShape(pxsRectangle, LayerRect(), look), URL());

@@ -211,6 +211,7 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
     if (!picture.Read(stream, format))
         return -1;
     if (append) {
+        BringFromElsewhere(picture);
         LayersAdd(picture);
     } else {
         LayersClear(true);

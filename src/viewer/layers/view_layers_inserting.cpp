@@ -200,6 +200,7 @@ int TPixolanView::LayersInsert(int position, const QString& fileName, int posX, 
     auto bitmap = std::make_unique<TPXBitmap>();
     if (!bitmap->Read(fileName))
         return -1;
+    BringFromElsewhere(*bitmap);
     return LayersInsert(position, *bitmap.release(), posX, posY, width, height, false);
 }
 

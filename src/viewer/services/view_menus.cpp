@@ -203,6 +203,7 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
             return false;
         if (!picture.Read(fileName))
             throw EPXException(NotLoadedText(fileName));
+        BringFromElsewhere(picture);
         wanted.SrcBitmap = &picture;
     }
     const bool wasModified = Modified();

@@ -271,7 +271,7 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     TPXLayer* layer = fDraft.Layer();
     if (!layer)
         return false;
-    fParent.BringToDocumentColors(picture);
+    fParent.BringFromElsewhere(picture);
     layer->Bitmap()->Assign(picture);
     if (layer->Width() < 2 || layer->Height() < 2) {
         layer->SetWidth(std::min(picture.Width(), fParent.ClientWidth() / 2));
