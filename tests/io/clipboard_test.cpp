@@ -40,6 +40,8 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
               "#0000ff");
     picture.ColorProfile().Assign_AdobeRGB1998();
     EXPECT_TRUE(CreateClipboardData(picture, {.Formats = {pxfPNG}})->data("image/png").contains("iCCP"));
+    const QImage withoutProfile = QImage::fromData(CreateClipboardData(picture, {})->data("image/bmp"));
+    EXPECT_NE(withoutProfile.pixelColor(2, 1).name(), "#1e140a") << "it has to be sRGB";
 
     TPXBitmap pasted;
     ASSERT_TRUE(pasted.PasteFromClipboard());

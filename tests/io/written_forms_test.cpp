@@ -50,7 +50,10 @@ protected:
         soft.save(fFolder->filePath("soft.png"));
         fSources = QDir(fFolder->path()).entryList(QDir::Files);
     }
-    static void TearDownTestSuite() { fFolder.reset(); }
+    static void TearDownTestSuite() {
+        fFolder.reset();
+        PXGlobalSettings().SetUseCMYKProfile(true);
+    }
 
     static QByteArray Run(const QString& script) { return Shell(fFolder->path(), script); }
 

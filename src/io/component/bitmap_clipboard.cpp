@@ -5,6 +5,7 @@
 #include <QMimeData>
 #include <QtEndian>
 
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/file_types.h"
@@ -121,8 +122,9 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
     const TPXBitmap& picture = part.IsEmpty() ? bitmap : part;
 
     TPXBitmap opaque;
-    const QByteArray dib = isMasked ? CutOutAsDIB(bitmap, *copy.Mask, copy)
-                                    : CopyBitmapToDIB(LaidOver(clWhite, picture, opaque), {}, copy.Dpi);
+    const QByteArray dib = isMasked
+                               ? CutOutAsDIB(*InSRGB(bitmap), *copy.Mask, copy)
+                               : CopyBitmapToDIB(LaidOver(clWhite, *InSRGB(picture), opaque), {}, copy.Dpi);
     if (dib.isEmpty())
         return nullptr;
     auto data = std::make_unique<QMimeData>();
