@@ -990,6 +990,7 @@ public:
     QString ChooseImageFile() override;
     void LayerImageWillChange(TPXLayer& layer) override;
     void BringFromElsewhere(TPXBitmap& picture) override;
+    void BringFromElsewhere(TPXLayer& layer);
     int LayersClientWidth() const override { return ClientWidth(); }
     TIOParams& LayersIOParams() override;
     void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,

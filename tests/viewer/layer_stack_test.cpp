@@ -340,9 +340,15 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
     ASSERT_TRUE(view.Proc().PasteFromClipboard(pxcpLayer));
     EXPECT_NEAR(view.GetLayer(1).Bitmap()->Pixels(20, 15).r, Stored.r, 1);
     // A file without a profile is sRGB.
-    const QString logo = folder.filePath("logo.png");
-    ASSERT_TRUE(TPXBitmap(40, 30, RGB(231, 57, 46)).Write(logo));
-    EXPECT_NEAR(view.GetLayer(view.LayersAdd(logo)).Bitmap()->Pixels(20, 15).r, Stored.r, 1);
+    TPXBitmap logo(40, 30, RGB(231, 57, 46));
+    logo.SetPixels(0, 0, TRGB{});
+    plain.Assign(logo);
+    plain.LayersAdd(logo, 0, 0);
+    for (const char* type : {"logo.png", "logo.psd", "logo.svg"}) {
+        plain.IO().SaveToFile(folder.filePath(type), 0);
+        ASSERT_GT(view.LayersImport(folder.filePath(type), true), 0) << type;
+        EXPECT_NEAR(view.GetLayer(view.LayersCount() - 1).Bitmap()->Pixels(20, 15).r, Stored.r, 1) << type;
+    }
     view.LayersMergeAll(true);
     EXPECT_EQ(view.PXBitmap()->ColorProfile().Raw(), profile);
 }

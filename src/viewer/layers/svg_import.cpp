@@ -11,6 +11,7 @@
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_values.h"
+#include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/svg_figures.h"
 #include "viewer/pixolanview.h"
@@ -40,6 +41,7 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
 
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.ClearAll();
+    view.IO().Params().ResetInfo({pxrICC}); // that of the picture that was there
     view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
                                         std::max(RoundCoordinate(page.height()), 1),
                                         background == clNone ? clWhite : ColorToRGB(background));
@@ -75,8 +77,10 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     if (!append)
         StartEmpty(*view, page, SvgBackground());
     const int countBefore = view->LayersCount();
-    for (const std::unique_ptr<TPXLayer>& figure : collector.Figures())
+    for (const std::unique_ptr<TPXLayer>& figure : collector.Figures()) {
+        view->BringFromElsewhere(*figure);
         AddOnTop(*view, *figure);
+    }
     if (improveLayout)
         view->SetLayersCropped(true);
     view->Update();

@@ -29,9 +29,18 @@ void TPixolanView::BringFromElsewhere(TPXBitmap& picture) {
     BringToDocumentColors(picture);
 }
 
+static TPXBitmap* PictureOf(TPXLayer& layer) {
+    return layer.Kind() == pxlkImage && !layer.IsMask() ? layer.Bitmap() : nullptr;
+}
+
+void TPixolanView::BringFromElsewhere(TPXLayer& layer) {
+    if (TPXBitmap* const picture = PictureOf(layer))
+        BringFromElsewhere(*picture);
+}
+
 TControlScope TPixolanView::NamedProfile(TPXLayer& layer) {
     const TPXICC* const profile = DocumentProfile();
-    TPXBitmap* const bitmap = layer.Kind() == pxlkImage && !layer.IsMask() ? layer.Bitmap() : nullptr;
+    TPXBitmap* const bitmap = PictureOf(layer);
     if (!profile || !bitmap || !HasColorsOfScreen(*bitmap))
         return AtEnd([] {});
     const auto own = std::make_shared<TPXICC>();

@@ -107,8 +107,7 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
     const bool isInMemory = IsMemoryVersion(header->Version), isDocument = !append && header->Layer0Included;
     if (!isDocument && !isInMemory)
         for (const std::unique_ptr<TPXLayer>& layer : layers)
-            if (layer->Kind() == pxlkImage && !layer->IsMask())
-                BringFromElsewhere(*layer->Bitmap());
+            BringFromElsewhere(*layer);
     TakeLoadedLayers(std::move(layers), append, header->Layer0Included);
     if (isDocument && !isInMemory && fPixolanIO)
         TakeProfile(*LayerAt(0).Bitmap(), fPixolanIO->Params());
@@ -201,6 +200,8 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
             SetDPI(params.DpiX(), params.DpiY());
             page.Layers.erase(page.Layers.begin());
         }
+        for (const std::unique_ptr<TPXLayer>& layer : page.Layers)
+            BringFromElsewhere(*layer);
         TakeLoadedLayers(std::move(page.Layers), true, false);
         return imported(LayersCount() - kept);
     }

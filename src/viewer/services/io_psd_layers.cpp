@@ -61,6 +61,7 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
             fView.GetLayer(index).Swap(source);
     };
     const TControlScope lock = fView.LockedUpdate();
+    const int countBefore = fView.LayersCount();
     if (replace && fView.AttachedPdfViewer())
         fView.AttachedPdfViewer()->Close();
     if (replace) {
@@ -74,6 +75,11 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
         take(*layer);
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
     taken();
+    // Only now the component speaks of the document again.
+    for (int i = replace ? fView.LayersCount() : countBefore; i < fView.LayersCount(); ++i) {
+        fView.BringFromElsewhere(fView.GetLayer(i));
+        fView.GetLayer(i).InvalidateCache();
+    }
 }
 
 static bool IsGreyPicture(TPXLayer& layer) {
