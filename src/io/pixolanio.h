@@ -35,6 +35,7 @@
 #include "foundation/pxxDefs.h"
 #include "io/component/acquisition_link.h"
 #include "io/component/attached_view.h"
+#include "io/component/file_stamp.h"
 #include "io/component/io_types.h"
 #include "io/printing/preview_params.h"
 #include "io/printing/printing_types.h"
@@ -568,6 +569,8 @@ public:
         int ImageIndex = 0;
         // The parameters may have the name of this file, too, which holds another picture.
         QString OtherFile = {};
+        // That holds the picture, as it was when it was read or written last.
+        TFileStamp Holder = {};
         bool IsReduced = false; // the file's picture has more pixels
         // Of its decode, where that was JPEG; none: not known.
         std::optional<int> Warnings = {};

@@ -161,7 +161,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
         TPXPdfViewer* viewer = GetPdfViewer(*this);
         if (!viewer)
             return SetAborting(true);
-        PictureSource = {fileName, page};
+        PictureSource = {.FileName = fileName, .ImageIndex = page, .Holder = StampOf(fileName)};
         viewer->ShowDocument(std::move(document), page, [this] { LetGoOfPicture(); });
         ShowLoaded();
     });

@@ -123,6 +123,26 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     EXPECT_FALSE(IsEnabled(save));
 }
 
+TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
+    Shell("convert -size 30x20 plasma: photo.jpg; convert photo.jpg photo.png\n"
+          "convert photo.jpg -rotate 90 +repage photo.jpg pages.tif");
+    for (const auto& [name, page] : {std::pair("photo.jpg", ""), {"photo.png", ""}, {"pages.tif", "::1"}}) {
+        SCOPED_TRACE(name);
+        const QString file = name;
+        OpenAndChange(file + page);
+        EXPECT_EQ(Choose(save, {}), 0);
+        if (file == "photo.jpg")
+            EXPECT_TRUE(view.IO().InjectJpegEXIF(Path(file))); // by the same component, of this picture
+        For<TPixolanViewNegative>(view).trigger();
+        EXPECT_EQ(Choose(save, {}), 0);
+        Shell("convert -size 40x50 xc:red " + QString(*page ? "xc:blue " : "") + file);
+        const QByteArray written = Bytes(file);
+        For<TPixolanViewNegative>(view).trigger();
+        SaveAsProposed();
+        EXPECT_EQ(Bytes(file), written);
+    }
+}
+
 TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLayers) {
     QFile::copy(TestData("archives/album.zip"), Path("album.zip"));
     Shell("convert -size 16x16 gradient: -depth 16 deep.tif; convert -size 16x16 xc:red -colorspace CMYK "

@@ -141,6 +141,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             fOperation->Run.FileName = fileName;
         bool isDamaged = false;
         const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
+            PictureSource.Holder = StampOf(fileName);
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             TurnUprightAsWanted(Params(), picture);
             TieMetadataToPicture(Params(), picture);

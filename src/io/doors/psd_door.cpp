@@ -54,6 +54,7 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
                                const std::function<void()>& letGo) {
     TIOParams& params = io.Params();
     const TPictureFacts before(io);
+    const TFileStamp file = StampOf(fileName);
     auto merged = std::make_unique<TPXBitmap>();
     TPsdLayers layers;
     params.ReadFrom(fileName, ioPSD, [&] {
@@ -81,7 +82,7 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
             if (io.AutoAdjustDPI)
                 io.AdjustDPI(picture);
             picture.SetModified(false);
-            io.PictureSource.FileName = fileName;
+            io.PictureSource = {.FileName = fileName, .Holder = file};
         });
     } else {
         if (layers.empty())
@@ -90,7 +91,7 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
             // What layers are added to keeps its name: saving it must not replace their file.
             if (found.PSD_ReplaceLayers) {
                 io.Params().AssignWithPicture(found);
-                io.PictureSource = {fileName};
+                io.PictureSource = {.FileName = fileName, .Holder = file};
             } else {
                 before.GiveTo(io);
             }

@@ -11,7 +11,7 @@ namespace pixolan {
 using TInjection = std::function<bool(TStream& input, TStream& output)>;
 
 // The result is written beside the output, so it doesn't matter whether the two names are one file.
-static bool InjectIntoFile(const QString& inputFileName, const QString& outputFileName,
+static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
                            const TInjection& inject) {
     TFileStream input(inputFileName, fmOpenRead);
     try {
@@ -19,6 +19,9 @@ static bool InjectIntoFile(const QString& inputFileName, const QString& outputFi
         if (!inject(input, output.Stream()))
             return false;
         output.Commit();
+        if (TFileStamp& holder = io.PictureSource.Holder;
+            holder.Name == outputFileName && inputFileName == outputFileName)
+            holder = StampOf(outputFileName);
         return true;
     } catch (const EPlatformError&) {
         return false;
@@ -32,7 +35,7 @@ static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, con
     return io.RunOperation([&] {
         io.FinishWith(pxftAfterOther);
         io.DoStartWork(pxftBeforeOther);
-        if (!InjectIntoFile(inputFileName, outputFileName, inject))
+        if (!InjectIntoFile(io, inputFileName, outputFileName, inject))
             io.SetAborting(true);
     });
 }
@@ -73,7 +76,7 @@ bool TPixolanIO::InjectJpegEXIF(TStream& input, TStream& output) {
 
 bool TPixolanIO::InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex) {
     return CheckFileExists(inputFileName) &&
-           InjectIntoFile(inputFileName, outputFileName, [=, this](TStream& input, TStream& output) {
+           InjectIntoFile(*this, inputFileName, outputFileName, [=, this](TStream& input, TStream& output) {
                return InjectTIFFEXIF(input, output, pageIndex);
            });
 }
@@ -91,7 +94,7 @@ bool TPixolanIO::InjectTIFFEXIF(TStream& input, TStream& output, int pageIndex) 
 bool TPixolanIO::InjectDICOMTags(const QString& inputFileName, const QString& outputFileName) {
     if (TFileStream(inputFileName, fmOpenRead).Size() == 0)
         throw EPXException(FormatPXError(pxerRead));
-    return InjectIntoFile(inputFileName, outputFileName,
+    return InjectIntoFile(*this, inputFileName, outputFileName,
                           [this](TStream& input, TStream& output) { return InjectDICOMTags(input, output); });
 }
 

@@ -194,6 +194,8 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::None, "the file holds another picture"};
     if (fileName == source.FileName && source.IsReduced)
         return holdsMore;
+    if (fileName == source.Holder.Name && HasChanged(source.Holder))
+        return {TWayBack::None, "another program has changed the file"};
     // An address, a member of an archive and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))

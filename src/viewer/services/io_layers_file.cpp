@@ -116,7 +116,7 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             if (!loaded)
                 return;
             if (!append) {
-                PictureSource = {};
+                PictureSource = {.Holder = StampOf(fileName)};
                 ForgetStepsToOtherFile(view);
             }
             LetGoOfPicture();

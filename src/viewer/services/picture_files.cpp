@@ -105,6 +105,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
         io.ClearAborting();
         io.DoStartWork(pxftBeforeLoad);
         TPXUse use = Occupy(&io);
+        const TFileStamp file = StampOf(fileName);
         TPixolanView reader;
         reader.IO().AssignParams(io);
         reader.IO().Params().PSD_LoadLayers = reader.IO().Params().PSD_ReplaceLayers = true;
@@ -123,8 +124,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             const TControlScope lock = view.LockedUpdate();
             view.BeginDocument();
             reader.MoveContentTo(view);
-            io.PictureSource =
-                type == ioPXN ? TPixolanIO::TPictureSource{} : TPixolanIO::TPictureSource{fileName};
+            io.PictureSource = {.FileName = type == ioPXN ? QString() : fileName, .Holder = file};
             view.SetModified(false);
         }
         io.ShowLoaded();
@@ -202,7 +202,8 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
         // Saving asks the same as when the view had opened the file itself. Only a page never goes back: the
         // list may give it another place in the file meanwhile.
         constexpr int unknownPage = -1;
-        view.IO().PictureSource = {params.Filename, unknownPage};
+        view.IO().PictureSource = {
+            .FileName = params.Filename, .ImageIndex = unknownPage, .Holder = StampOf(params.Filename)};
         view.SetModified(false);
     }
     view.UpdateAfterIO();
@@ -224,7 +225,8 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
     if (io.Params().Filename == newName)
         io.PictureSource.OtherFile = newName;
     TPixolanIO::TPictureSource& source = io.PictureSource;
-    for (QString* name : {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile})
+    for (QString* name : {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile,
+                          &source.Holder.Name})
         *name = NameAfterMove(*name, oldName, newName);
 }
 
@@ -291,7 +293,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
             // All that is in the file now came from here.
             if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0 &&
                 view.IO().PictureSource.FileName == fileName)
-                view.IO().PictureSource = {};
+                view.IO().PictureSource = {.Holder = view.IO().PictureSource.Holder};
             if (holdsAll && !changedMeanwhile)
                 view.SetModified(false);
         }
@@ -328,7 +330,11 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         else
             io.RefuseWork(); // frames have one size: around a smaller one those before would be seen
     };
-    const auto settle = [&view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
+    const auto settle = [&view, name, ended = std::move(ended)](TPXWorkOutcome outcome,
+                                                                bool changedMeanwhile) {
+        if (TFileStamp& holder = view.IO().PictureSource.Holder;
+            outcome == TPXWorkOutcome::Done && holder.Name == name)
+            holder = StampOf(name);
         if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
             view.SetModified(false);
         if (ended)
