@@ -25,6 +25,7 @@ TEST(Skew, IsTheAngleThatStraightensThePage) {
         EXPECT_NEAR(proc.SkewDetectionFine(tilt + 0.4, 0.2, 1, true), tilt, 0.15);
         proc.ConvertToBWThreshold(128);
         EXPECT_NEAR(proc.SkewDetection(0, 30, 0.1, true), tilt, 0.15);
+        EXPECT_NEAR(proc.SkewDetectionFine(tilt + 0.3, 0.1, 2, true), tilt, 0.05);
     }
 }
 

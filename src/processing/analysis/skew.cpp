@@ -8,7 +8,6 @@
 #include "foundation/pxsettings.h"
 #include "processing/analysis/statistics.h"
 #include "processing/filters/edges.h"
-#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
@@ -105,18 +104,6 @@ int64_t RoughnessOf(const std::vector<int>& sums) {
     return roughness;
 }
 
-int64_t RowProfileRoughness(const TPXBitmap& page, double angle) {
-    TPXBitmap turned;
-    turned.AssignImage(page);
-    if (page.PixelFormat() == px24RGB)
-        RotateSmoothly(turned, angle, pxrNone, {});
-    else if (page.PixelFormat() == px1g)
-        RotateBinaryNearest(turned, angle, false);
-    else
-        RotateBitmapResized(turned, angle, clBlack);
-    return RoughnessOf(CalcDensityProfiles(turned, WholeBitmap(turned)).Rows);
-}
-
 // The profiles of narrow strips side by side. Shifted against each other, they add up to that of a tilted
 // page.
 using TStripProfiles = std::vector<std::vector<int>>;
@@ -165,14 +152,18 @@ double DetectSkewFine(const TPXBitmap& bitmap, const TFineSkewSearch& search,
                       const TPercentEvent& onPercent) {
     if (bitmap.Width() < 2 || bitmap.Height() < 2)
         return 0;
-    if (!(search.Resolution > 0))
+    if (!(search.Resolution > 0) || !std::isfinite(search.StartingAngle))
         return search.StartingAngle;
     std::unique_ptr<TPXBitmap> reduced;
-    if (!search.MaxQuality) {
+    if (!search.MaxQuality)
         reduced = ReducedToWidth(bitmap, std::max(bitmap.Width() / 8, 256),
                                  PXGlobalSettings().DefaultResampleFilter());
-        reduced->SetPixelFormat(px24RGB);
-    }
+    const TPXBitmap& page = reduced ? *reduced : bitmap;
+    const auto gray = NewBitmap(page.Width(), page.Height(), px8g);
+    TGrayRows grays(page);
+    for (int y = 0; y < page.Height(); ++y)
+        std::copy_n(grays[y], page.Width(), gray->Scanline(y));
+
     TPercentReporter report(onPercent);
     const double reach = search.Range / 2.0;
     double bestOffset = 0;
@@ -181,7 +172,7 @@ double DetectSkewFine(const TPXBitmap& bitmap, const TFineSkewSearch& search,
         for (int64_t step = sign > 0; double(step) * search.Resolution < reach; ++step) {
             const double distance = double(step) * search.Resolution;
             const int64_t roughness =
-                RowProfileRoughness(reduced ? *reduced : bitmap, search.StartingAngle + sign * distance);
+                RoughnessOf(TurnedRowSums(*gray, search.StartingAngle + sign * distance));
             if (roughness > best) {
                 best = roughness;
                 bestOffset = sign * distance;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "foundation/pxxDefs.h"
 #include "platform/geometry.h"
@@ -21,13 +22,16 @@ void RotateBinaryNearest(TPXBitmap& bitmap, double angle, bool whiteBackground,
 // px8g and px8p.
 void RotateGray8Nearest(TPXBitmap& bitmap, double angle, uint8_t background);
 
-// Bilinear, bicubic with pxrBicubic, or by three shears with pxrFast; those of pxrNone move whole pixels. All
-// formats but px1g and px8p, with their transparency: colours count by their alpha, as in MixPixels.
+// Bilinear, bicubic with pxrBicubic, or by three shears with pxrFast. All formats but px1g and px8p, with
+// their transparency: colours count by their alpha, as in MixPixels.
 void RotateSmoothly(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TUncovered uncovered,
                     const TPercentEvent& onPercent = {});
 // The same with the result in another bitmap.
 void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, double angle,
                     TPXAntialiasMode mode, TUncovered uncovered, const TPercentEvent& onPercent = {});
+
+// What the rows of a px8g picture would add up to if it were turned, with black around it.
+std::vector<int> TurnedRowSums(const TPXBitmap& gray, double angle);
 
 // Every pixel format; multiples of 90 degrees are exact copies, others take the nearest pixel.
 void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background,

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <numbers>
 #include <vector>
 
@@ -179,8 +180,7 @@ struct TShift {
     int Whole;
     int Part;
 
-    TShift(double offset, bool isSmooth)
-        : Whole(int(offset)), Part(isSmooth ? int((offset - Whole) * 4096) : 0) {}
+    explicit TShift(double offset) : Whole(int(offset)), Part(int((offset - Whole) * 4096)) {}
 
     TWeighedPixel Blend(const TWeighedPixel& previous, const TWeighedPixel& current) const {
         return (previous * float(Part) + current * float(4096 - Part)) * (1.0f / 4096);
@@ -196,8 +196,7 @@ struct TShift {
 // Along the rows, along the columns, along the rows again. For angles up to 45 degrees.
 class TShears {
 public:
-    TShears(TSize source, double angle, bool isSmooth)
-        : fSource(source), fIsPositive(angle > 0), fIsSmooth(isSmooth) {
+    TShears(TSize source, double angle) : fSource(source), fIsPositive(angle > 0) {
         const double radians = angle * std::numbers::pi / 180;
         fAcross = std::fabs(std::sin(radians / 2) / std::cos(radians / 2));
         fDown = std::fabs(std::sin(radians));
@@ -215,11 +214,7 @@ public:
     void Draw(const TPixels& pixels, const TPercentEvent& onPercent) const {
         const int w = fSource.Width, h = fSource.Height;
         const auto background = pixels.At(-1, -1);
-        std::vector<TShift> ofRows, ofColumns;
-        for (int y = 0; y < h; ++y)
-            ofRows.emplace_back((fIsPositive ? y : h - y) * fAcross, fIsSmooth);
-        for (int x = 0; x < fWidth; ++x)
-            ofColumns.emplace_back((fIsPositive ? fWidth - x : x) * fDown, fIsSmooth);
+        const std::vector<TShift> ofRows = ShiftsOfRows(), ofColumns = ShiftsOfColumns();
 
         const auto shearedOnce = [&](int x, int y) {
             const TShift shift = ofRows[size_t(y)];
@@ -242,7 +237,7 @@ public:
                     shearedTwice[size_t(x)] = shift.Blend(hasPrevious ? shearedOnce(x, row - 1) : background,
                                                           hasCurrent ? shearedOnce(x, row) : background);
                 }
-                const TShift shift((fIsPositive ? y : fSize.Height - y) * fAcross, fIsSmooth);
+                const TShift shift((fIsPositive ? y : fSize.Height - y) * fAcross);
                 PutShifted(pixels, shearedTwice, y, shift, shift.Whole - fLeftLead);
                 if (band == 0)
                     report.BitmapRow(y - first, end - first);
@@ -250,7 +245,40 @@ public:
         });
     }
 
+    // The sums of the rows when whole pixels are moved. The last shear changes none.
+    std::vector<int> RowSums(const TPXBitmap& gray) const {
+        const std::vector<TShift> ofRows = ShiftsOfRows(), ofColumns = ShiftsOfColumns();
+        const int bands = GetImageProcThreadCount(fSource.Width, fSource.Height);
+        std::vector sums(size_t(bands), std::vector<int>(size_t(fSize.Height)));
+        RunRowsInBands(0, fSource.Height, bands, [&](int band, int first, int end) {
+            std::vector<int>& ofBand = sums[size_t(band)];
+            for (int y = first; y < end; ++y) {
+                const uint8_t* row = gray.Scanline(y);
+                const TShift* shifts = &ofColumns[size_t(ofRows[size_t(y)].Whole)];
+                for (int x = 0; x < fSource.Width; ++x)
+                    if (const int to = y + shifts[x].Whole - fTopLead; to >= 0 && to < fSize.Height)
+                        ofBand[size_t(to)] += row[x];
+            }
+        });
+        for (size_t band = 1; band < sums.size(); ++band)
+            std::transform(sums[0].begin(), sums[0].end(), sums[band].begin(), sums[0].begin(), std::plus());
+        return std::move(sums[0]);
+    }
+
 private:
+    std::vector<TShift> ShiftsOfRows() const {
+        std::vector<TShift> shifts;
+        for (int y = 0; y < fSource.Height; ++y)
+            shifts.emplace_back((fIsPositive ? y : fSource.Height - y) * fAcross);
+        return shifts;
+    }
+    std::vector<TShift> ShiftsOfColumns() const { // after the first shear
+        std::vector<TShift> shifts;
+        for (int x = 0; x < fWidth; ++x)
+            shifts.emplace_back((fIsPositive ? fWidth - x : x) * fDown);
+        return shifts;
+    }
+
     // Begins the row at `column` of the target. What falls outside is lost.
     template <typename TPixels, typename TPixel>
     void PutShifted(const TPixels& pixels, const std::vector<TPixel>& row, int y, TShift shift,
@@ -269,11 +297,20 @@ private:
     }
 
     TSize fSource, fSize;
-    bool fIsPositive, fIsSmooth;
+    bool fIsPositive;
     double fAcross, fDown;
     int fWidth; // after the first shear
     int fTopLead, fLeftLead;
 };
+
+// Shears work up to 45 degrees: calls `turn` for the quarters, and answers the rest in whole thousandths.
+template <typename TTurn>
+double TakeQuarters(double angle, const TTurn& turn) {
+    angle = std::fmod(std::trunc(angle * 1000), 360000) / 1000;
+    for (; std::fabs(angle) > 45; angle -= std::copysign(90, angle))
+        turn(angle > 0 ? TQuarter::CounterClockwise : TQuarter::Clockwise);
+    return angle;
+}
 
 }
 
@@ -289,12 +326,8 @@ void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& 
         return;
     const TPXBitmap* colors = &source;
     std::unique_ptr<TPXBitmap> quarter, quarterAlpha;
-    bool isSheared = mode == pxrFast || mode == pxrNone;
-    if (isSheared) {
-        // Whole thousandths of a degree; shears work up to 45 degrees, quarter turns do the rest.
-        angle = std::fmod(std::trunc(angle * 1000), 360000) / 1000;
-        for (; std::fabs(angle) > 45; angle -= std::copysign(90, angle)) {
-            const TQuarter direction = angle > 0 ? TQuarter::CounterClockwise : TQuarter::Clockwise;
+    if (mode == pxrFast)
+        angle = TakeQuarters(angle, [&](TQuarter direction) {
             quarter = TurnedQuarter(*colors, direction);
             quarter->SetAlphaLocation(source.AlphaLocation());
             colors = quarter.get();
@@ -302,13 +335,12 @@ void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& 
                 quarterAlpha = TurnedQuarter(*alpha, direction);
                 alpha = quarterAlpha.get();
             }
-        }
-        isSheared = angle != 0;
-    }
+        });
+    const bool isSheared = mode == pxrFast && angle != 0;
 
     const TSize size{colors->Width(), colors->Height()};
     const TDPoint middle{(size.Width - 1) / 2.0, (size.Height - 1) / 2.0};
-    const TShears shears(size, angle, mode == pxrFast);
+    const TShears shears(size, isSheared ? angle : 0);
     const TSize turnedSize =
         isSheared ? shears.Size() : CalcRotatedSizeInt(size.Width, size.Height, middle, angle);
     const auto draw = [&](const auto& pixels) {
@@ -325,6 +357,19 @@ void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& 
     } else {
         MixInOnePass(*colors, alpha, target, turnedSize, uncovered, draw);
     }
+}
+
+std::vector<int> TurnedRowSums(const TPXBitmap& gray, double angle) {
+    const TPXBitmap* page = &gray;
+    std::unique_ptr<TPXBitmap> quarter;
+    angle = TakeQuarters(angle, [&](TQuarter direction) {
+        quarter = TurnedQuarter(*page, direction);
+        page = quarter.get();
+    });
+    std::vector<int> sums = TShears({page->Width(), page->Height()}, angle).RowSums(*page);
+    if (angle == 0)
+        sums.resize(size_t(page->Height())); // no border
+    return sums;
 }
 
 }
