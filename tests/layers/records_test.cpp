@@ -1,8 +1,8 @@
 // Layers in streams.
 #include "bitmap/color_profile/icc.h"
+#include "foundation/storage/zlib_streams.h"
 #include "layer_samples.h"
 #include "layers/records/layer_record.h"
-#include "platform/files/zlib_streams.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;

@@ -11,6 +11,7 @@
 #include "codecs/coding/deflate.h"
 #include "codecs/guard.h"
 #include "codecs/jobs.h"
+#include "foundation/storage/zlib_streams.h"
 #include "platform/memory.h"
 
 namespace pixolan {
@@ -144,31 +145,14 @@ void TBandEncoder::FilterRows(int firstRow, int endRow) {
 
 // A band may repeat what stands in the rows before it, as if one compressor had done them all.
 QByteArray TBandEncoder::Encode(int firstRow, int endRow, bool isLast, uint32_t& checksum) {
-    constexpr int WindowBits = 15, Window = 1 << WindowBits, MemoryLevel = 8, FlushBytes = 16;
+    constexpr int Window = 1 << 15;
     const int rowsBefore = int(std::min<int64_t>(firstRow, Window / (fRowBytes + 1) + 1));
     FilterRows(firstRow - rowsBefore, endRow);
-    const int64_t before = rowsBefore * (fRowBytes + 1), known = std::min<int64_t>(before, Window);
-    uint8_t* band = fFiltered.data() + before;
-    const auto size = uInt(int64_t(fFiltered.size()) - before);
-    checksum = libdeflate_adler32(1, band, size);
-
-    z_stream state = {};
+    const int64_t before = rowsBefore * (fRowBytes + 1);
+    const auto band = std::span<const uint8_t>(fFiltered).subspan(size_t(before));
+    checksum = libdeflate_adler32(1, band.data(), band.size());
     const int strategy = fEncoding.Filters == 0x08 ? Z_DEFAULT_STRATEGY : Z_FILTERED;
-    if (deflateInit2(&state, fEncoding.CompressionLevel, Z_DEFLATED, -WindowBits, MemoryLevel, strategy) !=
-        Z_OK)
-        throw std::bad_alloc();
-    const std::unique_ptr<z_stream, decltype(&deflateEnd)> end(&state, deflateEnd);
-    if (known > 0)
-        deflateSetDictionary(&state, band - known, uInt(known));
-    QByteArray piece(qsizetype(deflateBound(&state, size) + FlushBytes), Qt::Uninitialized);
-    state.next_in = band;
-    state.avail_in = size;
-    state.next_out = reinterpret_cast<Bytef*>(piece.data());
-    state.avail_out = uInt(piece.size());
-    if (deflate(&state, isLast ? Z_FINISH : Z_SYNC_FLUSH) < 0 || state.avail_out == 0)
-        throw EImageDataError("PNG", "the rows can't be compressed");
-    piece.chop(state.avail_out);
-    return piece;
+    return DeflatePiece(band, before, fEncoding.CompressionLevel, strategy, isLast);
 }
 
 // ---- Reading ----

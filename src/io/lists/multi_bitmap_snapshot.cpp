@@ -5,11 +5,11 @@
 
 #include "bitmap/lists/multi_bitmap.h"
 #include "foundation/storage/stored_text.h"
+#include "foundation/storage/zlib_streams.h"
 #include "foundation/tasks/occupancy.h"
 #include "params/buffered_streams.h"
 #include "params/multi_params.h"
 #include "platform/files/files.h"
-#include "platform/files/zlib_streams.h"
 
 namespace pixolan {
 

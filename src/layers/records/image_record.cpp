@@ -3,12 +3,12 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/storage/zlib_streams.h"
 #include "foundation/text/numbers.h"
 #include "layers/pxxLayers.h"
 #include "layers/records/layer_record.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
-#include "platform/files/zlib_streams.h"
 #include "platform/text/text.h"
 
 namespace pixolan {

@@ -3,34 +3,39 @@
 #pragma once
 
 #include <memory>
+#include <span>
+#include <vector>
+
+#include <QByteArray>
 
 #include "platform/files/streams.h"
 
 namespace pixolan {
 
+// One of the pieces of raw Deflate data that several threads make at once; joined, they are as good as one.
+// It ends at a whole byte and may repeat what stands in the 32 KB before `data`, of which `known` bytes can
+// be read.
+QByteArray DeflatePiece(std::span<const uint8_t> data, int64_t known, int level, int strategy, bool isLast);
+
 class TZlibStream : public TStream {
 public:
-    ~TZlibStream() override;
-
     int64_t Read(void*, int64_t) override { return 0; }
     int64_t Write(const void*, int64_t) override { return 0; }
     int64_t Position() const override { return fPosition; } // in plain bytes
     void SetPosition(int64_t position) override;
 
 protected:
-    struct TState;
-    explicit TZlibStream(TStream& compressed);
+    explicit TZlibStream(TStream& compressed) : fCompressed(compressed) {}
 
     TStream& fCompressed; // borrowed
-    std::unique_ptr<TState> fState;
     int64_t fPosition = 0;
 };
 
+// Writes when it has a piece for every core, and at its end.
 class TDeflatingStream : public TZlibStream {
 public:
     // Without compression it is as fast as a copy, and as large.
     explicit TDeflatingStream(TStream& target, bool compresses = true);
-    ~TDeflatingStream() override;
 
     int64_t Write(const void* buffer, int64_t count) override;
     int64_t Size() const override { return fPosition; }
@@ -38,7 +43,13 @@ public:
     void Finish();
 
 private:
-    void Deflate(int flush);
+    void Deflate(bool isLast);
+
+    int fLevel;
+    std::vector<uint8_t> fData; // the end of what was written, then what waits
+    size_t fKnown = 0;          // bytes that were written
+    size_t fMostWaiting;
+    uint32_t fChecksum = 1;
 };
 
 // Damaged data end the stream early.
@@ -55,6 +66,9 @@ public:
     bool Finish();
 
 private:
+    struct TState;
+
+    std::unique_ptr<TState> fState;
     int64_t fLeft;
     int64_t fLargestSize;
     bool fHasEnded = false;
