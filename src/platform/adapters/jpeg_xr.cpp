@@ -253,7 +253,7 @@ public:
 
 private:
     QByteArray Ask(const TRequest& request, double seconds) try {
-        return fProcess.Ask(BytesOf(request) + fFile, {seconds, AvailableMemory()});
+        return fProcess.Ask(BytesOf(request), {seconds, AvailableMemory()}, {}, fFile);
     } catch (const EReaderEnded& error) {
         throw EPlatformError("JPEG XR: the picture can't be read: " + error.Text());
     }

@@ -79,7 +79,7 @@ private:
         const QByteArray answer = [&] {
             try {
                 fProcess = std::make_unique<TReaderProcess>(Reader);
-                return fProcess->Ask(Pack(TQuestion::Open, 0, fPassword) + fBytes, Limits(0), fGoesOn);
+                return fProcess->Ask(Pack(TQuestion::Open, 0, fPassword), Limits(0), fGoesOn, fBytes);
             } catch (const EPlatformError& error) {
                 fProcess.reset();
                 throw EPdfError(QStringLiteral("The PDF document can't be read: ") + error.Text());

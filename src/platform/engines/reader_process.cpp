@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cerrno>
 #include <cmath>
 #include <csignal>
 #include <cstring>
@@ -125,10 +126,19 @@ void TSharedArea::Map(int64_t size) {
     fSize = wanted;
 }
 
-void TSharedArea::Write(const QByteArray& bytes) {
-    Map(bytes.size());
-    if (!bytes.isEmpty())
-        std::memcpy(fBytes, bytes.constData(), size_t(bytes.size()));
+// Not through the mapping: to touch a fresh page of it costs more than to fill it.
+void TSharedArea::Write(const QByteArray& bytes, const QByteArray& more) {
+    int64_t position = 0;
+    for (QByteArrayView left : {QByteArrayView(bytes), QByteArrayView(more)})
+        while (!left.isEmpty()) {
+            const ssize_t written = pwrite(fFile, left.data(), size_t(left.size()), off_t(position));
+            if (written < 0 && errno == EINTR)
+                continue;
+            if (written <= 0)
+                throw std::bad_alloc();
+            left = left.sliced(written);
+            position += written;
+        }
 }
 
 QByteArray TSharedArea::Read(int64_t size) {
@@ -141,8 +151,9 @@ QByteArray TSharedArea::Read(int64_t size) {
 
 void TSharedArea::Shrink() {
     constexpr int64_t Kept = 32 << 20; // a page in a large window
-    if (fSize > Kept)
-        fallocate(fFile, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, Kept, fSize - Kept);
+    struct stat file;
+    if (fstat(fFile, &file) == 0 && file.st_size > Kept)
+        fallocate(fFile, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, Kept, file.st_size - Kept);
 }
 
 // ---- In the program ----
@@ -279,15 +290,16 @@ TReaderProcess::~TReaderProcess() {
     TPool::Instance().Return(std::move(fProcess));
 }
 
-void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limits) {
-    fProcess->Area->Write(request);
+void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limits,
+                           const QByteArray& document) {
+    fProcess->Area->Write(request, document);
     fProcess->IsAtWork = true;
     // It ends itself before, unless somebody has stopped it.
     constexpr int Grace = 10;
     const int seconds = MostSecondsInAll(limits);
     fProcess->Patience =
         seconds > 0 ? QDeadlineTimer((seconds + Grace) * qint64(1000)) : QDeadlineTimer::Forever;
-    if (!Send(fProcess->Socket, {TContent::Request, request.size(), limits}))
+    if (!Send(fProcess->Socket, {TContent::Request, request.size() + document.size(), limits}))
         fProcess->RaiseEnded();
 }
 
@@ -318,9 +330,9 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
 }
 
 QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& limits,
-                               const std::function<bool()>& goesOn) {
+                               const std::function<bool()>& goesOn, const QByteArray& document) {
     constexpr int Pause = 20; // milliseconds
-    Begin(request, limits);
+    Begin(request, limits, document);
     for (;;) {
         if (auto answer = Wait(Pause))
             return *std::move(answer);

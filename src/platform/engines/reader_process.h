@@ -45,7 +45,7 @@ public:
     TSharedArea& operator=(const TSharedArea&) = delete;
 
     // Both raise when there is no such memory.
-    void Write(const QByteArray& bytes);
+    void Write(const QByteArray& bytes, const QByteArray& more = {});
     // The bytes themselves, until something else is written.
     QByteArray Read(int64_t size);
     // Gives most of the memory back.
@@ -78,13 +78,14 @@ public:
     TReaderProcess(const TReaderProcess&) = delete;
     TReaderProcess& operator=(const TReaderProcess&) = delete;
 
-    // One request at a time. Where it takes more than the limits, the process is gone.
-    void Begin(const QByteArray& request, const TReaderLimits& limits);
+    // One request at a time, which ends with the document. Where it takes more than the limits, the process
+    // is gone.
+    void Begin(const QByteArray& request, const TReaderLimits& limits, const QByteArray& document = {});
     // Nothing while it still works. When the process has come to an end, EReaderEnded says why.
     std::optional<QByteArray> Wait(int milliseconds);
     // Both. Where `goesOn` answers false, EReaderEnded is raised, and the process must not be asked again.
     QByteArray Ask(const QByteArray& request, const TReaderLimits& limits,
-                   const std::function<bool()>& goesOn = {});
+                   const std::function<bool()>& goesOn = {}, const QByteArray& document = {});
 
 private:
     class TPool;

@@ -32,11 +32,18 @@ void TStream::WriteBuffer(const void* buffer, int64_t count) {
         throw EStreamError("There is no room left, or the device has failed");
 }
 
+// The count may come from a damaged file. Room that nobody writes to costs nothing, but moving what was read
+// to a larger one does.
 QByteArray TStream::ReadBytes(int64_t count) {
+    constexpr int64_t FirstBlock = 64 * 1024, RoomForEachByte = 16;
     QByteArray bytes;
-    for (int64_t block = 64 * 1024; count > 0; block = bytes.size()) {
+    for (int64_t block = FirstBlock; count > 0; block = bytes.size()) {
         int64_t wanted = std::min(block, count);
         qsizetype before = bytes.size();
+        if (bytes.capacity() < before + wanted) {
+            bytes.reserve(std::min(before + count, (before + wanted) * RoomForEachByte));
+            PreferLargePages(bytes.data(), bytes.capacity());
+        }
         bytes.resize(before + wanted);
         int64_t got = Read(bytes.data() + before, wanted);
         count -= got;
