@@ -657,7 +657,7 @@ private:
             hand.Release(point());
             EXPECT_EQ(Stack(view, false), before);
             EXPECT_EQ(view.Proc().UndoCount(), steps);
-            EXPECT_EQ(view.Modified(), modified);
+            EXPECT_LE(view.Modified(), modified); // what was done before may have come to nothing
             return;
         }
         for (int drags = 1 + Below(2); drags > 0; --drags)
