@@ -65,6 +65,11 @@ TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
     EXPECT_EQ(view.IO().Params().Filename, photo);
     EXPECT_EQ(view.IO().Params().JPEG_WarningTot, 1) << "or a damaged photograph is saved over unasked";
     EXPECT_TRUE(view.Modified());
+    // One without layers is a layer itself.
+    TPXBitmap(10, 10, clBlue).Write(folder.filePath("flat.psd"));
+    view.SetLayersCurrent(0);
+    EXPECT_EQ(view.LayersImport(folder.filePath("flat.psd"), true), 1);
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->Pixels(5, 5), (TRGB{0, 0, 255}));
     const QString layers = folder.filePath("layers.qzn");
     view.LayersSaveToFile(layers);
     ASSERT_TRUE(view.IO().LoadFromFile(photo, true));

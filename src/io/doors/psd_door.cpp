@@ -70,38 +70,22 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     // The view has parameters for each of its layers.
     TIOParams found;
     found.AssignWithPicture(params);
-    if (layers.empty() && !params.PSD_ReplaceLayers) {
-        bool isReplaced = false;
-        // Else the old picture stays, with its own name and what was done to it.
-        const TControlScope keepOld = io.AtEnd([&] {
-            if (!isReplaced)
-                before.GiveTo(io);
-        });
-        isReplaced = io.ReplacePicture([&](TPXBitmap& picture) {
-            merged->SwitchTo(picture);
-            if (io.AutoAdjustDPI)
-                io.AdjustDPI(picture);
-            picture.SetModified(false);
+    if (layers.empty())
+        layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
+    LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
+        // What layers are added to keeps its name: saving it must not replace their file.
+        if (found.PSD_ReplaceLayers) {
+            io.Params().AssignWithPicture(found);
             io.PictureSource = {.FileName = fileName, .Holder = file};
-        });
-    } else {
-        if (layers.empty())
-            layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
-        LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
-            // What layers are added to keeps its name: saving it must not replace their file.
-            if (found.PSD_ReplaceLayers) {
-                io.Params().AssignWithPicture(found);
-                io.PictureSource = {.FileName = fileName, .Holder = file};
-            } else {
-                before.GiveTo(io);
-            }
-            letGo();
-            if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
-                io.AdjustDPI();
-            io.AttachedPixolan()->SetModified(!found.PSD_ReplaceLayers);
-        });
-        io.ShowLoaded();
-    }
+        } else {
+            before.GiveTo(io);
+        }
+        letGo();
+        if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
+            io.AdjustDPI();
+        io.AttachedPixolan()->SetModified(!found.PSD_ReplaceLayers);
+    });
+    io.ShowLoaded();
 }
 
 static bool LoadIntoView(TPixolanIO& io, const std::function<void()>& read) {
