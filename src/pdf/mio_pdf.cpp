@@ -14,16 +14,40 @@ namespace pixolan {
 
 namespace {
 
+// Null for one that can't be read.
+std::unique_ptr<TPXBitmap> RenderedPage(const TPdfDocument& document, int page, TSize size) {
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    auto bitmap = std::make_unique<TPXBitmap>();
+    TIOParams params;
+    const bool isRead = RunCodec(
+        progress, [&] { RenderPdfPageToBitmap(bitmap.get(), document, page, size, clWhite, params); });
+    return isRead ? std::move(bitmap) : nullptr;
+}
+
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
-    TPdfDocument document;
-    TProgressRec progress = mio.ProgressRecord();
-    document.SetGoesOn([&] { return NotifyProgress(progress, 0); });
-    if (RunCodec(progress, [&] { document.LoadFromStream(stream, password); }))
-        mio.LoadImages(ioPDF, document.PageCount(), [&](TPXImageRead& page) {
-            RunCodec(page.Progress, [&] {
-                RenderPdfPageToBitmap(&page.Bitmap, document, page.Index, size, clWhite, page.Params);
-            });
+    const auto document = std::make_shared<TPdfDocument>();
+    const auto loading = std::make_shared<TProgressRec>(mio.ProgressRecord());
+    document->SetGoesOn([watched = std::weak_ptr(loading)] {
+        const auto progress = watched.lock(); // gone when pages come into sight
+        return !progress || NotifyProgress(*progress, 0);
+    });
+    if (!RunCodec(*loading, [&] { document->LoadFromStream(stream, password); }))
+        return;
+    // A window shows the first pages at once. The others are rendered as they come into sight.
+    constexpr int RenderedAtOnce = 20;
+    const bool hasWindow = mio.AttachedMView() && !mio.AutoAdjustDPI;
+    mio.LoadImages(ioPDF, document->PageCount(), [&](TPXImageRead& page) {
+        const bool isPending = hasWindow && page.Index >= RenderedAtOnce;
+        RunCodec(page.Progress, [&] {
+            RenderPdfPageToBitmap(isPending ? nullptr : &page.Bitmap, *document, page.Index, size, clWhite,
+                                  page.Params);
         });
+        if (isPending)
+            page.Pending = [document, index = page.Index, size] {
+                return RenderedPage(*document, index, size);
+            };
+    });
 }
 
 void ReadThroughPlugIn(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {

@@ -5,6 +5,7 @@
 #include "io/pxmio.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/layer_samples.h"
+#include "multiview/pxmview.h"
 #include "pdf/judges.h"
 #include "pdf/pxpdf.h"
 #include "support/ink.h"
@@ -224,6 +225,26 @@ TEST_F(PdfWriting, AListBecomesPagesAndComesBack) {
     ASSERT_TRUE(in.LoadFromFilePDF(file, 60, 60));
     EXPECT_EQ(NumbersOf(*in.PXMBitmap()), (std::vector{10, 120, 230}));
     EXPECT_EQ(in.PXMBitmap()->ImageHeight(2), 60);
+}
+
+TEST_F(PdfWriting, AGridMakesTheLaterPagesWhenTheyAreNeeded) {
+    std::vector<int> numbers;
+    for (int page = 0; page < 24; ++page)
+        numbers.push_back(5 + 10 * page);
+    TPixolanMIO out, in;
+    AppendNumbered(*out.PXMBitmap(), numbers);
+    out.SaveToFile(file);
+    TPixolanMView grid;
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(file, 60, 60));
+    ASSERT_TRUE(QFile::remove(file));
+    EXPECT_EQ(grid.PXMBitmap().GetImageInfo(23)->image, nullptr);
+    EXPECT_EQ(grid.ImageHeight(23), 60);
+
+    grid.DeleteImage(0);
+    numbers.erase(numbers.begin());
+    grid.MIO().SaveToFile(file);
+    ASSERT_TRUE(in.LoadFromFilePDF(file, 60, 60));
+    EXPECT_EQ(NumbersOf(*in.PXMBitmap()), numbers);
 }
 
 }

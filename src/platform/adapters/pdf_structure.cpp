@@ -15,6 +15,8 @@
 #include <qpdf/QPDFPageDocumentHelper.hh>
 #include <qpdf/QPDFWriter.hh>
 
+#include "platform/memory.h"
+
 namespace pixolan {
 
 namespace {
@@ -228,6 +230,8 @@ public:
             if (std::exchange(fHasLostPages, false))
                 DropUnusedResources();
             TBytesPipeline output;
+            output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // or it would be moved many times
+            PreferLargePages(output.Bytes.data(), output.Bytes.capacity());
             QPDFWriter writer(fPdf);
             writer.setOutputPipeline(&output);
             writer.setCompressStreams(false);
