@@ -155,6 +155,16 @@ TEST_F(ViewCommands, AViewMayGoWhileADialogOfItsCommandIsOpen) {
     EXPECT_FALSE(TPXAction::IsAnyRunning());
 }
 
+TEST_F(ViewCommands, ADocumentIsPrintedWhicheverLayerIsTheCurrentOne) {
+    view.LayersAdd(TPoint{2, 2}, TPoint{20, 12}, clRed, 3);
+    ASSERT_GT(view.LayersCurrent(), 0);
+    auto& print = For<TPixolanViewDoPrintPreviewDialog>(view);
+    ASSERT_TRUE(print.Enabled());
+    const hand::TInDialog<QDialog> user([](QDialog& form) { form.reject(); });
+    print.Execute();
+    EXPECT_EQ(user.Count, 1);
+}
+
 TEST_F(ViewCommands, FittingCommandsShowWhatTheViewDoes) {
     Focus(view);
     auto& fit = For<TPixolanViewAutoFit>(view);

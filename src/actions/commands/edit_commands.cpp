@@ -115,7 +115,7 @@ void TPixolanViewRedo::UpdateTarget(QObject* target) {
 constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{
     .image = 27,
     .shortcut = "Ctrl+P",
-    .needs = {iapRequiresImage, iapSupportsPdfViewer},
+    .needs = {iapRequiresBaseImage, iapSupportsPdfViewer},
     .caption = {PXMsg_PrintPreview, "..."},
     .hint = PXMsg_DisplayAPreviewOfThisImageForPrinting};
 
