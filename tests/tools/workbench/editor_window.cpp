@@ -69,6 +69,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.SetBorder(false);
     view.SetBackground(0x585858);
     view.DelayZoomFilter = true;
+    view.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     view.SetAutoShrink(true);
     view.IO().Params().PSD_LoadLayers = true;
     // The background is a layer too, but its menu is that of the picture.
