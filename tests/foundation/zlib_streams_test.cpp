@@ -25,7 +25,8 @@ TEST(DeflatingStream, ItsPiecesAreOneStream) {
             const quint32 prefix = qToBigEndian(quint32(size)); // Qt's own
             const QByteArray packed = QByteArray(reinterpret_cast<const char*>(&prefix), 4) + target.Bytes();
             EXPECT_TRUE(qUncompress(packed) == plain.left(size)) << size;
-            if (compresses && size == plain.size())
+            if (compresses && size == plain.size()) {
                 EXPECT_LT(target.Size(), qCompress(plain).size() * 1.001);
+            }
         }
 }
