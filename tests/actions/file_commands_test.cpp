@@ -131,8 +131,9 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
         const QString file = name;
         OpenAndChange(file + page);
         EXPECT_EQ(Choose(save, {}), 0);
-        if (file == "photo.jpg")
+        if (file == "photo.jpg") {
             EXPECT_TRUE(view.IO().InjectJpegEXIF(Path(file))); // by the same component, of this picture
+        }
         For<TPixolanViewNegative>(view).trigger();
         EXPECT_EQ(Choose(save, {}), 0);
         Shell("convert -size 40x50 xc:red " + QString(*page ? "xc:blue " : "") + file);
