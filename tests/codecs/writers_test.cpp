@@ -1,6 +1,8 @@
 // Files that the library writes, as another reader sees them.
+#include <QBuffer>
 #include <QImage>
 #include <QLoggingCategory>
+#include <QRgba64>
 
 #include <gtest/gtest.h>
 
@@ -192,6 +194,27 @@ TEST(Writers, KeepAll16BitsOfGreyPNG) {
         EXPECT_EQ(reinterpret_cast<const uint16_t*>(image.constScanLine(1))[x], x * 217);
         EXPECT_EQ(again.Pixels_px16g(x, 1), x * 217);
     }
+}
+
+TEST(Writers, KeepAll16BitsOfColorsInAPNG) {
+    QImage image(300, 2, QImage::Format_RGBX64);
+    for (int y = 0; y < 2; ++y)
+        for (int x = 0; x < 300; ++x)
+            reinterpret_cast<QRgba64*>(image.scanLine(y))[x] =
+                qRgba64(uint16_t(x * 217), uint16_t(65535 - x * 99), uint16_t(x * 31 + y), 65535);
+    QBuffer file;
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && image.save(&file, "PNG"));
+
+    TMemoryStream stream(file.data()), again;
+    TIOParams params;
+    params.NativePixelFormat = true;
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TPXBitmap bitmap;
+    PngReadStream(stream, &bitmap, params, progress);
+    EXPECT_EQ(bitmap.PixelFormat(), px48RGB);
+    PngWriteStream(again, bitmap, params, progress);
+    EXPECT_EQ(QImage::fromData(again.Bytes()).convertToFormat(QImage::Format_RGBX64), image);
 }
 
 // A full disk must not pass for a saved picture.

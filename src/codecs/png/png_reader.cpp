@@ -42,8 +42,8 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
         params.PNG_Background = *header.Background;
 }
 
-static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& params, bool deepColors) {
-    if (deepColors && header.ColorType == pngRGB && header.BitDepth == 16 && !header.HasAlpha)
+static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& params) {
+    if (params.NativePixelFormat && header.ColorType == pngRGB && header.BitDepth == 16 && !header.HasAlpha)
         return px48RGB;
     if (IsBilevel(header))
         return px1g;
@@ -154,9 +154,9 @@ static bool ReadWhole(TStream& stream, const TPngHeader& header, TPXBitmap& bitm
 }
 
 static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, const TIOParams& params,
-                       int64_t dataBytes, bool deepColors, TProgressRec& progress) {
+                       int64_t dataBytes, TProgressRec& progress) {
     const TPngHeader& header = png.Header();
-    AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params, deepColors),
+    AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params),
                   {dataBytes, header.Samples() * header.BitDepth, ExpansionDeflate});
     if (ReadWhole(stream, header, bitmap, progress))
         return;
@@ -180,15 +180,14 @@ static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, con
     }
 }
 
-void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                           bool deepColors) {
+void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
     const int64_t dataBytes = BytesLeft(stream);
     ReadPngMetadata(stream, params);
     TPngDecoder png(stream);
     HeaderToParams(png.Header(), params);
     if (!bitmap)
         return;
-    ReadPixels(stream, png, *bitmap, params, dataBytes, deepColors, progress);
+    ReadPixels(stream, png, *bitmap, params, dataBytes, progress);
     ApplyInputProfile(*bitmap, params);
 }
 

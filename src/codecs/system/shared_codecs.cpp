@@ -69,7 +69,7 @@ static int Decode(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOP
                           .MakesThumbnail = false});
         break;
     case ioPNG:
-        PngReadWhateverEngine(stream, bitmap, params, progress, params.NativePixelFormat);
+        PngReadWhateverEngine(stream, bitmap, params, progress);
         break;
     case ioTIFF:
         TiffReadStream(stream, bitmap, params, progress, count, &mask, {.OffsetsFromHere = true});
