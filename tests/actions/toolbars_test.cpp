@@ -14,6 +14,7 @@
 #include "layers/pxxRichEdit.h"
 #include "support/printing.h"
 #include "viewer/brushes/brush_tool.h"
+#include "viewer/tools/fill_tool.h"
 
 namespace pixolan {
 namespace {
@@ -158,8 +159,10 @@ TEST_F(Toolbars, BoxesShowAndChangeTheirValues) {
     EXPECT_EQ(BoxOf(bar, 1039).Face().Text, "30/10");
     view.BrushTool().SetBrushSize(1500060);
     EXPECT_EQ(BoxOf(bar, 1039).Face().Text, "150");
+    EXPECT_EQ(view.FillTool().ColorFillValue, BoxOf(bar, 1034).Face().Color);
     ChooseRed(BoxOf(bar, 1034), [] {});
     EXPECT_EQ(view.BrushTool().BrushColor, clRed);
+    EXPECT_EQ(view.FillTool().ColorFillValue, clRed);
 
     view.LayersAdd(pxsEllipse, TRect{10, 10, 90, 60}, clNavy, 3, clAqua);
     view.CurrentLayer()->SetBorderWidth(0);

@@ -19,7 +19,7 @@ public:
 
     TPXFillToolMode Mode() const { return fMode; }
     void SetMode(TPXFillToolMode mode);
-    TColor ColorFillValue = clWhite;
+    TColor ColorFillValue = clBlack; // as the brush: toolbars show one colour for both
     int ColorFillAlpha = 255;
     int AlphaFillValue = 0;
     // As `TPixolanProc::CastColor` takes them.
