@@ -170,7 +170,9 @@ public:
     void SelectSeek(TPXSeek destination);
     // Scrolls to what the program selects, too, and keeps it in sight when the view changes its size.
     bool SelectedImageAlwaysVisible = false;
-    TPXMViewImageNotifyEvent OnImageSelect; // by the user
+    // By the user, before the attached viewer goes on to it: here a program asks whether to save what was
+    // changed there. To stay, it selects the viewer's entry again.
+    TPXMViewImageNotifyEvent OnImageSelect;
 
     // ---- Style and layout ---------------------------------------------------------------------------------
 

@@ -111,7 +111,11 @@ enum TPXSelectionOption : uint8_t {
 };
 using TPXSelectionOptions = TSet<TPXSelectionOption, uint32_t>;
 
-enum TPXMagicWandMode : uint8_t { pxwInclusive, pxwExclusive, pxwGlobal };
+enum TPXMagicWandMode : uint8_t {
+    pxwInclusive, // the region of like colours, with all that it surrounds
+    pxwExclusive, // without that
+    pxwGlobal,    // like colours everywhere
+};
 enum TPXChromaKeySelectionMode : uint8_t { pxcSubject, pxcBackground };
 enum TPXRSOptions : uint8_t { pxrsNone, pxrsMoveToAdapt, pxrsSyncLayers };
 
