@@ -340,6 +340,30 @@ TEST_F(FolderView, AClickBringsTheViewerBackFromAnotherFile) {
     EXPECT_TRUE(shows(10));
 }
 
+TEST_F(FolderView, WorkWhoseSaveFailsStaysInTheViewer) {
+    Save("a.png", 10);
+    Save("b.png", 20);
+    for (const bool inBackground : {false, true}) {
+        SCOPED_TRACE(inBackground);
+        TPixolanView viewer;
+        viewer.IO().AsyncMode = inBackground;
+        view.SetFolder(folder.path());
+        view.SetAttachedPixolanView(&viewer);
+        view.SetSelectedImage(0);
+        viewer.Proc().Negative();
+        view.OnImageSelect = [&](auto&&...) {
+            view.OnImageSelect = {};
+            SavePicture(viewer, folder.filePath("gone/a.png"));
+        };
+        Click(1);
+        for (int i = 0; i < 20; ++i, QThread::msleep(5))
+            QCoreApplication::processEvents();
+        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
+        EXPECT_TRUE(viewer.Modified());
+        view.SetAttachedPixolanView(nullptr);
+    }
+}
+
 TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
     TPixolanView viewer;
     QDir(folder.path()).mkdir("new");
