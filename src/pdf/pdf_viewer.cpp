@@ -135,7 +135,10 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     }
     fDocument = std::move(document);
     fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };
-    fDocument->OnPagesWillChange = [this](bool& goesOn) { goesOn = LeavePage(); };
+    // Who hears that the notes have been drawn may open another one.
+    fDocument->OnPagesWillChange = [this, shown = fDocument.get()](bool& goesOn) {
+        goesOn = LeavePage() && DocValid() && fDocument.get() == shown;
+    };
     fPageIndex = std::max(std::min(page, PageCount() - 1), 0);
     Rearrange();
     ScrollToCurrentPage();

@@ -317,6 +317,21 @@ TEST_F(PdfViewer, NotesStayLayersWhenTheirPagesAreLeftAsTheyAre) {
     EXPECT_NE(PictureOf(Saved(), 3), PictureOf(file, 0));
 }
 
+TEST_F(PdfViewer, WhoHearsThatNotesWereDrawnMayCloseTheDocumentOrOpenAnother) {
+    pdf.SetAllowLayers(true);
+    for (const bool opens : {false, true}) {
+        pdf.LoadFromFile(file);
+        view.LayersAdd(pxsRectangle, TRect{150, 40, 200, 80}, clBlue, 1, clBlue);
+        view.OnUserInteraction = [&](auto&, TPXUserInteractionEvent event, int) {
+            if (event == pxiPdfDocChanged)
+                opens ? pdf.LoadFromFile(file) : pdf.Close();
+        };
+        EXPECT_FALSE(pdf.DeletePages(0));
+        view.OnUserInteraction = {};
+        EXPECT_EQ(pdf.PageCount(), opens ? 4 : 0);
+    }
+}
+
 // The two engines count the pages of this one differently, so nothing can be changed in it.
 TEST_F(PdfViewer, NotesThatCannotBeDrawnStayInTheirPlaceAndThatIsToldOnce) {
     QByteArray damaged = ReadFile(Sample());
