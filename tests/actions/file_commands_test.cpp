@@ -142,6 +142,35 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
         SaveAsProposed();
         EXPECT_EQ(Bytes(file), written);
     }
+
+    // What is still on its way there is no other program's.
+    view.IO().AsyncMode = true;
+    Shell("convert -size 30x20 xc:red xc:blue moving.gif; convert moving.gif pages.tif\n"
+          "touch -d yesterday photo.jpg pages.tif moving.gif");
+    for (const QString name : {"photo.jpg", "pages.tif::1", "moving.gif::1"}) {
+        SCOPED_TRACE(qPrintable(name));
+        ASSERT_TRUE(OpenPicture(view, {Path(name)}));
+        view.IO().WaitThreads(false);
+        QApplication::processEvents();
+        for (int i = 0; i < 2; ++i) {
+            view.Proc().Negative();
+            EXPECT_EQ(Choose(save, {}), 0);
+        }
+    }
+    EXPECT_TRUE(WaitUntil([&] { return !view.Modified(); }));
+    view.IO().AsyncMode = false;
+
+    // Also after a page of the document was saved as a picture.
+    WritePdf("book.pdf", {"one", "two"});
+    view.PdfViewer().SetEnabled(true);
+    ASSERT_TRUE(OpenPicture(view, {Path("book.pdf")}));
+    for (const bool isWritten : {false, true}) {
+        view.PdfViewer().SetPageRotation(0, isWritten ? pxpr180 : pxpr90Clockwise);
+        ASSERT_TRUE(SavePicture(view, Path("page.png")));
+        if (isWritten)
+            WritePdf("book.pdf", {"one", "two", "three"});
+        EXPECT_EQ(Choose(save, {}), isWritten);
+    }
 }
 
 TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLayers) {

@@ -9,6 +9,7 @@
 #include "codecs/rewriting.h"
 #include "codecs/written_picture.h"
 #include "foundation/tasks/progress.h"
+#include "io/component/picture_facts.h"
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
 #include "io/formats/file_formats.h"
@@ -397,6 +398,8 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                        true : CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1);
             }))
             io.SetAborting(true);
+        else if (replaces)
+            NoteOwnChange(io, fileName);
     });
     return isDone ? frames : 0;
 }

@@ -2,6 +2,7 @@
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/written_picture.h"
+#include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
@@ -86,7 +87,12 @@ int TPixolanIO::ReplaceFileTIFF(const QString& fileName) {
     CheckBitmapAvailable(true);
     if (QueuedSave([=, this] { ReplaceFileTIFF(fileName); }))
         return -1;
-    return ReplacePage(*this, [&](const TRewrite& rewrite) { return RewriteFile(fileName, rewrite); });
+    return ReplacePage(*this, [&](const TRewrite& rewrite) {
+        const bool isDone = RewriteFile(fileName, rewrite);
+        if (isDone)
+            NoteOwnChange(*this, fileName);
+        return isDone;
+    });
 }
 
 int TPixolanIO::ReplaceStreamTIFF(TStream& stream) {

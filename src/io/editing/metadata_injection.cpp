@@ -3,6 +3,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
+#include "io/component/picture_facts.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 
@@ -19,9 +20,8 @@ static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const Q
         if (!inject(input, output.Stream()))
             return false;
         output.Commit();
-        if (TFileStamp& holder = io.PictureSource.Holder;
-            holder.Name == outputFileName && inputFileName == outputFileName)
-            holder = StampOf(outputFileName);
+        if (inputFileName == outputFileName)
+            NoteOwnChange(io, outputFileName);
         return true;
     } catch (const EPlatformError&) {
         return false;

@@ -195,7 +195,7 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     if (fileName == source.FileName && source.IsReduced)
         return holdsMore;
     if (fileName == source.Holder.Name && HasChanged(source.Holder))
-        return {TWayBack::None, "another program has changed the file"};
+        return {TWayBack::None, "the file has been changed meanwhile"};
     // An address, a member of an archive and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))

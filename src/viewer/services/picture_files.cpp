@@ -7,6 +7,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/component/operation.h"
+#include "io/component/picture_facts.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -256,6 +257,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     view.LayersCancelEditor(true);
     const QString name = view.IO().Params().Filename;
     const TIOFileType type = view.IO().Params().FileType;
+    const TFileStamp holder = view.IO().PictureSource.Holder;
     TPXAttachedPdfViewer* document = view.AttachedPdfViewer();
     if (document && document->NeedSync())
         document->SyncToBitmap();
@@ -287,6 +289,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
             if (isCopy && isStillThat()) {
                 view.IO().Params().Filename = name;
                 view.IO().Params().FileType = type;
+                view.IO().PictureSource.Holder = holder;
             } else if (!isCopy && setsName && isStillThat()) {
                 view.IO().TakeNameOfSaved(fileName, GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
             }
@@ -329,12 +332,10 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
             io.ReplaceFileGIF(name);
         else
             io.RefuseWork(); // frames have one size: around a smaller one those before would be seen
+        if (&io != &view.IO() && !io.Aborting())
+            NoteOwnChange(view.IO(), name);
     };
-    const auto settle = [&view, name, ended = std::move(ended)](TPXWorkOutcome outcome,
-                                                                bool changedMeanwhile) {
-        if (TFileStamp& holder = view.IO().PictureSource.Holder;
-            outcome == TPXWorkOutcome::Done && holder.Name == name)
-            holder = StampOf(name);
+    const auto settle = [&view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
             view.SetModified(false);
         if (ended)
