@@ -299,6 +299,21 @@ TEST_F(FolderView, UnsavedWorkDoesNotGoOverAFileThatHasComeToItsName) {
     }
 }
 
+TEST_F(FolderView, WhatWasDoneInTheGridDoesNotGoOverWhatOthersHaveWrittenMeanwhile) {
+    TPixolanView viewer;
+    const QString name = Save("a.png", 10);
+    view.SetFolder(folder.path());
+    for (const bool isWritten : {false, true}) {
+        view.SetAttachedPixolanView(nullptr);
+        view.SetSelectedImage(0);
+        view.Proc().Negative();
+        if (isWritten)
+            Save("a.png", 20, 90, 90);
+        view.SetAttachedPixolanView(&viewer);
+        EXPECT_EQ(WayBackInto(name, viewer.IO()), isWritten ? TWayBack::None : TWayBack::WholeFile);
+    }
+}
+
 TEST_F(FolderView, AClickBringsTheViewerBackFromAnotherFile) {
     TPixolanView viewer;
     const auto shows = [&](int number) {

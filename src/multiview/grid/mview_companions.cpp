@@ -170,6 +170,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
 
     TPXBitmap picture;
     bool isPartial = false;
+    TFileStamp readFrom;
     if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {
         // An entry that was locked has a new number now. It would be loaded at the next update again, and its
         // password asked for.
@@ -179,6 +180,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         picture.AssignEx(*lent, false);
         const TPXImageInfo* info = fList->GetImageInfo(idx);
         isPartial = info && info->IsPartial;
+        readFrom = CellAt(idx)->File;
     }
     const QPointer<TPixolanView> viewer(AttachedPixolanView());
     if (!viewer)
@@ -186,9 +188,14 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     // Nothing can be saved to the file of the picture before.
     const TIOParams none;
     ShowPicture(*viewer, picture, picture.IsEmpty() ? none : *fList->Params(idx));
+    if (!viewer)
+        return;
     // What is left of a damaged picture must not replace its file unasked.
-    if (viewer && isPartial)
-        viewer->IO().PictureSource.IsReduced = true;
+    TPixolanIO::TPictureSource& source = viewer->IO().PictureSource;
+    source.IsReduced = isPartial;
+    // Nor must one that was edited here replace what others have written there since it was read.
+    if (readFrom.Name == source.Holder.Name)
+        source.Holder = readFrom;
 }
 
 }
