@@ -127,6 +127,21 @@ TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
         QApplication::sendEvent(&inToolbar, &key);
     }
     EXPECT_THAT(ran, testing::ElementsAre(&inMenu, &ofText, &ofText, &inMenu));
+
+    // What is off for the picture isn't done to the text instead, though then only that listens to the key.
+    ran.clear();
+    for (TPXAction* command : {&inMenu, &inToolbar})
+        command->OnUpdate = [](TPXAction& action, bool& handled) {
+            action.setEnabled(false);
+            handled = true;
+        };
+    for (QWidget* focused : std::vector<QWidget*>{&view, &files, &edit}) {
+        Focus(*focused);
+        TPXAction::UpdateAll();
+        QShortcutEvent key(QKeySequence("Ctrl+O"), 0);
+        QApplication::sendEvent(&ofText, &key);
+    }
+    EXPECT_THAT(ran, testing::ElementsAre(&ofText));
 }
 
 TEST_F(ViewCommands, CommandsWithoutOwnerChangeTheirLanguageToo) {

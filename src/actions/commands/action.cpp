@@ -1,6 +1,6 @@
 #include "actions/commands/action.h"
 
-#include <algorithm>
+#include <tuple>
 
 #include <QApplication>
 #include <QCursor>
@@ -31,22 +31,23 @@ QWidget* OwnersWindow(const QObject& action) {
 }
 
 // Of the commands that have a key, the one for the focused control. While a list of files has the focus, say,
-// it is the one for the largest control, which the window is about.
+// it is the one for the largest control, which the window is about. A command that is off keeps the key from
+// other controls: whoever means to save a picture doesn't want to save the text beside it.
 TPXAction* ActionForKey(const QKeySequence& key) {
     TPXAction* chosen = nullptr;
-    int64_t largest = -1;
+    std::tuple<bool, int64_t, bool> best{false, -1, false};
     for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
         // Keys work only for commands that stand somewhere.
-        if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty() ||
-            !action->isEnabled())
+        if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty())
             continue;
         const QWidget* target = action->FindTarget();
         if (!target || !target->isActiveWindow())
             continue;
-        if (HoldsFocus(*target))
-            return action;
-        if (const int64_t area = int64_t(target->width()) * target->height(); area > largest) {
-            largest = area;
+        const bool isFocused = HoldsFocus(*target);
+        const std::tuple rank(isFocused, isFocused ? 0 : int64_t(target->width()) * target->height(),
+                              action->isEnabled());
+        if (rank > best) {
+            best = rank;
             chosen = action;
         }
     }
@@ -167,7 +168,7 @@ bool TPXAction::event(QEvent* event) {
     if (event->type() != QEvent::Shortcut)
         return QAction::event(event);
     const auto& shortcut = static_cast<QShortcutEvent&>(*event);
-    TPXAction* chosen = shortcut.isAmbiguous() ? ActionForKey(shortcut.key()) : nullptr;
+    TPXAction* chosen = ActionForKey(shortcut.key());
     if (!chosen)
         chosen = this;
     if (chosen->isEnabled()) {

@@ -70,6 +70,10 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     return loaded;
 }
 
+void TEditorWindow::SaveAs() {
+    Run<TPixolanViewLayersPromptToSave>(fView);
+}
+
 // A document keeps the changes to its pages; any other frame is read anew.
 void TEditorWindow::LeaveFrame(int& nextFrame) {
     const int frame = fView.IO().Params().ImageIndex();
@@ -148,7 +152,7 @@ bool TEditorWindow::MayDiscardPicture() {
             if (fView.IsPdfViewerEnabled())
                 Run<TPixolanViewSave>(fView);
             else if (!Run<TPixolanViewLayersSave>(fView))
-                Run<TPixolanViewLayersPromptToSave>(fView);
+                SaveAs();
         });
 }
 

@@ -27,7 +27,8 @@
 
 namespace pixolan {
 
-constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, OpenLayersID = 2000, OpenNotesID = 6001;
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, OpenLayersID = 2000, SaveLayersID = 2001,
+              OpenNotesID = 6001;
 
 void SetEditorDefaults() {
     TPXGlobalSettings& settings = PXGlobalSettings();
@@ -117,6 +118,15 @@ void TEditorWindow::AddToolbars() {
     picture->OnActionExecute = [this](void*, int id, bool& handled) {
         if ((handled = id == OpenID))
             AskAndOpen();
+        else if ((handled = id == SaveLayersID && FileName().isEmpty()))
+            SaveAs();
+    };
+    // Who saves what came from the clipboard is asked for a name.
+    picture->OnActionUpdate = [=, this](void*, int id, bool& handled) {
+        handled = id == SaveLayersID && FileName().isEmpty();
+        for (QAction* button : picture->actions())
+            if (handled && TCustomPixolanToolbar::ButtonID(*button) == id)
+                button->setEnabled(fView.Modified());
     };
     addToolBarBreak();
 
@@ -260,7 +270,16 @@ void TEditorWindow::AddMenus() {
     };
     add("&File", {ivbImageSave, ivbLayersOpenSave, ivbImagePrint},
         [this](QMenu& menu) { CompleteFileMenu(menu); });
-    add("&Edit", {ivbImageClipboard, ivbMouseSelect, ivbImageEditUndo});
+    add("&Edit", {ivbImageClipboard, ivbMouseSelect, ivbImageEditUndo}, [this](QMenu& menu) {
+        auto* copyAll = new QAction("Copy &All Layers", &menu); // "Copy" takes the current one
+        copyAll->setEnabled(fView.LayersCount() > 1 && !fView.IsPdfViewerEnabled());
+        connect(copyAll, &QAction::triggered, [this] {
+            TPXBitmap merged;
+            if (fView.LayersSaveMergedTo(merged, false))
+                merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
+        });
+        menu.insertAction(menu.actions().value(2), copyAll);
+    });
     add("&View", {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure}, [this](QMenu& menu) {
         for (QDockWidget* dock : findChildren<QDockWidget*>())
             menu.addAction(dock->toggleViewAction());

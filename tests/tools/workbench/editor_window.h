@@ -54,6 +54,7 @@ private:
     QString FileName() const;
     void MarkShownFile();
     void AskAndOpen();
+    void SaveAs();
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
     void PrintPages();
