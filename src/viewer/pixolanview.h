@@ -1259,6 +1259,7 @@ private:
     bool IsOverLayerText(int layer, TPoint point);
     void TextEditorKeyDown(uint16_t& key, TShiftState shift);
     void TextEditorChange();
+    bool IsTypingUndone() const;
     void TakeTypedText();
     bool IsPlaceholder(const QString& text) const;
     void ActivateRichEditor(int layer);

@@ -10,6 +10,7 @@
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
@@ -437,6 +438,18 @@ TEST_F(LayerStack, FormattedTextIsEditedWhereItStands) {
     Key(Qt::Key_X, "x", editor);
     Key(Qt::Key_Escape, {}, editor);
     EXPECT_EQ(layer.Text(), "Words that wrap in the narrow layer");
+
+    const QString before = layer.RichText();
+    view.SetModified(false);
+    view.LayersActivateTextEditor(1);
+    Key(Qt::Key_Z, "z", editor);
+    EXPECT_EQ(layer.Text(), "Words that wrap in the narrow layerz");
+    static_cast<TPXRichEdit*>(editor)->Undo();
+    EXPECT_EQ(layer.RichText(), before) << "as the editor shows it";
+    view.LayersCancelEditor(true);
+    EXPECT_EQ(layer.RichText(), before);
+    EXPECT_FALSE(view.Modified());
+
     view.LayersActivateTextEditor(1);
     Key(Qt::Key_Y, "y", editor);
     view.LayersCancelEditor(true);

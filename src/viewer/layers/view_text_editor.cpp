@@ -303,10 +303,15 @@ void TPixolanView::TextEditorChange() {
     DoLayerNotify(fTextEditingLayer, pxlTextEditorChange);
 }
 
+// Step by step, in the editor: the layer is as it was before.
+bool TPixolanView::IsTypingUndone() const {
+    return fTypedText && fRichEditor && !fRichEditor->Modified();
+}
+
 void TPixolanView::TakeTypedText() {
     const auto isTyped = [this] {
         return IsLayerIndex(fTextEditingLayer) &&
-               (fRichEditor ? fRichEditor->Modified()
+               (fRichEditor ? fRichEditor->Modified() || fTypedText
                             : !IsSameText(fTextEditor->Text(), PlainTextOf(LayerAt(fTextEditingLayer))));
     };
     if (!isTyped())
@@ -321,6 +326,8 @@ void TPixolanView::TakeTypedText() {
         fTypedText = before;
     }
     TPXLayer& layer = LayerAt(fTextEditingLayer);
+    if (IsTypingUndone())
+        return fTypedText->Restore(layer);
     if (fRichEditor)
         static_cast<TPXTextLayer&>(layer).SetRichText(fRichEditor->RTFText());
     else
@@ -338,6 +345,7 @@ void TPixolanView::LayersCancelEditor(bool saveChanges) {
         return EndDocumentEditing(saveChanges);
     if (saveChanges)
         TakeTypedText();
+    saveChanges = saveChanges && !IsTypingUndone();
     const int index = std::exchange(fTextEditingLayer, -1);
     if (index < 0)
         return;
