@@ -1,4 +1,4 @@
-// Until the user sees a folder of photographs and the first pages of a long document.
+// Until the user sees a folder of photographs and the first pages of a long document, and has saved that.
 #include <QApplication>
 #include <QFile>
 #include <QTemporaryDir>
@@ -41,21 +41,23 @@ void SeeingAThousandPhotographs(benchmark::State& state) {
     }
 }
 
+void WriteFiveHundredPages(const QString& fileName) {
+    TPXBitmap page(1700, 2200, px1g, 1);
+    for (int line = 100; line < 2100; line += 40)
+        for (int letter = 100; letter < 1600; letter += 16)
+            page.FillRect(letter, line, letter + line * letter % 13, line + 20, 0.0);
+    TPXMultiBitmap pages;
+    for (int i = 0; i < 500; ++i) {
+        pages.AppendImage(page);
+        pages.Params(i)->TIFF_Compression = ioTIFF_G4FAX;
+    }
+    pages.Write(fileName, ioTIFF);
+}
+
 void ADocumentOfFiveHundredPages(benchmark::State& state) {
     QTemporaryDir folder;
     const QString fileName = folder.filePath("pages.tif");
-    {
-        TPXBitmap page(1700, 2200, px1g, 1);
-        for (int line = 100; line < 2100; line += 40)
-            for (int letter = 100; letter < 1600; letter += 16)
-                page.FillRect(letter, line, letter + line * letter % 13, line + 20, 0.0);
-        TPXMultiBitmap pages;
-        for (int i = 0; i < 500; ++i) {
-            pages.AppendImage(page);
-            pages.Params(i)->TIFF_Compression = ioTIFF_G4FAX;
-        }
-        pages.Write(fileName, ioTIFF);
-    }
+    WriteFiveHundredPages(fileName);
     for (auto _ : state) {
         TPixolanMView view;
         view.resize(1280, 800);
@@ -65,8 +67,21 @@ void ADocumentOfFiveHundredPages(benchmark::State& state) {
     }
 }
 
+// After a change of one page.
+void SavingFiveHundredPages(benchmark::State& state) {
+    QTemporaryDir folder;
+    const QString fileName = folder.filePath("pages.tif");
+    WriteFiveHundredPages(fileName);
+    TPixolanMView view;
+    view.MIO().LoadFromFile(fileName);
+    view.PXMBitmap().Flip(100, fdHorizontal);
+    for (auto _ : state)
+        view.MIO().SaveToFile(fileName);
+}
+
 BENCHMARK(SeeingAThousandPhotographs)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(ADocumentOfFiveHundredPages)->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(SavingFiveHundredPages)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 }
 

@@ -42,8 +42,17 @@ struct TPXImageRead {
     std::optional<TColor> Background = {};
     // Called with the entry's index once it stands in the list.
     std::function<void(int idx)> Describe = {};
-    // In place of a bitmap: see TPXImageInfo. The parameters tell its size.
+    // In place of a bitmap, or beside it when it can be made again: see TPXImageInfo. The parameters tell its
+    // size.
     std::function<std::unique_ptr<TPXBitmap>()> Pending = {};
+};
+
+// One that nobody has changed since it came from a file, before it is decoded for a TPXImageWrite.
+struct TPXImageCopy {
+    int Index; // in the file that is written
+    TIOParams& Params;
+    TProgressRec& Progress;
+    const std::function<std::unique_ptr<TPXBitmap>()>& Pending; // as it was read
 };
 
 // One image on its way from the list into a file.
@@ -291,9 +300,10 @@ public:
     // with `Aborting` is dropped. A type of 0 leaves the type and the name in the parameters to `read`.
     bool LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read);
     // An operation that hands `write` one image after the other, then calls `close` unless `Aborting` is set.
-    // Without any image it fails.
+    // Without any image it fails. Where `copy` answers true, it has taken the image as its old file has it.
     void SaveImages(TIOFileType fileType, bool selectedOnly, const std::function<void(TPXImageWrite&)>& write,
-                    const std::function<void()>& close = {});
+                    const std::function<void()>& close = {},
+                    const std::function<bool(const TPXImageCopy&)>& copy = {});
     // Around the two above: the file is opened or safely replaced, and its name is kept.
     bool LoadFile(const QString& fileName, const std::function<void(TStream&)>& load);
     bool LoadNamed(const QString& fileName, const std::function<void()>& load); // opens it itself
@@ -332,7 +342,8 @@ private:
     TIOFileType TypeForSaving();
     void CheckImageIsWhole(int idx);
     void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
-                   const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close);
+                   const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close,
+                   const std::function<bool(const TPXImageCopy&)>& copy = {});
     void FreeEntriesFrom(const QString& fileName);
     void NoteSaved(const QString& fileName);
 

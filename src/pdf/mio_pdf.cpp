@@ -1,4 +1,7 @@
 // TPixolanMIO: the pages of a document as a list of pictures, and back.
+#include <set>
+#include <tuple>
+
 #include "codecs/bridges/pdf_page_count.h"
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
@@ -14,16 +17,36 @@ namespace pixolan {
 
 namespace {
 
-// Null for one that can't be read.
-std::unique_ptr<TPXBitmap> RenderedPage(const TPdfDocument& document, int page, TSize size) {
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
-    auto bitmap = std::make_unique<TPXBitmap>();
-    TIOParams params;
-    const bool isRead = RunCodec(
-        progress, [&] { RenderPdfPageToBitmap(bitmap.get(), document, page, size, clWhite, params); });
-    return isRead ? std::move(bitmap) : nullptr;
+// How a picture is to be laid out and coded. The texts are the document's.
+auto PageForm(const TIOParams& params) {
+    return std::tuple(params.PDF_PaperWidth, params.PDF_PaperHeight, params.PDF_PageMargin,
+                      params.PDF_ImageOptions.ToBits(), params.PDF_Compression, params.JPEG_Quality);
 }
+
+// How an entry of a list makes its picture.
+struct TPageToRender {
+    std::shared_ptr<TPdfDocument> Document;
+    int Index;
+    TSize Size;
+
+    bool Read(TPXBitmap* bitmap, TIOParams& params) const {
+        std::atomic<bool> failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        return RunCodec(progress,
+                        [&] { RenderPdfPageToBitmap(bitmap, *Document, Index, Size, clWhite, params); });
+    }
+    // Null for one that can't be read.
+    std::unique_ptr<TPXBitmap> operator()() const {
+        auto bitmap = std::make_unique<TPXBitmap>();
+        TIOParams params;
+        return Read(bitmap.get(), params) ? std::move(bitmap) : nullptr;
+    }
+    // Whether these ask for nothing but the page as it is.
+    bool IsMeantBy(const TIOParams& params) const {
+        TIOParams read;
+        return Read(nullptr, read) && PageForm(read) == PageForm(params);
+    }
+};
 
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
     const auto document = std::make_shared<TPdfDocument>();
@@ -34,19 +57,18 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
     });
     if (!RunCodec(*loading, [&] { document->LoadFromStream(stream, password); }))
         return;
-    // A window shows the first pages at once. The others are rendered as they come into sight.
+    // A window shows the first pages at once. The others are rendered as they come into sight. Those that
+    // nobody changes go into another document as they are.
     constexpr int RenderedAtOnce = 20;
     const bool hasWindow = mio.AttachedMView() && !mio.AutoAdjustDPI;
     mio.LoadImages(ioPDF, document->PageCount(), [&](TPXImageRead& page) {
-        const bool isPending = hasWindow && page.Index >= RenderedAtOnce;
+        const bool isLater = hasWindow && page.Index >= RenderedAtOnce;
         RunCodec(page.Progress, [&] {
-            RenderPdfPageToBitmap(isPending ? nullptr : &page.Bitmap, *document, page.Index, size, clWhite,
+            RenderPdfPageToBitmap(isLater ? nullptr : &page.Bitmap, *document, page.Index, size, clWhite,
                                   page.Params);
         });
-        if (isPending)
-            page.Pending = [document, index = page.Index, size] {
-                return RenderedPage(*document, index, size);
-            };
+        if (hasWindow)
+            page.Pending = TPageToRender{document, page.Index, size};
     });
 }
 
@@ -78,11 +100,20 @@ bool TPixolanMIO::LoadFromFilePDF(const QString& fileName, int width, int height
 }
 
 void TPixolanMIO::SaveToStreamPDF(TStream& stream, bool selectedOnly) {
+    std::set<std::shared_ptr<TPdfDocument>> sources; // a handler may take them out of the list
     TPXPDFBuilder builder;
+    const auto copy = [&](const TPXImageCopy& page) {
+        const auto* found = page.Pending.target<TPageToRender>();
+        if (!found || !found->IsMeantBy(page.Params))
+            return false;
+        sources.insert(found->Document);
+        return found->Document->AppendPageTo(builder.Document(), found->Index);
+    };
     const auto write = [&](TPXImageWrite& page) {
         RunCodec(page.Progress, [&] { builder.AddPageWithImage(page.Bitmap, page.Params, page.Progress); });
     };
-    SaveImages(ioPDF, selectedOnly, write, [&] { builder.SaveToStream(stream, PdfInfoOf(*Params(0))); });
+    SaveImages(
+        ioPDF, selectedOnly, write, [&] { builder.SaveToStream(stream, PdfInfoOf(*Params(0))); }, copy);
 }
 
 void TPixolanMIO::SaveToFilePDF(const QString& fileName, bool selectedOnly) {

@@ -277,6 +277,14 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
     return ChangePages([&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
 }
 
+bool TPdfDocument::AppendPageTo(IPdfStructure& target, int page) const {
+    Page(page);
+    if (fStructure->PageCount() != PageCount())
+        return false;
+    target.ImportPages(*fStructure, {page}, target.PageCount());
+    return true;
+}
+
 void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw,
                               const QTransform& toPage) {
     Page(page);

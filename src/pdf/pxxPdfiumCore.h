@@ -151,6 +151,9 @@ public:
     bool MovePages(const std::vector<int>& pages, int destIndex);
     // An index of -1 appends.
     bool ImportPages(TPdfDocument& source, const QString& range, int insertIndex);
+    // Behind the pages of `target`, which needs this document until it is written. False where the two
+    // engines see different pages.
+    bool AppendPageTo(IPdfStructure& target, int page) const;
 
     // `part` of the page, turned and `size` pixels large, on its paper; in Format_BGR888.
     struct TRendering {

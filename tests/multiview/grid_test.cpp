@@ -397,6 +397,46 @@ TEST_F(Grid, ALongDocumentOutlivesItsFile) {
     EXPECT_EQ(saved.Params(28)->DpiX(), 129);
 }
 
+TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
+    Shell(folder.path(), R"(
+        convert -size 160x120 -seed 1 plasma: plasma: plasma: plasma: plasma: -compress JPEG -quality 30 little.tif
+        convert little.tif -define tiff:endian=msb -compress LZW big.tif
+        tiffset -d 3 -s 305 "a scanner" little.tif)");
+    const QString saved = folder.filePath("saved.tif");
+    for (const char* name : {"little.tif", "big.tif"}) {
+        const QString fileName = folder.filePath(name);
+        TPXMultiBitmap before(fileName);
+        view.PXMBitmap().Clear();
+        ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
+        ASSERT_TRUE(QFile::remove(fileName));
+        view.DeleteImage(0);
+        view.SetSelectedImage(0);
+        view.Proc().Negative();
+        view.MIO().Params(1)->SetDpi(300);
+        view.PXMBitmap().MoveImage(3, 2);
+        TPXLentImage lent(view.PXMBitmap(), 1);
+        for (int round = 0; round < 2; ++round) {
+            view.MIO().SaveToFile(saved);
+            EXPECT_FALSE(view.PXMBitmap().Modified());
+            TPXMultiBitmap after(saved);
+            ASSERT_EQ(after.Count(), 4) << name;
+            EXPECT_NE(after.ImageHash(0), before.ImageHash(1)) << name;
+            EXPECT_EQ(after.Params(1)->DpiX(), 300) << name;
+            EXPECT_EQ(after.ImageHash(2), before.ImageHash(4)) << name;
+            EXPECT_EQ(after.ImageHash(3), before.ImageHash(3)) << name;
+        }
+        EXPECT_EQ(Shell(folder.path(), "tiffinfo saved.tif 2>&1").count("a scanner"),
+                  name == QString("little.tif"));
+        // Called off in the middle, it leaves the file.
+        const QByteArray whole = ReadFile(saved);
+        view.MIO().OnProgress = [&](void*, int percent) { view.MIO().SetAborting(percent >= 50); };
+        view.MIO().SaveToFile(saved);
+        view.MIO().OnProgress = {};
+        EXPECT_TRUE(view.MIO().Aborting());
+        EXPECT_EQ(ReadFile(saved), whole);
+    }
+}
+
 TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     constexpr int Pages = 23, Damaged = 21, Header = 8;
     const QString fileName = folder.filePath("long.tif"), copy = folder.filePath("copy.tif");
@@ -414,8 +454,13 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     file.write(QByteArray(int(room / 4), '\xFF'));
     file.close();
 
+    // It stays what it is, also in a new file, until it has to be coded anew.
     ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
     ASSERT_EQ(view.ImageCount(), Pages);
+    view.MIO().SaveToFile(copy);
+    EXPECT_EQ(ReadFile(copy).count(QByteArray(int(room / 4), '\xFF')), 1);
+    ASSERT_TRUE(QFile::remove(copy));
+    view.MIO().Params(Damaged)->TIFF_Compression = ioTIFF_ZIP;
     try {
         view.MIO().SaveToFile(copy);
         ADD_FAILURE() << "a damaged page was saved";

@@ -8,6 +8,7 @@
 #include "multiview/pxmview.h"
 #include "pdf/judges.h"
 #include "pdf/pxpdf.h"
+#include "processing/pixolanproc.h"
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
 #include "support/pictures.h"
@@ -245,6 +246,31 @@ TEST_F(PdfWriting, AGridMakesTheLaterPagesWhenTheyAreNeeded) {
     grid.MIO().SaveToFile(file);
     ASSERT_TRUE(in.LoadFromFilePDF(file, 60, 60));
     EXPECT_EQ(NumbersOf(*in.PXMBitmap()), numbers);
+}
+
+TEST_F(PdfWriting, PagesThatNobodyChangedInAGridKeepTheirText) {
+    TPixolanMView grid;
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(Sample()));
+    const int count = grid.ImageCount();
+    ASSERT_GT(count, 2);
+    const auto textOf = [](const QString& document, int page) {
+        const QString number = QString::number(page + 1);
+        return QString(Output("pdftotext", {"-f", number, "-l", number, document, "-"})).trimmed();
+    };
+    const QString text = textOf(Sample(), count - 1);
+    ASSERT_FALSE(text.isEmpty());
+    grid.SetSelectedImage(1);
+    grid.Proc().Negative();
+    grid.MIO().Params(0)->PDF_PaperWidth += 40;
+    grid.MIO().Params(count - 1)->PDF_Title = "Another";
+    for (int round = 0; round < 2; ++round) {
+        grid.MIO().SaveToFile(file);
+        EXPECT_THAT(Info(), HasSubstr("Pages: " + std::to_string(count)));
+        EXPECT_EQ(textOf(file, 0), "") << "it was laid out anew";
+        EXPECT_EQ(textOf(file, 1), "") << "it is a picture now";
+        EXPECT_EQ(textOf(file, count - 1), text);
+    }
+    EXPECT_THAT(QString(Output("qpdf", {"--check", file})).toStdString(), HasSubstr("No syntax"));
 }
 
 }

@@ -186,6 +186,8 @@ public:
     void SetImage(int idx, const TPXBaseBitmap& bitmap);
     // The entry's picture has this size, and is made when it is needed: see TPXImageInfo::Make.
     void SetPendingImage(int idx, TSize size, std::function<std::unique_ptr<TPXBitmap>()> make);
+    // The one that it has can be made again, and needn't stay.
+    void SetImageMaker(int idx, std::function<std::unique_ptr<TPXBitmap>()> make);
     void SetImage(int idx, TBitmap& bitmap);
     void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
     bool SetImage(int idx, const QString& fileName, int sourceImageIndex = 0, TIOFileType fileFormat = 0);

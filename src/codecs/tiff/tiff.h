@@ -14,6 +14,7 @@ class TPXMask;
 class TPXTIFFIFDReader;
 class TStream;
 struct TProgressRec;
+struct TTIFFDirectory;
 struct TTIFFHeader;
 
 struct TTiffReadOptions {
@@ -38,6 +39,9 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // must be a classic, little-endian file.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets = toFromHeader);
+// The same with a page of another little-endian file, as it is there.
+int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TIOParams& params,
+                 TProgressRec& progress);
 
 bool IsTIFFStream(TStream& stream);
 bool IsTIFFCameraRaw(TStream& stream);

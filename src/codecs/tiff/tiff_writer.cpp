@@ -1,4 +1,5 @@
 // The tags of a page that is written, and its place in the file.
+#include <functional>
 #include <unordered_set>
 
 #include "bitmap/metadata/imaging_annot.h"
@@ -12,6 +13,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_page.h"
+#include "codecs/tiff/tiff_tree.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
@@ -129,9 +131,9 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 
-// Writes a page at the stream's position, and returns the offset of its directory.
-uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                   uint32_t nextPage) {
+// Writes a page at the stream's position, as if it were the last one, and returns the offset of its
+// directory.
+uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     if (bitmap.IsEmpty())
         throw EImageDataError("TIFF", "there is no picture to write");
     const TTIFFWriterContext page(bitmap, params);
@@ -143,7 +145,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteSampleTags(directory, stream, page);
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params);
-    return directory.WriteDirectory(stream, nextPage);
+    return directory.WriteDirectory(stream);
 }
 
 void WriteLink(TStream& stream, int64_t link, uint32_t directory) {
@@ -153,10 +155,13 @@ void WriteLink(TStream& stream, int64_t link, uint32_t directory) {
     stream.SetPosition(end);
 }
 
-void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+// Writes a page as WritePage does.
+using TPageWriter = std::function<uint32_t(TStream& stream)>;
+
+void WriteFile(TStream& stream, const TPageWriter& writePage) {
     const int64_t start = stream.Position();
     stream.WriteBytes(TiffHeaderBytes(true, TiffVersion, 0));
-    WriteLink(stream, start + FirstLink, WritePage(stream, bitmap, params, progress, 0));
+    WriteLink(stream, start + FirstLink, writePage(stream));
 }
 
 // Where the directory at `offset` names the next one.
@@ -199,7 +204,7 @@ std::vector<int64_t> FindPages(TStream& stream, int64_t firstLink) {
 
 // The page goes behind everything else, and becomes part of the file with the last four bytes that are
 // written.
-int InsertPage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+int InsertPage(TStream& stream, TIOParams& params, TProgressRec& progress, const TPageWriter& writePage) {
     const int64_t firstLink = stream.Position() + FirstLink, size = stream.Size();
     if (stream.ReadBytes(FirstLink) != TiffHeaderBytes(true, TiffVersion, 0).left(FirstLink))
         throw EImageDataError("TIFF", "pages can only be put into a classic, little-endian file");
@@ -212,7 +217,12 @@ int InsertPage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressR
 
     stream.SetPosition(size);
     uint32_t directory = 0;
-    if (!RunCodec(progress, [&] { directory = WritePage(stream, bitmap, params, progress, next); })) {
+    const bool isWritten = RunCodec(progress, [&] {
+        directory = writePage(stream);
+        if (next != 0 && directory != 0)
+            WriteLink(stream, LinkOf(stream, directory), next);
+    });
+    if (!isWritten) {
         stream.SetSize(size);
         return 0;
     }
@@ -222,10 +232,8 @@ int InsertPage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressR
     return int(pages.size());
 }
 
-}
-
-int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress, TTiffOffsets offsets) {
+int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec& progress,
+                  TTiffOffsets offsets, const std::function<uint32_t(TStream&, TProgressRec&)>& writePage) {
     std::atomic<bool> aborting = false;
     TProgressRec flagged = progress;
     if (!flagged.Aborting)
@@ -233,12 +241,29 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
     int pages = 1;
     const bool isWritten = RunCodec(flagged, [&] {
         TShiftedStream file(stream, offsets == toFromHeader ? stream.Position() : 0);
+        const TPageWriter write = [&](TStream& target) { return writePage(target, flagged); };
         if (insert)
-            pages = InsertPage(file, bitmap, params, flagged);
+            pages = InsertPage(file, params, flagged, write);
         else
-            WriteFile(file, bitmap, params, flagged);
+            WriteFile(file, write);
     });
     return isWritten ? pages : 0;
+}
+
+}
+
+int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
+                    TProgressRec& progress, TTiffOffsets offsets) {
+    return WriteOrInsert(
+        stream, insert, params, progress, offsets,
+        [&](TStream& file, TProgressRec& flagged) { return WritePage(file, bitmap, params, flagged); });
+}
+
+int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TIOParams& params,
+                 TProgressRec& progress) {
+    return WriteOrInsert(stream, insert, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
+        return WriteTIFFSubdirectory(file, page, true);
+    });
 }
 
 }

@@ -146,6 +146,14 @@ void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size,
     DoImageChanged(idx);
 }
 
+void TPXCustomMultiBitmap::SetImageMaker(int idx, std::function<std::unique_ptr<TPXBitmap>()> make) {
+    TPXImageInfo* info = GetImageInfo(idx);
+    if (!info || !info->image)
+        return;
+    info->Make = std::move(make);
+    info->MadeSize = {fImageList->GetImageWidth(info->image), fImageList->GetImageHeight(info->image)};
+}
+
 void TPXCustomMultiBitmap::SetImage(int idx, TBitmap& bitmap) {
     TPXBitmap wrapped;
     wrapped.EncapsulateTBitmap(&bitmap);

@@ -322,16 +322,18 @@ int TPixolanMIO::IndexAfterAdding(int idx, int countBefore) const {
 
 void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
     image.Params.SetImageIndex(idx);
-    if (!image.Pending)
+    if (!image.Bitmap.IsEmpty())
         TieMetadataToPicture(image.Params, image.Bitmap);
     InsertAndFill(idx, [&] {
         Params(idx)->AssignWithPicture(image.Params);
         if (image.Describe)
             image.Describe(idx);
-        if (image.Pending)
+        if (image.Bitmap.IsEmpty()) {
             List().SetPendingImage(idx, {image.Params.Width, image.Params.Height}, image.Pending);
-        else
+        } else {
             StoreImageBitmap(idx, image.Bitmap);
+            List().SetImageMaker(idx, image.Pending);
+        }
         if (image.Background)
             List().SetImageBackground(idx, *image.Background);
         if (image.DelayTime)
@@ -444,13 +446,15 @@ std::vector<int> TPixolanMIO::ImagesToWrite(bool selectedOnly) const {
 
 void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
                              const std::function<void(TPXImageWrite&)>& write,
-                             const std::function<void()>& close) {
-    SaveThese(fileType, ImagesToWrite(selectedOnly), write, close);
+                             const std::function<void()>& close,
+                             const std::function<bool(const TPXImageCopy&)>& copy) {
+    SaveThese(fileType, ImagesToWrite(selectedOnly), write, close, copy);
 }
 
 void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                             const std::function<void(TPXImageWrite&)>& write,
-                            const std::function<void()>& close) {
+                            const std::function<void()>& close,
+                            const std::function<bool(const TPXImageCopy&)>& copy) {
     RunOperation(pxtSaving, [&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         const int count = int(sources.size());
@@ -461,8 +465,14 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
-            if (List().GetImageInfo(source) != entries[size_t(index)])
+            const TPXImageInfo* const entry = List().GetImageInfo(source);
+            if (entry != entries[size_t(index)])
                 throw EPXException("The list was changed while it was being saved");
+            if (copy && entry->Make && !List().IsLent(source) &&
+                copy({index, *Params(source), silent, entry->Make})) {
+                DoProgress(int(int64_t(index) * 100 / count));
+                continue;
+            }
             TPXBitmap bitmap;
             CopyImageToBitmap(source, bitmap);
             CheckImageIsWhole(source);

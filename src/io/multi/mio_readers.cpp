@@ -44,21 +44,25 @@ bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream,
 
 bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     // A window shows the beginning of a long document at once. The other pages are decoded as they come into
-    // sight.
+    // sight, and those that nobody changes go into another file as they are.
     constexpr int DecodedAtOnce = 20;
     std::shared_ptr<TStoredTIFF> stored;
     const int64_t start = stream.Position();
+    if (fMView && !AutoAdjustDPI && TiffPageCount(stream) > 1) {
+        stored = TStoredTIFF::CopyOf(stream);
+        stream.SetPosition(start);
+    }
     TTIFFPageTable pages;
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
-        if (fMView && !AutoAdjustDPI && page.Index == DecodedAtOnce) {
-            stored = TStoredTIFF::CopyOf(stream);
-            stream.SetPosition(start);
-        }
         if (stored && stored->CanDecodeLater(page.Params)) {
-            page.Pending = [stored, index = page.Index, native = NativePixelFormat,
-                            allowMalformed = AllowMalformedPages] {
-                return stored->Decode(index, native, allowMalformed);
-            };
+            const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
+            const auto now = page.Index < DecodedAtOnce ? later() : nullptr;
+            if (now)
+                now->SwitchTo(page.Bitmap);
+            else if (page.Index < DecodedAtOnce)
+                SetAborting(true);
+            page.Count = page.Params.ImageCount();
+            page.Pending = later;
             return;
         }
         std::swap(page.Params.TIFF_Pages, pages);
@@ -106,6 +110,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                     stored = std::make_shared<TStoredGIF>(stream);
                 }
                 if (stored) {
+                    frame.Bitmap.FreeImage(); // a part of what is seen
                     frame.Pending = [stored, index = frame.Index, native = NativePixelFormat] {
                         return stored->Compose(index, native);
                     };

@@ -8,6 +8,7 @@
 #include "codecs/tiff/tiff.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
+#include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 
@@ -16,12 +17,30 @@ namespace pixolan {
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
     TTIFFPageTable pages;
-    SaveImages(ioTIFF, selectedOnly, [&](TPXImageWrite& page) {
+    const auto append = [&](auto& page, const auto& write) {
         stream.SetPosition(start);
         page.Params.TIFF_Pages = std::move(pages);
-        TiffWriteStream(stream, page.Index > 0, page.Bitmap, page.Params, page.Progress);
+        write(page.Index > 0);
         pages = std::exchange(page.Params.TIFF_Pages, {});
-    });
+    };
+    const auto write = [&](TPXImageWrite& page) {
+        append(page, [&](bool insert) {
+            TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress);
+        });
+    };
+    const auto copy = [&](const TPXImageCopy& page) {
+        const auto* stored = page.Pending.target<TStoredTIFFPage>();
+        // What can be read of a malformed page becomes a sound one.
+        const TTIFFDirectory* found = stored && !stored->AllowMalformed
+                                          ? stored->File->PageAsItIs(stored->Index, page.Params)
+                                          : nullptr;
+        if (!found)
+            return false;
+        page.Params.SetImageIndex(page.Index);
+        append(page, [&](bool insert) { TiffCopyPage(stream, insert, *found, page.Params, page.Progress); });
+        return true;
+    };
+    SaveImages(ioTIFF, selectedOnly, write, {}, copy);
 }
 
 static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {

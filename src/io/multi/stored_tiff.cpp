@@ -54,4 +54,32 @@ std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(int page, bool nativePixelFormat,
     return isWhole || allowMalformed ? std::move(bitmap) : nullptr;
 }
 
+// Of a page: what a writer can obey in it, whatever its file's name and its own number.
+static QByteArray WantedForm(const TIOParams& params) {
+    TIOParams form;
+    form.Assign(params);
+    form.SetImageIndex(0);
+    form.Filename.clear();
+    form.FileType = 0;
+    form.TGA_Date = 0; // when they were made
+    TMemoryStream stream;
+    form.SaveToStream(stream);
+    return stream.Bytes();
+}
+
+const TTIFFDirectory* TStoredTIFF::PageAsItIs(int page, const TIOParams& params) {
+    if (!fTree) {
+        const std::shared_ptr<TStream> bytes(std::shared_ptr<void>(), &fBytes);
+        fTree = ReadTIFFTree(bytes).value_or(TTIFFTree());
+    }
+    if (!fTree->LittleEndian || page >= std::ssize(fTree->Pages) || fTree->Pages[size_t(page)].IsDamaged)
+        return nullptr;
+    TIOParams read;
+    read.SetImageIndex(page);
+    read.NativePixelFormat = params.NativePixelFormat;
+    const bool isSame =
+        !params.IsDepthSetByCaller() && Read(read, nullptr) && WantedForm(read) == WantedForm(params);
+    return isSame ? &fTree->Pages[size_t(page)] : nullptr;
+}
+
 }

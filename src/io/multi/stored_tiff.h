@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_container.h"
 #include "platform/files/files.h"
@@ -21,12 +22,27 @@ public:
     bool CanDecodeLater(TIOParams& page);
     // Null for a damaged page, unless that is allowed: then what can be read of it.
     std::unique_ptr<TPXBitmap> Decode(int page, bool nativePixelFormat, bool allowMalformed);
+    // The page for `TiffCopyPage`. Null when `params` want it otherwise than it is, or it can't be copied.
+    const TTIFFDirectory* PageAsItIs(int page, const TIOParams& params);
 
 private:
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
     TTemporaryFile fBytes;
     TTIFFPageTable fPages;
+    std::optional<TTIFFTree> fTree; // once it was asked for
+};
+
+// How an entry of a list makes its picture.
+struct TStoredTIFFPage {
+    std::shared_ptr<TStoredTIFF> File;
+    int Index;
+    bool NativePixelFormat;
+    bool AllowMalformed;
+
+    std::unique_ptr<TPXBitmap> operator()() const {
+        return File->Decode(Index, NativePixelFormat, AllowMalformed);
+    }
 };
 
 }

@@ -176,9 +176,8 @@ public:
     // Little-endian values of any type, as they stand in another directory.
     void WriteValues(TStream& stream, uint16_t tag, uint16_t dataType, const QByteArray& values);
 
-    // Writes the directory itself at the next even position and returns that; the link to the next one is
-    // `nextIFD`.
-    uint32_t WriteDirectory(TStream& stream, uint32_t nextIFD = 0);
+    // Writes the directory itself, as the last one, at the next even position and returns that.
+    uint32_t WriteDirectory(TStream& stream);
 
 private:
     uint32_t WriteOutside(TStream& stream, const void* data, int64_t size);

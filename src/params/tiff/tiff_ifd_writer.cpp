@@ -145,13 +145,13 @@ void TPXTIFFIFDWriter::WriteStream(TStream& stream, uint16_t tag, uint16_t dataT
     AddTag(tag, dataType, uint32_t(size), uint32_t(position));
 }
 
-uint32_t TPXTIFFIFDWriter::WriteDirectory(TStream& stream, uint32_t nextIFD) {
+uint32_t TPXTIFFIFDWriter::WriteDirectory(TStream& stream) {
     ReorderTags();
     QByteArray bytes;
     uint16_t count = uint16_t(fItems.size());
     bytes.append(reinterpret_cast<const char*>(&count), 2);
     bytes.append(reinterpret_cast<const char*>(fItems.data()), qsizetype(fItems.size() * sizeof(TTIFFTAG)));
-    bytes.append(reinterpret_cast<const char*>(&nextIFD), 4);
+    bytes.append(4, '\0');
     return WriteOutside(stream, bytes.constData(), bytes.size());
 }
 
