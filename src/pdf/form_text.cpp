@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QFontMetricsF>
 #include <QPainter>
 
 #include "pdf/nearest_font.h"
@@ -15,6 +16,7 @@ namespace {
 
 // Fonts have sizes in whole pixels: text is laid out at this one, and scaled.
 constexpr int LaidOutAt = 100;
+constexpr double UsualSize = 12; // points
 
 TTextAlign AlignOf(const TPdfFormText& field) {
     return field.Alignment == Qt::AlignHCenter ? TTextAlign::Center
@@ -29,8 +31,8 @@ TTextLayout LaidOut(const TPdfFormText& field, const QFont& font, double width, 
 
 // The largest that shows all of the text, as long as it can be read.
 double FittingScale(const TPdfFormText& field, const QFont& font, QSizeF room) {
-    constexpr double Smallest = 4, Usual = 12;
-    double size = Usual;
+    constexpr double Smallest = 4;
+    double size = UsualSize;
     for (; size > Smallest; size *= 0.95) {
         const double scale = size / LaidOutAt;
         const QSizeF needed = LaidOut(field, font, room.width(), scale).Size() * scale;
@@ -38,6 +40,21 @@ double FittingScale(const TPdfFormText& field, const QFont& font, QSizeF room) {
             break;
     }
     return size / LaidOutAt;
+}
+
+// From the top, as many as there is room for. The painter is scaled from the layout to points.
+void PaintList(QPainter& painter, const TPdfFormText& field, const QFont& font, const QRectF& room) {
+    const QColor behindChosen(153, 193, 218); // as most programs have it
+    double y = room.top();
+    const QStringList lines = field.Text.split('\n');
+    for (int i = 0; i < lines.size() && y < room.bottom(); ++i) {
+        const TTextLayout line(lines[i], font, 0, TTextAlign::Near);
+        const double height = QFontMetricsF(font).height();
+        if (std::ranges::count(field.Chosen, i) > 0)
+            painter.fillRect(QRectF(room.left(), y, room.width(), height), behindChosen);
+        line.Draw(painter, {room.left(), y});
+        y += height;
+    }
 }
 
 // `box` begins at the origin, and the text runs along its top.
@@ -55,11 +72,14 @@ void Paint(QPainter& painter, const TPdfFormText& field, const QRectF& box) {
     const QFont font = ToQFont(sized);
     const double margin = 2 + line;
     const QRectF room = box.adjusted(margin, field.IsMultiline ? margin : line, -margin, -line);
-    const double scale =
-        field.Style.Size > 0 ? field.Style.Size / LaidOutAt : FittingScale(field, font, room.size());
+    const double scale = field.Style.Size > 0 ? field.Style.Size / LaidOutAt
+                         : field.IsList       ? UsualSize / LaidOutAt
+                                              : FittingScale(field, font, room.size());
     painter.setClipRect(box.adjusted(line, line, -line, -line));
     painter.setPen(QColor(field.Style.Color));
     painter.scale(scale, scale);
+    if (field.IsList)
+        return PaintList(painter, field, font, QRectF(room.topLeft() / scale, room.size() / scale));
     const auto draw = [&](const TTextLayout& text, double x) {
         const double spare = field.IsMultiline ? 0 : room.height() - text.Size().height() * scale;
         text.Draw(painter, QPointF(x, room.top() + spare / 2) / scale);

@@ -51,8 +51,8 @@ TEST(PdfLoading, FilledFieldsAreSeenWhateverTheFileHasForThem) {
     for (const QString& line : form.PageText(0).Text.split('\n', Qt::SkipEmptyParts))
         lines += line.trimmed();
     lines.sort();
-    EXPECT_EQ(lines, QStringList({"Britain", "First line", "Plain", "and a second one that is", "longer",
-                                  "Łódź", "✗"}));
+    EXPECT_EQ(lines, QStringList({"Assam", "Britain", "Ceylon", "First line", "Half seen", "Plain",
+                                  "and a second one that is", "longer", "Łódź", "✗"}));
 }
 
 TEST(PdfLoading, APageComesAsAPicture) {

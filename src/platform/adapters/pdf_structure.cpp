@@ -622,12 +622,39 @@ private:
                 BytesOf(look).contains("BMC"));
     }
 
+    static bool IsList(QPDFFormFieldObjectHelper field) {
+        return field.isChoice() && !(field.getFlags() & ff_ch_combo);
+    }
+
+    // What a list shows, from the choice to which it was scrolled. `chosen` gets the numbers of those lines.
+    static QStringList ListLines(QPDFFormFieldObjectHelper field, std::vector<int>* chosen = nullptr) {
+        constexpr int Most = 1000;
+        TObject value = field.getValue();
+        QStringList wanted, lines;
+        for (const TObject& name : value.isArray() ? Items(value) : std::vector{value})
+            wanted << TextOf(name);
+        const std::vector<TObject> options = Items(field.getInheritableFieldValue("/Opt"));
+        const double first = std::max(NumberOf(field.getInheritableFieldValue("/TI")), 0.0);
+        for (size_t i = size_t(std::min(first, double(options.size()))); i < options.size(); ++i) {
+            if (lines.size() == Most)
+                break;
+            const std::vector<TObject> names = Items(options[i]);
+            const QString name = TextOf(names.empty() ? options[i] : names.front());
+            if (chosen && wanted.contains(name))
+                chosen->push_back(int(lines.size()));
+            lines << TextOf(names.empty() ? options[i] : names.back());
+        }
+        return lines;
+    }
+
     // Empty for fields of other kinds, and buttons that are off.
     static QString ShownText(QPDFAnnotationObjectHelper widget, QPDFFormFieldObjectHelper field) {
         const QString value = TextOf(field.getValue());
         if (field.isText())
             return field.getFlags() & ff_tx_password ? QString(value.size(), '*') : value;
-        if (field.isChoice() && (field.getFlags() & ff_ch_combo)) {
+        if (IsList(field))
+            return ListLines(field).join('\n');
+        if (field.isChoice()) {
             // The file may keep another name than the one that is shown.
             for (const TObject& option : Items(field.getInheritableFieldValue("/Opt")))
                 if (const std::vector<TObject> names = Items(option);
@@ -655,6 +682,8 @@ private:
                           .BackColor = ColorOf(Key(decoration, "/BG")),
                           .LineColor = ColorOf(Key(decoration, "/BC")),
                           .LineWidth = lineWidth.isNull() ? 1 : NumberOf(lineWidth)};
+        if ((text.IsList = IsList(field)))
+            ListLines(field, &text.Chosen);
         if (flags & ff_tx_comb)
             text.Cells = int(std::clamp(NumberOf(field.getInheritableFieldValue("/MaxLen")), 0.0, 1000.0));
         const bool isCentered = field.getQuadding() == 1 || field.getFieldType() == "/Btn";

@@ -71,7 +71,9 @@ struct TPdfFormText {
     TPdfTextStyle Style = {}; // a size of 0: whichever fits
     Qt::AlignmentFlag Alignment = Qt::AlignLeft;
     bool IsMultiline = false;
-    int Cells = 0; // that have a letter each; 0: none
+    bool IsList = false;          // each line is a choice
+    std::vector<int> Chosen = {}; // of its lines
+    int Cells = 0;                // that have a letter each; 0: none
     std::optional<QRgb> BackColor = {}, LineColor = {};
     double LineWidth = 1;
 };

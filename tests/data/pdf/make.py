@@ -61,10 +61,10 @@ def field(top, keys):
 old_text = "BT /F1 12 Tf 2 20 Td (Outdated) Tj ET"
 look = "/Subtype /Form /BBox [0 0 160 40] /Resources 12 0 R"
 write_draft([
-    "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] /NeedAppearances true"
+    "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 13 0 R] /NeedAppearances true"
     " /DR 12 0 R /DA (/F1 12 Tf 0 g) >> >>",
     "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
-    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 300] /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] >>",
+    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 300] /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 13 0 R] >>",
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>",
     field(290, "/FT /Tx /T (a) /Ff 4096 /V (First line\\nand a second one that is longer) /AP << /N 10 0 R >>"),
     field(240, "/FT /Tx /T (b) /V (Plain) /AP << /N 10 0 R >>"),
@@ -74,6 +74,7 @@ write_draft([
     stream(old_text, look),
     stream(f"/Tx BMC {old_text} EMC", look),
     "<< /Font << /F1 4 0 R >> >>",
+    field(40, "/FT /Ch /T (f) /V (c) /TI 1 /Opt [(Hidden) (Ceylon) [(c) (Assam)] (Half seen) (Below)]"),
 ])
 subprocess.run(qpdf + ["--compress-streams=n", "form.pdf"], check=True)
 os.remove("draft.pdf")
