@@ -33,6 +33,16 @@ TEST_F(ContactSheets, ArePrintedWithHeadingsAndCaptions) {
     EXPECT_EQ(printed.Text().replace('\f', '|').simplified(), "Sheet |Sheet Page 2 Tenth |");
 }
 
+TEST_F(ContactSheets, HaveWholeNamesWhereTheDesktopHasLargeLetters) {
+    fView.List.GetImageInfo(0)->BottomText = "IMG_20241.jpg";
+    for (const int height : {-11, -24}) {
+        const TPrintedPages printed;
+        fView.Font.SetHeight(height);
+        fIO.PrintImages(nullptr, fSheet);
+        EXPECT_THAT(printed.Text().toStdString(), testing::HasSubstr("IMG_20241.jpg")) << height;
+    }
+}
+
 TEST_F(ContactSheets, HaveEachImageCentredInItsCell) {
     // Cells of 60 x 60 at 5, 75 and 145.
     fSheet.Margins = {5, 5, 5, 5};

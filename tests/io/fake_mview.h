@@ -14,6 +14,7 @@ public:
     pixolan::TPXMultiBitmap List;
     std::vector<int> Selection;
     int PaintLocks = 0;
+    pixolan::TFont Font;
 
     pixolan::TPXCustomMultiBitmap& PXMBitmap() override { return List; }
     void* SubscribeDestroying(std::function<void()> handler) override { return &(fOnDestroying = handler); }
@@ -49,7 +50,7 @@ public:
     void UpdateAfterIO() override {}
     int ThumbWidth() const override { return 100; }
     int ThumbHeight() const override { return 100; }
-    const pixolan::TFont& TextFont(pixolan::TPXTextPos) const override { return fFont; }
+    const pixolan::TFont& TextFont(pixolan::TPXTextPos) const override { return Font; }
     pixolan::TPXShortenSide TextTruncSide() const override { return pixolan::pxshEnd; }
     QString GetDefaultText(int idx, pixolan::TPXTextPos position) override {
         return position == pixolan::pxtpBottom ? List.GetImageInfo(idx)->BottomText : QString();
@@ -57,5 +58,4 @@ public:
 
 private:
     std::function<void()> fOnDestroying;
-    pixolan::TFont fFont;
 };

@@ -110,9 +110,20 @@ double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintR
                                           cell.Width * fPaper.DpiX / view->ThumbWidth());
     TCanvas& canvas = fPaper.Canvas;
     canvas.Font() = view ? view->TextFont(position) : TFont();
-    const int fontHeight = RoundCoordinate(canvas.Font().Height() * scale);
-    canvas.Font().SetHeight(fontHeight != 0 ? fontHeight : -1);
-    text = ShortenTextToWidth(text, TruncSide(), canvas, RoundCoordinate(cell.Width * fPaper.DpiX));
+    const auto setHeight = [&](double height) {
+        const int rounded = RoundCoordinate(height);
+        canvas.Font().SetHeight(rounded != 0 ? rounded : -1);
+    };
+    const double fontHeight = canvas.Font().Height() * scale;
+    setHeight(fontHeight);
+    const int room = RoundCoordinate(cell.Width * fPaper.DpiX);
+    // Large letters are there for a screen. On a sheet they give way to a whole name, down to the usual size.
+    if (const int wanted = canvas.TextExtent(text).Width; view && wanted > room) {
+        constexpr double UsualThumbnail = 100;
+        const double usual = TFont().Height() * scale * view->ThumbWidth() / UsualThumbnail;
+        setHeight(fontHeight * std::min(std::max(std::abs(usual / fontHeight), double(room) / wanted), 1.0));
+    }
+    text = ShortenTextToWidth(text, TruncSide(), canvas, room);
     const TSize extent = canvas.TextExtent(text);
     const double height = extent.Height / fPaper.DpiY;
     const double y = position == pxtpTop ? cell.Y : cell.Y + cell.Height - taken - height;
