@@ -29,7 +29,7 @@ public:
     TPXDcimAcquire& operator=(const TPXDcimAcquire&) = delete;
 
     QString AcquireFormats;             // "*.jpg;*.png"; empty: all that are known
-    std::atomic<bool> Aborting = false; // ends a run after the picture that is on its way
+    std::atomic<bool> Aborting = false; // ends a run; nothing stays of a file on its way
     TPXPortableDeviceLogEvent OnLog;
 
     // Sources. The list is made on first need and kept; the selected one is found again after `Refresh`.

@@ -6,6 +6,7 @@
 //   full properties, capability report      inspection.cpp
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -31,6 +32,8 @@ public:
     bool Sorted = true;            // folders first, then by name
     bool HideEmptyDevices = false; // those without a storage
     TPXPortableDeviceLogEvent OnLog;
+    // Asked while a file comes from a device. False ends its transfer, and nothing of it stays.
+    std::function<bool()> OnTransfer;
     const QString& LastError() const { return fLastError; }
     // Whose failure that was: the device's, or one on this side, such as a full disk.
     bool HasDeviceFailed() const { return fHasDeviceFailed; }

@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QThread>
 
 #include <gtest/gtest.h>
 
@@ -25,6 +26,7 @@ struct TCameraFaults {
     QString HidesFolder; // by its ID
     bool TakesNothing = false;
     bool TakesRubbish = false;
+    std::function<void()> WhileReading = {}; // before each block
 };
 
 // A folder that can take pictures, and fail.
@@ -42,8 +44,11 @@ public:
     }
     void Read(const QString& id, const TSink& sink) override {
         const bool breaksOff = !fFaults.BreaksOffIn.isEmpty() && id.contains(fFaults.BreaksOffIn);
-        fCard->Read(id,
-                    [&](const uint8_t* bytes, int64_t count) { sink(bytes, breaksOff ? count / 2 : count); });
+        fCard->Read(id, [&](const uint8_t* bytes, int64_t count) {
+            if (fFaults.WhileReading)
+                fFaults.WhileReading();
+            sink(bytes, breaksOff ? count / 2 : count);
+        });
     }
     QByteArray Thumbnail(const QString&) override { return {}; }
     void Write(const QString& id, const QString& name, TFileStream& source) override {
@@ -123,6 +128,26 @@ TEST_F(Cameras, APictureThatBreaksOffStaysOnTheDeviceAndStopsNoOther) {
     EXPECT_TRUE(TakeMessage().contains("Cannot read IMG_0001.JPG"));
     EXPECT_EQ(FilesBelow(Home.path()), QStringList{"IMG_0001.JPG"});
     EXPECT_EQ(FilesBelow(Card.path()), QStringList{Old[0]});
+}
+
+TEST_F(Cameras, ACopyIsCalledOffInTheMiddleOfAFilm) {
+    PutFile(Card.filePath("DCIM/100/FILM.MP4"), QByteArray(5'000'000, 'x'));
+    TPXDcimAcquire dcim;
+    dcim.SetSelectedSource(dcim.SourceNameToIndex("Test Camera"));
+    int blocks = 0, notices = 0;
+    Faults.WhileReading = [&] {
+        ++blocks;
+        QThread::msleep(60);
+    };
+    const auto cancel = [&](void*, int) {
+        ++notices;
+        dcim.Aborting = blocks > 1;
+    };
+    EXPECT_FALSE(dcim.CopyImages(Home.path(), cancel, true));
+    EXPECT_EQ(TakeMessage(), "");
+    EXPECT_LT(blocks, 10);
+    EXPECT_EQ(FilesBelow(Card.path()).size() + FilesBelow(Home.path()).size(), 3);
+    EXPECT_TRUE(QFile::exists(Card.filePath("DCIM/100/FILM.MP4")));
 }
 
 TEST_F(Cameras, OnlyWhatCanBeReadIsDelivered) {

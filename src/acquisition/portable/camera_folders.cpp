@@ -1,7 +1,9 @@
 #include <QApplication>
+#include <QElapsedTimer>
 
 #include "acquisition/pxxDCIM.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
@@ -178,7 +180,19 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
         PostErrorBox("No images were found on the specified device.");
 
     bool hasAny = false;
-    for (size_t index = 0; index < objects.size() && !Aborting && (multiple || !hasAny); ++index) {
+    size_t index = 0;
+    // A film takes minutes, in which the user may think better of it.
+    QElapsedTimer sinceReport;
+    sinceReport.start();
+    const TTemporarily<std::function<bool()>> watching(fPortableDevices.OnTransfer, [&] {
+        constexpr int Pause = 100; // milliseconds
+        if (sinceReport.elapsed() >= Pause) {
+            report(index, objects.size());
+            sinceReport.start();
+        }
+        return !Aborting;
+    });
+    for (; index < objects.size() && !Aborting && (multiple || !hasAny); ++index) {
         const TPXWPDObject& object = objects[index];
         report(index, objects.size());
         if (bitmap || onGetImage) {

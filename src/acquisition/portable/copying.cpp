@@ -67,8 +67,11 @@ void TPXPortableDevices::Fetch(IPortableDevice& device, const QString& objectID,
     Log("Content: Valid");
     const QByteArray small = thumbnail ? device.Thumbnail(objectID) : QByteArray();
     if (small.isEmpty())
-        ReadDeviceFile(device, objectID,
-                       [&](const uint8_t* bytes, int64_t count) { destination.WriteBuffer(bytes, count); });
+        ReadDeviceFile(device, objectID, [&](const uint8_t* bytes, int64_t count) {
+            if (OnTransfer && !OnTransfer())
+                throw EDeviceError(ECANCELED);
+            destination.WriteBuffer(bytes, count);
+        });
     else
         destination.WriteBytes(small);
     Log("Stream: Valid");
