@@ -118,10 +118,12 @@ TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
     Shell("convert -size 80x60 plasma: -depth 16 deep.png; convert deep.png -quality 95 fine.jpg\n"
           "convert deep.png -depth 8 png:- | head -c -500 > cut.png; head -c -500 fine.jpg > cut.jpg\n"
           "(head -c 2500 fine.jpg; tail -c 800 fine.jpg) > torn.jpg\n"
+          "(cat fine.jpg; printf '\\0\\0\\0\\030ftypmp42\\0\\0\\0\\0isommp42') > phone.jpg\n"
           "convert deep.png -depth 8 -colorspace cmyk inks.tif");
     const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
     auto& edit = For<TPixolanMViewDoAdjustPreviews>(view, true);
-    for (const QString name : {"fine.jpg", "deep.png", "cut.png", "cut.jpg", "torn.jpg", "inks.tif"}) {
+    for (const QString name :
+         {"fine.jpg", "deep.png", "cut.png", "cut.jpg", "torn.jpg", "phone.jpg", "inks.tif"}) {
         const QByteArray old = Bytes(name);
         Select(name);
         edit.Execute();

@@ -30,6 +30,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 400x400 -seed 1 xc:gray +noise Random noise.jpg
         (head -c 40000 noise.jpg; head -c 4096 /dev/zero; tail -c +44097 noise.jpg) > zeros.jpg
         (head -c -2 photo.jpg; head -c 512 /dev/zero; tail -c 2 photo.jpg) > padded.jpg
+        (cat photo.jpg; printf '\0\0\0\030ftypmp42\0\0\0\0isommp42') > phone.jpg
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
@@ -51,6 +52,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     layered.Params().SetTIFF_PhotoshopImageSourceData(
         std::make_unique<TMemoryStream>(QByteArray(36, ' ') + "MIB8ryaL"));
     layered.SaveToFile(folder.filePath("layers.tif"), ioTIFF);
+    layered.SaveToFile(folder.filePath("phone.heic"), 0);
+    Shell(folder.path(), R"(printf '\0\0\0\010mpvd' >> phone.heic)");
     const struct {
         const char* Name;
         TWayBack Way;
@@ -60,6 +63,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"whole.gif", TWayBack::WholeFile, true}, {"half.gif", TWayBack::None, true},
         {"half.jpg", TWayBack::None, true},       {"damaged.jpg", TWayBack::None, true},
         {"zeros.jpg", TWayBack::None, true},      {"padded.jpg", TWayBack::WholeFile, true},
+        {"phone.jpg", TWayBack::None, true},      {"phone.heic", TWayBack::None, true},
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},

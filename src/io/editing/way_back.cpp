@@ -182,6 +182,33 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     return jpeg.lastIndexOf(QByteArrayView(end)) < FindJpegSegment(jpeg, jmSOS);
 }
 
+bool HoldsFilm(const QString& fileName) {
+    constexpr QByteArrayView firstBox("ftyp");
+    TFileStream file(fileName, fmOpenRead);
+    const auto read = [&](int64_t place, int64_t count) {
+        file.SetPosition(place);
+        return file.ReadBytes(std::clamp(file.Size() - place, int64_t(0), count));
+    };
+    const auto sizeOfBox = [](const char* box) { return qFromBigEndian<uint32_t>(box); };
+    const QByteArray head = read(0, 8);
+    if (head.startsWith("\xFF\xD8")) { // an MP4 file stands behind the picture
+        const QByteArray jpeg = read(0, file.Size());
+        for (qsizetype at = 3; (at = jpeg.indexOf(firstBox, at + 1)) >= 0;)
+            if (const uint32_t size = sizeOfBox(jpeg.constData() + at - 4); size >= 16 && size <= 256)
+                return true;
+        return false;
+    }
+    int64_t place = 0;
+    for (QByteArray box = head; head.endsWith(firstBox) && box.size() == 8; box = read(place, 8)) {
+        if (box.endsWith("mpvd") || box.endsWith("moov"))
+            return true;
+        if (sizeOfBox(box.constData()) < 8)
+            break;
+        place += sizeOfBox(box.constData());
+    }
+    return false;
+}
+
 struct TFoundWay {
     TWayBack Way = TWayBack::None;
     const char* Obstacle = ""; // where there is no way
@@ -213,6 +240,8 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
         return holdsMore;
     if (IsDamaged(fileName, source.Warnings))
         return {TWayBack::None, "the file is damaged, and may hold more than is shown"};
+    if (HoldsFilm(fileName))
+        return {TWayBack::None, "its film would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     const int index = isAlone ? 0 : io.Params().ImageIndex();
     if (LosesDepthOrInks(fileName, index, io.PXBitmap()))

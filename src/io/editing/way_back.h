@@ -28,6 +28,8 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings);
 // A TIFF page or DICOM file with measured values, which the reader changes so that they can be seen: a save
 // would replace them. `stretchesFloats` is the reader's TIFF_Normalize32fImages.
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats);
+// A photograph with the short film that a phone has taken with it, which a save would end.
+bool HoldsFilm(const QString& fileName);
 
 // Has the writer compress no harder than the file is compressed now, which readers don't report.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params);
