@@ -175,6 +175,7 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
 
 TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLayers) {
     QFile::copy(TestData("archives/album.zip"), Path("album.zip"));
+    QFile::copy(TestData("video/h264.mp4"), Path("film.mp4"));
     Shell("convert -size 16x16 gradient: -depth 16 deep.tif; convert -size 16x16 xc:red -colorspace CMYK "
           "ad.jpg");
     QString title;
@@ -188,12 +189,14 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
         return name;
     };
     const std::tuple<QString, QString, QString> cases[] = {{"album.zip/album/a.ppm", "a.ppm", "a.qzn"},
+                                                           {"film.mp4", "film.jpeg", "film.qzn"},
                                                            {"deep.tif", "deep (2).tif", "deep.qzn"},
                                                            {"ad.jpg", "ad (2).jpg", "ad.qzn"}};
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);
         EXPECT_EQ(proposedName(), flat);
-        EXPECT_TRUE(name.endsWith("ppm") || title.endsWith(": its finer colors would be lost"));
+        const bool isDeep = name == "deep.tif" || name == "ad.jpg";
+        EXPECT_EQ(title.endsWith(": its finer colors would be lost"), isDeep);
         view.LayersAdd(pxlkShape);
         EXPECT_EQ(proposedName(), layered);
         view.LayersClear(false);

@@ -45,7 +45,8 @@ TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDi
 // The picture's name, as a file of the type that is offered. One that can only be read becomes a JPEG.
 QString NameToPropose(const QString& pictureName, TIOFileType offered) {
     const TPXFileFormatInfo* own = GetFileFormatInfoByType(GetFileTypeByFileName(pictureName));
-    if (offered <= 0 && own && !own->WriteFunction)
+    // Films stand in no list of formats.
+    if (offered <= 0 && (own ? !own->WriteFunction : CanReadFileExtension(pictureName, true)))
         offered = ioJPEG;
     const TPXFileFormatInfo* format = offered > 0 ? GetFileFormatInfoByType(offered) : nullptr;
     if (!format || GetFileTypeByFileName(pictureName) == offered)
