@@ -12,6 +12,11 @@ void TakeProfile(const TPXBitmap& picture, TIOParams& params) {
         params.InputICCProfile().Assign(*own);
 }
 
+const TPXICC* ProfileForDocument(TIOParams* params, const TPXICC* ofBackground) {
+    return ProfileForDocument(params && params->InputICCProfile_Assigned() ? &params->InputICCProfile()
+                                                                           : ofBackground);
+}
+
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params) {
     if (!params.InputICCProfile_Assigned())
         return;
@@ -32,8 +37,12 @@ QByteArray ProfileToWrite(TIOParams& params, const char* colors) {
     if (!params.InputICCProfile_Assigned())
         return {};
     const TPXICC& profile = params.InputICCProfile();
-    const bool fits = profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == colors;
-    return fits ? profile.Raw() : QByteArray();
+    if (!profile.IsValid() || profile.IsApplied())
+        return {};
+    for (const TPXICC* each : {&profile, &profile.WithColors()})
+        if (each->InputColorSpace() == colors)
+            return each->Raw();
+    return {};
 }
 
 const char* ProfileColorsOf(TPXPixelFormat format) {

@@ -20,11 +20,15 @@ inline void ConvertColorRow(const void* input, TPXCMSColorSpace inputSpace, void
 // The parameters of a picture that was read without them.
 void TakeProfile(const TPXBitmap& picture, TIOParams& params);
 
+// Of the document whose parameters and background these are. Null stands for sRGB.
+const TPXICC* ProfileForDocument(TIOParams* params, const TPXICC* ofBackground);
+
 // After a picture was read: converts its colours where colour management is on, else it keeps the profile.
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params);
 
 // The profile for a file with colours of this kind, as profiles name it: "RGB ", "GRAY", "CMYK" or "Lab ".
-// One for others would make readers refuse the file, or show it wrongly, and so would one that was applied.
+// Empty where there is only one for others: it would make readers refuse the file, or show it wrongly, and so
+// would one that was applied.
 QByteArray ProfileToWrite(TIOParams& params, const char* colors);
 const char* ProfileColorsOf(TPXPixelFormat format);
 const char* ProfileColorsOf(TIOJPEGColorspace colorSpace);

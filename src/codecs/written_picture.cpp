@@ -67,7 +67,7 @@ TPXBitmap& TWrittenPicture::Copy() {
 // ---- Colours ----
 
 // Whether the file has a place for it, and colours of its kind.
-bool TWrittenPicture::CarriesProfile(const TPXICC& profile) const {
+bool TWrittenPicture::CarriesProfile() const {
     if (!fRow.Is(ftColorProfile))
         return false;
     const TIOTIFFCompression coding = fParams.TIFF_Compression;
@@ -81,7 +81,7 @@ bool TWrittenPicture::CarriesProfile(const TPXICC& profile) const {
         colors = tiffColors == ioTIFF_CMYK ? "CMYK" : "Lab ";
     else if (fRow.FileType == ioJP2 && fParams.J2000_ColorSpace == ioJ2000_YCbCr)
         colors = "YCbr";
-    return profile.InputColorSpace() == colors;
+    return !ProfileToWrite(fParams, colors).isEmpty();
 }
 
 // Others take the colours for sRGB where the file has no profile for them.
@@ -89,7 +89,7 @@ void TWrittenPicture::ConvertToSRGB() {
     if (!fParams.InputICCProfile_Assigned())
         return;
     TPXICC& profile = fParams.InputICCProfile();
-    if (!DescribesScreenColors(profile) || CarriesProfile(profile))
+    if (!DescribesScreenColors(profile) || CarriesProfile())
         return;
     TPXICC sRGB;
     sRGB.Assign_sRGBProfile();

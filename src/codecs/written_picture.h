@@ -31,7 +31,7 @@ public:
 private:
     TPXBitmap& Copy();
     void Replace(std::unique_ptr<TPXBitmap> picture);
-    bool CarriesProfile(const TPXICC& profile) const;
+    bool CarriesProfile() const;
     void ConvertToSRGB();
     void AdjustAlpha();
     void MakeAlphaOnOff();

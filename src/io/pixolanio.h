@@ -639,6 +639,7 @@ private:
     bool LoadLater(std::function<void()> load, bool opensDocument = false);
     bool TakeLoadedPicture();
     void TakeOver(TPXBitmap& picture, bool asDocument);
+    std::shared_ptr<const TPXICC> ProfileBelow() const;
 
     TPXBitmap* CurrentBitmap() override { return PXBitmap(); }
     std::optional<TPdfPage> PdfPage() const override;

@@ -969,6 +969,7 @@ public:
     void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override;
     void UnsubscribeBitmapChange(void* subscription) override;
     TPXBitmap* FileBitmap() override { return fPXBitmap; }
+    const TPXBitmap* BackgroundBelowFile() override;
     void MoveFileLayer(int x, int y) override;
     void BeginPicture() override;
     void BeginDocument() override;

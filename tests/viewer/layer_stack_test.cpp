@@ -12,6 +12,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "params/io_params.h"
+#include "platform/engines/color_management.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
@@ -352,6 +353,69 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
     }
     view.LayersMergeAll(true);
     EXPECT_EQ(view.PXBitmap()->ColorProfile().Raw(), profile);
+}
+
+// By its profile, as other programs see it. And where that doesn't count, its greys are what they were.
+TEST_F(LayerStack, AGreyPhotographLooksTheSameWithColoursOverIt) {
+    constexpr int Stored = 128, Seen = 146; // at gamma 1.8, and in sRGB
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath("photo.png");
+    TPXBitmap greys(40, 30, RGB(Stored, Stored, Stored));
+    greys.SetPixelFormat(px8g);
+    greys.ColorProfile().LoadFromBuffer(GrayProfile(1.8));
+    ASSERT_TRUE(greys.Write(photo));
+    ASSERT_TRUE(view.IO().LoadFromFile(photo, true));
+    ASSERT_TRUE(TPXBitmap(16, 16, RGB(200, 60, 50)).Write(folder.filePath("colors.png")));
+    ASSERT_EQ(view.LayersInsert(1, folder.filePath("colors.png"), 0, 0, -1, -1), 1);
+
+    const auto expectSeen = [&](const char* name, const std::function<void(const QString& file)>& save) {
+        SCOPED_TRACE(name);
+        const QString file = folder.filePath(name);
+        save(file);
+        for (const bool isManaged : {false, true}) {
+            TPixolanView other;
+            other.IO().Params().PSD_LoadLayers = true;
+            PXGlobalSettings().SetEnableCMS(isManaged);
+            EXPECT_TRUE(other.IO().LoadFromFile(file, true));
+            PXGlobalSettings().SetEnableCMS(false);
+            TPXBitmap merged;
+            other.LayersSaveMergedTo(merged, false);
+            EXPECT_NEAR(merged.Pixels(30, 20).g, isManaged ? Seen : Stored, 1);
+            if (isManaged) {
+                EXPECT_NEAR(merged.Pixels(4, 4).r, 200, 3);
+                EXPECT_NEAR(merged.Pixels(4, 4).g, 60, 3);
+            }
+        }
+    };
+    const auto saveMerged = [&](const QString& file) { view.LayersSaveMergedTo(file, false); };
+    const auto save = [&](const QString& file) { view.IO().SaveToFile(file, 0); };
+    for (const char* name : {"merged.png", "merged.jpg", "merged.tif", "merged.psd"})
+        expectSeen(name, saveMerged);
+    expectSeen("layers.psd", save);
+    expectSeen("layers.qzn", [&](const QString& file) { view.LayersSaveToFile(file, 1); });
+    view.LayersMergeAll(true);
+    expectSeen("flat.png", save);
+}
+
+TEST_F(LayerStack, APictureThatIsLoadedIntoALayerGetsTheColoursOfTheDocument) {
+    const QTemporaryDir folder;
+    const QString wide = folder.filePath("wide.png"), usual = folder.filePath("usual.png");
+    TPXBitmap photo(40, 30, RGB(200, 60, 50)); // sRGB (231, 57, 46)
+    ASSERT_TRUE(TPXBitmap(40, 30, RGB(231, 57, 46)).Write(usual));
+    photo.ColorProfile().Assign_AdobeRGB1998();
+    ASSERT_TRUE(photo.Write(wide));
+    for (const auto& [background, upper, red] : {std::tuple(usual, wide, 231), {wide, usual, 200}})
+        for (const bool inBackground : {false, true}) {
+            TPixolanView document;
+            ASSERT_TRUE(document.IO().LoadFromFile(background, true));
+            document.SetLayersCurrent(document.LayersAdd(pxlkImage, 0, 0, 10, 10));
+            document.IO().AsyncMode = inBackground;
+            ASSERT_TRUE(document.IO().LoadFromFile(upper, true));
+            document.IO().WaitThreads(false);
+            EXPECT_NEAR(document.GetLayer(1).Bitmap()->Pixels(20, 15).r, red, 1);
+            EXPECT_EQ(document.GetLayer(0).Bitmap()->Pixels(20, 15).r, red);
+            EXPECT_EQ(document.IO().Params().InputICCProfile_Assigned(), background == wide);
+        }
 }
 
 TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {

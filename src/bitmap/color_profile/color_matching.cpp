@@ -46,14 +46,14 @@ void ConvertColors(TPXBitmap& picture, const TPXICC& profile, const TRowConversi
 }
 
 bool ConvertColors(TPXBitmap& picture, TPXICC& from, const TPXICC& to) {
-    if (from.Raw() == to.Raw() || from.LooksLike(to))
+    if (from.WithColors().Raw() == to.WithColors().Raw() || from.LooksLike(to))
         return false;
     if (picture.PixelFormat() == px32RGB)
         picture.SetPixelFormat(px24RGB); // the alpha becomes a channel
-    ConvertColors(picture, from,
-                  [&](const void* input, TPXCMSColorSpace inputSpace, void* output,
-                      TPXCMSColorSpace outputSpace,
-                      int width) { from.Transform(to, inputSpace, outputSpace, input, output, width); });
+    ConvertColors(
+        picture, from,
+        [&](const void* input, TPXCMSColorSpace inputSpace, void* output, TPXCMSColorSpace outputSpace,
+            int width) { from.Transform(to.WithColors(), inputSpace, outputSpace, input, output, width); });
     const bool isDone = from.IsTransforming();
     from.FreeTransform(); // it counts as applied
     return isDone;
@@ -65,9 +65,7 @@ bool DescribesScreenColors(const TPXICC& profile) {
 }
 
 const TPXICC* ProfileForDocument(const TPXICC* ofBackground) {
-    const bool isOfColors =
-        ofBackground && DescribesScreenColors(*ofBackground) && ofBackground->InputColorSpace() == "RGB ";
-    return isOfColors ? ofBackground : nullptr;
+    return ofBackground && DescribesScreenColors(*ofBackground) ? ofBackground : nullptr;
 }
 
 bool BringToProfile(TPXBitmap& picture, const TPXICC* wanted) {
@@ -85,6 +83,13 @@ bool BringToProfile(TPXBitmap& picture, const TPXICC* wanted) {
     else
         picture.ColorProfile().Clear();
     return true;
+}
+
+void BringFromElsewhere(TPXBitmap& picture, const TPXICC* ofDocument) {
+    const TPXICC* const own = picture.ColorProfileOpt();
+    if ((!own || own->RawLen() == 0) && ScreenFormats.Has(picture.PixelFormat()) && ofDocument)
+        picture.ColorProfile().Assign_sRGBProfile();
+    BringToProfile(picture, ofDocument);
 }
 
 std::shared_ptr<const TPXBitmap> InSRGB(const TPXBitmap& picture) {

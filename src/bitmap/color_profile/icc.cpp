@@ -105,11 +105,13 @@ bool TPXICC::IsValid() const {
 }
 
 bool TPXICC::LooksLike(const TPXICC& other) const {
-    return IsValid() && other.IsValid() && IsSRGB(*fProfile) && IsSRGB(*other.fProfile);
+    return IsValid() && other.IsValid() && IsSRGB(*WithColors().fProfile) &&
+           IsSRGB(*other.WithColors().fProfile);
 }
 
 void TPXICC::Open() {
     fTransform.reset();
+    fWithColors.reset();
     fProfile = OpenColorProfile(fRaw);
     fCopyright.clear();
     fDescription.clear();
@@ -119,6 +121,11 @@ void TPXICC::Open() {
         return;
     fInputColorSpace = fRaw.mid(16, 4);
     fOutputColorSpace = fRaw.mid(20, 4);
+    if (fProfile && fInputColorSpace == "GRAY")
+        if (const QByteArray colors = RGBProfileWithGreysOf(*fProfile); !colors.isEmpty()) {
+            fWithColors = std::make_unique<TPXICC>();
+            fWithColors->LoadFromBuffer(colors);
+        }
     uint32_t count = Number(fRaw, kHeaderSize);
     if (count > kMostTags)
         return;

@@ -53,6 +53,9 @@ public:
     bool IsValid() const;
     // Both are sRGB, whatever they are called: nothing need be converted.
     bool LooksLike(const TPXICC& other) const;
+    // For a grey picture that gets colours: a profile of greys as one that has those of sRGB beside them. Any
+    // other profile is its own.
+    const TPXICC& WithColors() const { return fWithColors ? *fWithColors : *this; }
     const QString& Copyright() const { return fCopyright; }
     const QString& Description() const { return fDescription; }
     // Signatures of four characters, such as "RGB " or "CMYK".
@@ -87,6 +90,7 @@ private:
 
     QByteArray fRaw;
     std::shared_ptr<const TColorProfile> fProfile;
+    std::unique_ptr<TPXICC> fWithColors;
     std::shared_ptr<TTransform> fTransform;
     bool fApplied = false;
     QString fCopyright;

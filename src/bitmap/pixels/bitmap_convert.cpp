@@ -142,10 +142,6 @@ void ConvertRow(const Source& source, TPXPixelFormat format, void* row, int widt
     }
 }
 
-bool IsRGB(TPXPixelFormat format) {
-    return format == px8p || format == px24RGB || format == px48RGB || format == px32RGB;
-}
-
 }
 
 // As the picture is shown.
@@ -323,7 +319,7 @@ void TPXBitmap::SetPixelFormat(TPXPixelFormat value) {
         throw std::bad_alloc();
     converted.CopyAndConvertFormat(*this);
     fBlackValue = fWhiteValue = 0;
-    if (!(IsRGB(value) && IsRGB(fPixelFormat)) && !(GreyFormats.Has(value) && GreyFormats.Has(fPixelFormat)))
+    if (!ScreenFormats.Has(value) || !ScreenFormats.Has(fPixelFormat))
         fColorProfile.reset();
     TakePixels(converted);
 }

@@ -2,6 +2,7 @@
 #include <optional>
 #include <span>
 
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/psd/psd.h"
@@ -151,7 +152,7 @@ void TPSDReaderContext::FinishPicture(TPXBitmap& bitmap) {
     if (fUsesProfile)
         fParams.InputICCProfile().ConvertBitmap(bitmap, px24RGB, fParams.OutputICCProfile());
     bitmap.SetPixelFormat(px24RGB);
-    if (fResources.HasProfile && !fUsesProfile && fParams.InputICCProfile().InputColorSpace() == "RGB ")
+    if (fResources.HasProfile && !fUsesProfile && DescribesScreenColors(fParams.InputICCProfile()))
         bitmap.ColorProfile().Assign(fParams.InputICCProfile());
 }
 

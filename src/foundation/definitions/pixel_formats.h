@@ -8,6 +8,8 @@
 namespace pixolan {
 
 constexpr TPXPixelFormats GreyFormats{px1g, px8g, px16g, px32f};
+// Greys and mixtures of red, green and blue. A colour profile for one describes the others as well.
+constexpr TPXPixelFormats ScreenFormats = GreyFormats + TPXPixelFormats{px8p, px24RGB, px48RGB, px32RGB};
 
 QString PixelFormatToStr(TPXPixelFormat format);
 // "(1, 2, 3, 4)": left, top, right, bottom.

@@ -46,11 +46,12 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
         fViewBackground = fPixolanView->Background();
         HandOver();
     }
-    fQueue->Add([this, work = std::move(work), then = std::move(then),
+    fQueue->Add([this, work = std::move(work), then = std::move(then), profileBelow = ProfileBelow(),
                  ended = std::exchange(fOperation->Follower, {})] {
         bool done = false, stopped = false;
         try {
             done = RunOperation([&] {
+                fOperation->Run.ProfileBelow = profileBelow;
                 if (!Aborting())
                     work();
                 stopped = fOperation->StopRequested();

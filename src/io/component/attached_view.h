@@ -64,6 +64,8 @@ public:
     // The one that files are read into and written from: that of the current layer, or of layer 0 where the
     // current one has none.
     virtual TPXBitmap* FileBitmap() = 0;
+    // The background, where that bitmap is a picture over it: what is loaded there gets its colours.
+    virtual const TPXBitmap* BackgroundBelowFile() { return nullptr; }
     // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends
     // the subscription.
     virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -17,6 +18,7 @@
 namespace pixolan {
 
 class TPixolanIO;
+class TPXICC;
 
 struct TPXIOOutcome {
     bool HasFailed = false;
@@ -79,6 +81,8 @@ public:
         int Percent = 0;
         // What it loads takes the place of all that the view shows.
         bool OpensDocument = false;
+        // Or lies over a background that has this profile, or an empty one.
+        std::shared_ptr<const TPXICC> ProfileBelow = {};
         // The file that it reads, for the log.
         QString FileName;
         // For the handler that it is calling: whether that one's own last operation has failed.

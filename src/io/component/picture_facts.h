@@ -1,7 +1,9 @@
 // What an IO component knows of its picture.
 #pragma once
 
+#include "bitmap/color_profile/icc.h"
 #include "io/pixolanio.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -15,6 +17,12 @@ public:
     void GiveTo(TPixolanIO& io) const {
         io.Params().AssignWithPicture(fParams);
         io.PictureSource = fSource;
+    }
+    // What else is said of the picture stays.
+    void GiveColorProfileTo(TIOParams& params) {
+        params.ResetInfo({pxrICC});
+        if (fParams.InputICCProfile_Assigned())
+            params.InputICCProfile().Assign(fParams.InputICCProfile());
     }
 
 private:

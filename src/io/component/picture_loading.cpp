@@ -1,6 +1,7 @@
 // How a new picture takes the place of the component's: read aside, and put in when there is one.
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/tasks/progress.h"
@@ -56,6 +57,17 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     SetLoadedModified(modified);
 }
 
+// On the GUI thread: null where the view has no layers below the one that files are read into.
+std::shared_ptr<const TPXICC> TPixolanIO::ProfileBelow() const {
+    const TPXBitmap* const background = fPixolanView ? fPixolanView->BackgroundBelowFile() : nullptr;
+    if (!background)
+        return nullptr;
+    const auto profile = std::make_shared<TPXICC>();
+    if (const TPXICC* const own = background->ColorProfileOpt())
+        profile->Assign(*own);
+    return profile;
+}
+
 bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
     const bool forView = CalledFromWorkerThread() && fPixolanView;
     const bool onGui = IsGuiThread();
@@ -72,7 +84,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         fOperation->PictureUse = Occupy(fPXBitmap);
     }
     TIOParams& params = Params();
-    const TPictureFacts before(*this);
+    TPictureFacts before(*this);
     PictureSource = {.MergedFile = PictureSource.MergedFile};
     auto picture = std::make_unique<TPXBitmap>();
     picture->SetMinFileSize(fPXBitmap->MinFileSize());
@@ -106,6 +118,12 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         return false;
     }
     const bool isPartial = Aborting();
+    // The parameters speak for all layers.
+    const auto profileBelow = forView ? fOperation->Run.ProfileBelow : ProfileBelow();
+    if (profileBelow && !fOperation->Run.OpensDocument) {
+        before.GiveColorProfileTo(params);
+        BringFromElsewhere(*picture, ProfileForDocument(&params, profileBelow.get()));
+    }
     // The handlers that hear of the new picture may work on it at once.
     LetGoOfPicture();
     if (forView)

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/color_profile/icc.h"
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
@@ -282,8 +283,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
             turns.Mirror(first.Flip());
         bitmap->SetTurns(turns);
         // Others are brought to it when they come.
-        const TPXICC* const profile = lowest->ColorProfileOpt();
-        if (profile && profile->InputColorSpace() == "RGB ")
+        if (const TPXICC* const profile = ProfileForDocument(lowest->ColorProfileOpt()))
             bitmap->ColorProfile().Assign(*profile);
     }
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));

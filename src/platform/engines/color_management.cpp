@@ -14,6 +14,7 @@ namespace pixolan {
 namespace {
 
 using TProfileHandle = std::unique_ptr<void, decltype(&cmsCloseProfile)>;
+using TToneCurve = std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)>;
 
 cmsUInt32Number FormatOf(TColorLayout layout) {
     switch (layout) {
@@ -82,15 +83,19 @@ QByteArray SRGBProfile() {
     return BytesOf(profile.get());
 }
 
-static TProfileHandle CreateRGBProfile(double power, const std::array<double, 8>& places) {
+static constexpr std::array PlacesOfSRGB{0.3127, 0.3290, 0.64, 0.33, 0.30, 0.60, 0.15, 0.06};
+
+static TProfileHandle CreateRGBProfile(cmsToneCurve* curve, const std::array<double, 8>& places) {
     const auto& [whiteX, whiteY, redX, redY, greenX, greenY, blueX, blueY] = places;
     const cmsCIExyY white{whiteX, whiteY, 1};
     const cmsCIExyYTRIPLE primaries{{redX, redY, 1}, {greenX, greenY, 1}, {blueX, blueY, 1}};
-    cmsToneCurve* gamma = cmsBuildGamma(nullptr, power);
-    cmsToneCurve* curves[] = {gamma, gamma, gamma};
-    TProfileHandle profile(cmsCreateRGBProfile(&white, &primaries, curves), cmsCloseProfile);
-    cmsFreeToneCurve(gamma);
-    return profile;
+    cmsToneCurve* curves[] = {curve, curve, curve};
+    return {cmsCreateRGBProfile(&white, &primaries, curves), cmsCloseProfile};
+}
+
+static TProfileHandle CreateRGBProfile(double power, const std::array<double, 8>& places) {
+    const TToneCurve gamma(cmsBuildGamma(nullptr, power), cmsFreeToneCurve);
+    return CreateRGBProfile(gamma.get(), places);
 }
 
 QByteArray AdobeRGBProfile() {
@@ -105,10 +110,38 @@ QByteArray RGBProfile(double gamma, const std::array<double, 8>& places) {
 }
 
 QByteArray GrayProfile(double gamma) {
-    cmsToneCurve* curve = cmsBuildGamma(nullptr, gamma);
-    const TProfileHandle profile(cmsCreateGrayProfile(cmsD50_xyY(), curve), cmsCloseProfile);
-    cmsFreeToneCurve(curve);
+    const TToneCurve curve(cmsBuildGamma(nullptr, gamma), cmsFreeToneCurve);
+    const TProfileHandle profile(cmsCreateGrayProfile(cmsD50_xyY(), curve.get()), cmsCloseProfile);
     return BytesOf(profile.get());
+}
+
+// The curve of such a profile leads to lightness, not to light.
+static TToneCurve FromLightness(const cmsToneCurve* curve) {
+    std::array<cmsFloat32Number, 4096> light;
+    for (size_t i = 0; i < light.size(); ++i) {
+        const cmsCIELab color{100.0 * cmsEvalToneCurveFloat(curve, float(i) / (light.size() - 1)), 0, 0};
+        cmsCIEXYZ seen;
+        cmsLab2XYZ(nullptr, &seen, &color);
+        light[i] = float(seen.Y);
+    }
+    return {cmsBuildTabulatedToneCurveFloat(nullptr, light.size(), light.data()), cmsFreeToneCurve};
+}
+
+QByteArray RGBProfileWithGreysOf(const TColorProfile& profile) {
+    const cmsHPROFILE greys = profile.Handle.get();
+    auto* curve = static_cast<cmsToneCurve*>(cmsReadTag(greys, cmsSigGrayTRCTag)); // the profile's own
+    if (cmsGetColorSpace(greys) != cmsSigGrayData || !curve)
+        return {};
+    TToneCurve light(nullptr, cmsFreeToneCurve);
+    if (cmsGetPCS(greys) == cmsSigLabData) {
+        light = FromLightness(curve);
+        curve = light.get();
+    }
+    const TProfileHandle colors = CreateRGBProfile(curve, PlacesOfSRGB);
+    SetDescription(colors.get(), "sRGB colours with the greys of a photograph");
+    // The time of its making, by which two of the same greys would differ.
+    constexpr qsizetype DateAt = 24, DateSize = 12;
+    return BytesOf(colors.get()).replace(DateAt, DateSize, QByteArray(DateSize, '\0'));
 }
 
 QByteArray PressProfile() {

@@ -25,6 +25,8 @@ QByteArray AdobeRGBProfile();
 // and y in the CIE diagram. Empty when there are no such colours.
 QByteArray RGBProfile(double gamma, const std::array<double, 8>& places);
 QByteArray GrayProfile(double gamma);
+// For the colours of sRGB, with the greys of this profile. Empty when it is none of greys.
+QByteArray RGBProfileWithGreysOf(const TColorProfile& profile);
 // Of a coated-paper press; empty when none is installed.
 QByteArray PressProfile();
 

@@ -1,32 +1,28 @@
 // The colours of a document. Its files have one profile for all layers.
 #include "codecs/color_conversion.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
-// Null stands for sRGB.
 const TPXICC* TPixolanView::DocumentProfile() {
-    TIOParams* const params = fPixolanIO ? &fPixolanIO->Params() : nullptr;
-    return ProfileForDocument(params && params->InputICCProfile_Assigned()
-                                  ? &params->InputICCProfile()
-                                  : LayerAt(0).Bitmap()->ColorProfileOpt());
+    return ProfileForDocument(fPixolanIO ? &fPixolanIO->Params() : nullptr,
+                              LayerAt(0).Bitmap()->ColorProfileOpt());
+}
+
+const TPXBitmap* TPixolanView::BackgroundBelowFile() {
+    const TPXBitmap* const background = LayerAt(0).Bitmap();
+    return fPXBitmap == background || LayerAt(fLayersCurrent).IsMask() ? nullptr : background;
 }
 
 void TPixolanView::BringToDocumentColors(TPXBitmap& picture) {
     BringToProfile(picture, DocumentProfile());
 }
 
-static bool HasColorsOfScreen(const TPXBitmap& picture) {
-    return picture.PixelFormat() != pxCMYK && picture.PixelFormat() != pxCIELab;
-}
-
 void TPixolanView::BringFromElsewhere(TPXBitmap& picture) {
-    const TPXICC* const own = picture.ColorProfileOpt();
-    if ((!own || own->RawLen() == 0) && HasColorsOfScreen(picture) && DocumentProfile())
-        picture.ColorProfile().Assign_sRGBProfile();
-    BringToDocumentColors(picture);
+    pixolan::BringFromElsewhere(picture, DocumentProfile());
 }
 
 static TPXBitmap* PictureOf(TPXLayer& layer) {
@@ -41,7 +37,7 @@ void TPixolanView::BringFromElsewhere(TPXLayer& layer) {
 TControlScope TPixolanView::NamedProfile(TPXLayer& layer) {
     const TPXICC* const profile = DocumentProfile();
     TPXBitmap* const bitmap = PictureOf(layer);
-    if (!profile || !bitmap || !HasColorsOfScreen(*bitmap))
+    if (!profile || !bitmap || !ScreenFormats.Has(bitmap->PixelFormat()))
         return AtEnd([] {});
     const auto own = std::make_shared<TPXICC>();
     own->Assign(bitmap->ColorProfile());
