@@ -616,6 +616,20 @@ TEST_F(LayerStack, PicturesOfALayersFileHaveTheQualityOfItsParameters) {
     }
 }
 
+TEST_F(LayerStack, ALayersFileKeepsTheResolution) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("a.qzn");
+    view.SetDPI(238, 119);
+    view.IO().SaveToFile(file, 0);
+    TPixolanView other;
+    other.SetDPI(150, 150);
+    ASSERT_TRUE(other.IO().LoadFromFileQZN(file, true)); // to the layers that are there
+    EXPECT_EQ(other.DpiX(), 150);
+    ASSERT_TRUE(other.IO().LoadFromFile(file, true));
+    EXPECT_EQ(other.DpiX(), 238);
+    EXPECT_EQ(other.DpiY(), 119);
+}
+
 TEST_F(LayerStack, CopyKeyOnAFigureThatIsNotSelectedIsNoError) {
     view.LayersAdd(pxsEllipse, 10, 10, 50, 50);
     view.LayersDeselectAll();

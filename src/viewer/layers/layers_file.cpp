@@ -1,12 +1,16 @@
 #include "viewer/layers/layers_file.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/png/png.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/stored_text.h"
+#include "foundation/tasks/progress.h"
 #include "layers/records/layer_record.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
@@ -32,20 +36,32 @@ TIOFileType ThumbnailType(int version) {
     return version >= JPEGThumbnailSince ? ioJPEG : ioPNG;
 }
 
-bool WriteThumbnail(TStream& stream, int version, const TPXBitmap& picture) {
+bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitmap& picture) {
     const int side = PXGlobalSettings().ThumbnailSize();
     if (side < 1 || picture.Width() < 5 || picture.Height() < 5)
         return false;
     TPXBitmap thumbnail;
     picture.AssignTo(thumbnail, side, side, PXGlobalSettings().DefaultResampleFilter());
     BringToProfile(thumbnail, nullptr); // a profile may be larger than it
-    if (ThumbnailType(version) == ioJPEG)
+    const TIOFileType type = ThumbnailType(header.Version);
+    if (type == ioJPEG)
         thumbnail.RemoveAlphaChannel(true);
-    return thumbnail.Write(stream, ThumbnailType(version));
+    TIOParams params;
+    params.UpdateDpi(header.Dpi.Width, header.Dpi.Height);
+    return thumbnail.Write(stream, type, &params);
 }
 
-void ReadThumbnail(TStream& stream, int version, TPXBitmap* thumbnail) {
-    if (version < ThumbnailLengthSince) {
+// That of a damaged thumbnail isn't known, and no harm.
+TSize ReadDpi(TStream& thumbnail, int version) {
+    std::atomic<bool> isAborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TIOParams params;
+    (ThumbnailType(version) == ioJPEG ? JpegReadStream : PngReadStream)(thumbnail, nullptr, params, progress);
+    return isAborting ? TSize{} : TSize{params.DpiX(), params.DpiY()};
+}
+
+void ReadThumbnail(TStream& stream, TLayersHeader& header, TPXBitmap* thumbnail) {
+    if (header.Version < ThumbnailLengthSince) {
         TPXBitmap unwanted;
         if (!(thumbnail ? *thumbnail : unwanted).Read(stream, ioPNG))
             Corrupt();
@@ -54,12 +70,10 @@ void ReadThumbnail(TStream& stream, int version, TPXBitmap* thumbnail) {
     const int64_t length = int64_t(stream.ReadValue<int32_t>()) - 4; // it counts itself
     if (length < 0 || length > BytesLeft(stream))
         Corrupt();
-    if (!thumbnail) {
-        stream.Seek(length, soCurrent);
-        return;
-    }
     TMemoryStream file(stream.ReadBytes(length));
-    if (!thumbnail->Read(file, ThumbnailType(version)))
+    header.Dpi = ReadDpi(file, header.Version);
+    file.SetPosition(0);
+    if (thumbnail && !thumbnail->Read(file, ThumbnailType(header.Version)))
         thumbnail->FreeImage();
 }
 
@@ -70,6 +84,8 @@ void TLayersHeader::CopyTo(TIOParams& params) const {
     params.QZN_Description = Description;
     params.SetLayersFileInfo(Version, LayerCount);
     params.SetImageCount(1);
+    if (Dpi != TSize{})
+        params.UpdateDpi(Dpi.Width, Dpi.Height);
     if (Version < DescriptionSince)
         return;
     params.Width = params.OriginalWidth = PictureSize.Width;
@@ -84,7 +100,7 @@ void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const
     StreamWriteString(stream, header.Description);
     stream.WriteValue<uint8_t>(header.Layer0Included);
     TMemoryStream file;
-    const bool hasThumbnail = picture && WriteThumbnail(file, header.Version, *picture);
+    const bool hasThumbnail = picture && WriteThumbnail(file, header, *picture);
     stream.WriteValue<uint8_t>(hasThumbnail);
     if (!hasThumbnail)
         return;
@@ -110,7 +126,7 @@ std::optional<TLayersHeader> ReadLayersStreamHeader(TStream& stream, TPXBitmap* 
         if (header.Version >= Layer0FlagSince)
             header.Layer0Included = stream.ReadValue<uint8_t>() != 0;
         if (stream.ReadValue<uint8_t>() != 0)
-            ReadThumbnail(stream, header.Version, thumbnail);
+            ReadThumbnail(stream, header, thumbnail);
     }
     return header;
 }

@@ -19,6 +19,7 @@ struct TLayersHeader {
     TSize PictureSize; // around all layers; unknown before version 7000
     QString Description;
     bool Layer0Included = true;
+    TSize Dpi; // what the thumbnail says; unknown without one
 
     // One that is too old to be written leaves the newest.
     void SetWrittenVersion(int version) { Version = version >= 9010 ? version : 13600; }

@@ -45,7 +45,8 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
                          .LayerCount = int(saved.size()),
                          .PictureSize = {MaxLayerWidth(), MaxLayerHeight()},
                          .Description = fPixolanIO ? fPixolanIO->Params().QZN_Description : QString(),
-                         .Layer0Included = !excludeLayer0};
+                         .Layer0Included = !excludeLayer0,
+                         .Dpi = fPixolanIO ? TSize{DpiX(), DpiY()} : TSize{}};
     header.SetWrittenVersion(version);
     std::unique_ptr<TPXBitmap> picture;
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
@@ -98,13 +99,15 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
         return false;
     const TControlScope lock = LockedUpdate();
     std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(stream, *header, this, report);
+    const bool isInMemory = IsMemoryVersion(header->Version), isDocument = !append && header->Layer0Included;
     if (fPixolanIO) {
         TLayersHeader known = *header;
         if (known.PictureSize == TSize{} && !layers.empty())
             known.PictureSize = {layers.front()->Width(), layers.front()->Height()};
+        if (!isDocument)
+            known.Dpi = {};
         known.CopyTo(fPixolanIO->Params());
     }
-    const bool isInMemory = IsMemoryVersion(header->Version), isDocument = !append && header->Layer0Included;
     if (!isDocument && !isInMemory)
         for (const std::unique_ptr<TPXLayer>& layer : layers)
             BringFromElsewhere(*layer);

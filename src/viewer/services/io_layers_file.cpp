@@ -52,7 +52,8 @@ void WriteOneLayer(TCodecSave& save) {
     TLayersHeader header{.Compression = save.Params.QZN_Compression,
                          .LayerCount = 1,
                          .PictureSize = {save.Bitmap.Width(), save.Bitmap.Height()},
-                         .Description = save.Params.QZN_Description};
+                         .Description = save.Params.QZN_Description,
+                         .Dpi = {save.Params.DpiX(), save.Params.DpiY()}};
     header.SetWrittenVersion(save.Params.QZN_SaveAsVersion);
     TPXBitmap& bitmap = save.Bitmap;
     const QByteArray profile = ProfileToWrite(save.Params, ProfileColorsOf(bitmap.PixelFormat()));
