@@ -27,6 +27,8 @@ convert $size -seed 3 plasma:fractal -threshold 50% -compress Group4 fax.tif
 convert $size gradient: -depth 8 grey.jpg
 convert $size gradient: -depth 16 grey16.png
 convert $size gradient:red-blue -depth 16 -define png:color-type=2 rgb16.png
+veil="( $size gradient:white-gray20 -rotate 180 ) -alpha off -compose copyopacity -composite -depth 16"
+convert $size gradient:red-blue $veil rgba16.png
 convert $size gradient:red-blue -depth 8 -colorspace CMYK -compress zip inked.tif
 convert $size gradient:lime-blue -depth 8 -alpha set -channel A -fx 'i/w' +channel rgba.png
 convert $size gradient:red-blue -depth 8 -compress jpeg jpeg.tif
@@ -178,6 +180,35 @@ TEST_F(WrittenForms, AreThoseOfAFreshComponent) {
                     << qPrintable(before) << ", then " << qPrintable(source) << " as type " << type;
             }
         }
+    }
+}
+
+TEST_F(WrittenForms, KeepSixteenBitsBesideTransparency) {
+    Run("convert rgba16.png -interlace PNG interlaced16.png; convert rgba16.png rgba16.tif;"
+        "convert rgba16.png -colorspace gray -type GrayscaleAlpha greya16.tif;"
+        "convert greya16.tif -define png:color-type=4 greya16.png;"
+        // One colour of the file is the transparent one.
+        "convert rgba16.png -alpha off -transparent \"$(convert rgba16.png -alpha off -format "
+        "'%[pixel:p{9,9}]' info:)\""
+        "    -define png:color-type=2 key16.png");
+    for (const char* name :
+         {"rgba16.png", "interlaced16.png", "greya16.png", "key16.png", "rgba16.tif", "greya16.tif"}) {
+        SCOPED_TRACE(name);
+        TPixolanIO io;
+        io.Params().NativePixelFormat = true;
+        ASSERT_TRUE(io.LoadFromFile(fFolder->filePath(name), true));
+        EXPECT_EQ(io.PXBitmap()->PixelFormat(), name[0] == 'g' ? px16g : px48RGB);
+        io.SaveToFile(fFolder->filePath(QString("saved-") + name), 0);
+        const auto difference = [&](const char* part) {
+            return Run(QString("for file in %1 saved-%1; do convert $file -alpha %2 $file.miff; done;"
+                               "compare -metric PAE %1.miff saved-%1.miff null: 2>&1 | tr -d '()' || true")
+                           .arg(name, part))
+                .split(' ')
+                .last()
+                .toDouble();
+        };
+        EXPECT_EQ(difference("off"), 0);
+        EXPECT_LT(difference("extract"), 0.5 / 255 + 1e-4);
     }
 }
 

@@ -171,8 +171,10 @@ int TPngDecoder::Start(TPngRows rows) {
     png_structp png = fState->Png;
     png_infop info = fState->Info;
     fState->Guarded([=] {
-        if (rows == TPngRows::Stored) {
+        if (rows != TPngRows::Colors) {
             png_set_swap(png);
+            if (rows == TPngRows::StoredWithAlpha)
+                png_set_tRNS_to_alpha(png);
         } else {
             png_set_expand(png);
             png_set_strip_16(png);

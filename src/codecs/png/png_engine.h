@@ -42,8 +42,9 @@ struct TPngHeader {
 };
 
 enum class TPngRows : uint8_t {
-    Stored, // samples as in the file, those of 16 bits in the machine's order
-    Colors, // bytes of blue, green, red, and alpha where the picture has some
+    Stored,          // samples as in the file, those of 16 bits in the machine's order
+    StoredWithAlpha, // the same, with a last one for the alpha also where the file names a transparent colour
+    Colors,          // bytes of blue, green, red, and alpha where the picture has some
 };
 
 class TPngDecoder {

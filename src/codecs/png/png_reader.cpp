@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <array>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
@@ -43,13 +46,13 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
 }
 
 static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& params) {
-    if (params.NativePixelFormat && header.ColorType == pngRGB && header.BitDepth == 16 && !header.HasAlpha)
-        return px48RGB;
+    if (params.NativePixelFormat && header.BitDepth == 16)
+        return header.ColorType == pngRGB || header.ColorType == pngRGBA ? px48RGB : px16g;
     if (IsBilevel(header))
         return px1g;
     if (!KeepsSamples(header, params))
         return px24RGB;
-    return header.ColorType == pngPalette ? px8p : header.BitDepth == 16 ? px16g : px8g;
+    return header.ColorType == pngPalette ? px8p : px8g;
 }
 
 static TPXBitmap& AlphaOf(TPXBitmap& bitmap) {
@@ -72,24 +75,31 @@ static bool ReadRows(TPngDecoder& png, TPXBitmap& bitmap, TPngRows rows, TProgre
     return true;
 }
 
+// The alpha, of which 8 bits are kept, stands behind the samples of each pixel.
+template <typename Sample, int Samples>
 static bool ReadRowsWithAlpha(TPngDecoder& png, TPXBitmap& bitmap, TProgressRec& progress) {
+    constexpr int Scale = Sample(~0) / 255;
+    using TPixel = std::array<Sample, Samples>;
+    struct TAlphaPixel {
+        TPixel Colors;
+        Sample Alpha;
+    };
     TPXBitmap& alpha = AlphaOf(bitmap);
     const int width = bitmap.Width();
-    const int passes = png.Start(TPngRows::Colors);
-    std::vector<TRGBA> row(static_cast<size_t>(width));
+    const int passes = png.Start(Scale == 1 ? TPngRows::Colors : TPngRows::StoredWithAlpha);
+    std::vector<TAlphaPixel> row(static_cast<size_t>(width));
     TRowProgress done(progress, int64_t(passes) * bitmap.Height());
     for (int pass = 0; pass < passes; ++pass)
         for (int y = 0; y < bitmap.Height(); ++y) {
-            TRGB* colors = bitmap.Row<TRGB>(y);
+            TPixel* pixels = bitmap.Row<TPixel>(y);
             uint8_t* opacity = alpha.Scanline(y);
             if (pass > 0)
                 for (int x = 0; x < width; ++x)
-                    row[size_t(x)] = {colors[x].b, colors[x].g, colors[x].r, opacity[x]};
+                    row[size_t(x)] = {pixels[x], Sample(opacity[x] * Scale)};
             png.ReadRow(reinterpret_cast<uint8_t*>(row.data()));
             for (int x = 0; x < width; ++x) {
-                const TRGBA pixel = row[size_t(x)];
-                colors[x] = {pixel.b, pixel.g, pixel.r};
-                opacity[x] = pixel.a;
+                pixels[x] = row[size_t(x)].Colors;
+                opacity[x] = uint8_t((row[size_t(x)].Alpha + Scale / 2) / Scale);
             }
             if (!done.Advance())
                 return false;
@@ -97,27 +107,24 @@ static bool ReadRowsWithAlpha(TPngDecoder& png, TPXBitmap& bitmap, TProgressRec&
     return true;
 }
 
-// Transparency of samples that were kept as they are.
-template <typename Sample, typename F>
-static void FillAlpha(TPXBitmap& bitmap, F&& alphaOf) {
-    TPXBitmap& alpha = AlphaOf(bitmap);
-    for (int y = 0; y < bitmap.Height(); ++y) {
-        const Sample* samples = bitmap.Row<Sample>(y);
-        std::transform(samples, samples + bitmap.Width(), alpha.Scanline(y), alphaOf);
-    }
+static bool ReadRowsWithAlpha(TPngDecoder& png, TPXBitmap& bitmap, TProgressRec& progress) {
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    return format == px48RGB ? ReadRowsWithAlpha<uint16_t, 3>(png, bitmap, progress)
+           : format == px16g ? ReadRowsWithAlpha<uint16_t, 1>(png, bitmap, progress)
+                             : ReadRowsWithAlpha<uint8_t, 3>(png, bitmap, progress);
 }
 
+// Of bytes that were kept as they are.
 static void ReadTransparency(const TPngHeader& header, TPXBitmap& bitmap) {
-    auto ofEntry = [&](uint8_t index) -> uint8_t {
-        return index < header.PaletteAlpha.size() ? uint8_t(header.PaletteAlpha[index]) : 255;
+    const bool hasPalette = bitmap.PixelFormat() == px8p;
+    const auto alphaOf = [&](uint8_t sample) -> uint8_t {
+        if (!hasPalette)
+            return sample == header.TransparentGray ? 0 : 255;
+        return sample < header.PaletteAlpha.size() ? uint8_t(header.PaletteAlpha[sample]) : 255;
     };
-    auto ofGray = [&](int gray) -> uint8_t { return gray == header.TransparentGray ? 0 : 255; };
-    if (bitmap.PixelFormat() == px8p)
-        FillAlpha<uint8_t>(bitmap, ofEntry);
-    else if (bitmap.PixelFormat() == px16g)
-        FillAlpha<uint16_t>(bitmap, ofGray);
-    else
-        FillAlpha<uint8_t>(bitmap, ofGray);
+    TPXBitmap& alpha = AlphaOf(bitmap);
+    for (int y = 0; y < bitmap.Height(); ++y)
+        std::transform(bitmap.Scanline(y), bitmap.Scanline(y) + bitmap.Width(), alpha.Scanline(y), alphaOf);
 }
 
 // The quick way, for the kinds that photographs and screenshots are. False when the file is of another.
@@ -160,16 +167,16 @@ static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, con
                   {dataBytes, header.Samples() * header.BitDepth, ExpansionDeflate});
     if (ReadWhole(stream, header, bitmap, progress))
         return;
-    const bool keepsSamples = KeepsSamples(header, params) || bitmap.PixelFormat() == px48RGB;
-    if (bitmap.PixelFormat() == px8p)
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    const bool keepsBytes = format == px8p || format == px8g;
+    if (format == px8p)
         bitmap.SetPaletteEntries(header.Palette);
 
     const bool isComplete =
-        header.HasAlpha && !keepsSamples
+        header.HasAlpha && !keepsBytes
             ? ReadRowsWithAlpha(png, bitmap, progress)
-            : ReadRows(png, bitmap, keepsSamples || IsBilevel(header) ? TPngRows::Stored : TPngRows::Colors,
-                       progress);
-    if (header.HasAlpha && keepsSamples)
+            : ReadRows(png, bitmap, format == px24RGB ? TPngRows::Colors : TPngRows::Stored, progress);
+    if (header.HasAlpha && keepsBytes)
         ReadTransparency(header, bitmap);
     if (!isComplete)
         return;

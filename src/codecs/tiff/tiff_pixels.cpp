@@ -29,11 +29,11 @@ TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page) {
     switch (page.PhotometricInterpretation) {
     case tpWhiteIsZero:
     case tpBlackIsZero:
-        return !single ? px24RGB : bits <= 8 ? px8g : px16g;
+        return bits > 8 && !page.IsFloat() ? px16g : single ? px8g : px24RGB;
     case tpPalette:
         return single && bits <= 8 ? px8p : px24RGB;
     case tpRGB:
-        return page.SamplesPerPixel == 3 && bits >= 16 ? px48RGB : px24RGB;
+        return page.SamplesPerPixel >= 3 && bits >= 16 ? px48RGB : px24RGB;
     case tpCMYK:
         return page.SamplesPerPixel >= 4 ? pxCMYK : px24RGB;
     default:
@@ -165,7 +165,7 @@ void TTIFFPixelWriter::TakeAlpha(T* samples, int width, int column, int row) {
     uint8_t* mask = fPage.AlphaChannel->GetScanline(row) + column;
     for (int x = 0; x < width; ++x, samples += count) {
         const uint32_t alpha = samples[fAlphaSample];
-        const uint8_t byte = uint8_t(alpha >> (sizeof(T) * 8 - 8));
+        const auto byte = uint8_t((alpha * 255 + Full / 2) / Full);
         mask[x] = fPage.PhotometricInterpretation == tpPalette ? uint8_t(255 - byte) : byte;
         if (fIsPremultiplied && alpha > 0 && alpha < Full)
             for (int c = 0; c < colors; ++c)
