@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/lists/multi_bitmap.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
 #include "io/formats/file_formats.h"
@@ -166,6 +167,23 @@ TEST_F(GifFrames, KeepTheirColorsWhenAFewPixelsOfOneChange) {
             EXPECT_TRUE(Shown() == expected) << colors << ' ' << edited;
         }
     }
+}
+
+TEST_F(GifFrames, KeepTheirColorsInASavedList) {
+    // Some vanish, some leave a hole, and the last is a new picture.
+    QProcess::execute("convert",
+                      QString("-size 40x30 -seed 1 plasma: -colors 250 ( -size 20x20 -seed 2 plasma: -repage "
+                              "40x30+5+5 ) ( -size 18x18 -seed 3 plasma: -repage 40x30+15+10 ) -dispose "
+                              "background ( -size 18x18 -seed 4 plasma: -repage 40x30+20+5 ) ( -size 9x9 "
+                              "-seed 5 plasma: -repage 40x30+2+3 ) -dispose none ( -size 40x30 -seed 6 "
+                              "plasma: -colors 250 ) -set delay 10")
+                              .split(' ')
+                          << fFile);
+    const QByteArrayList before = Shown();
+    ASSERT_EQ(before.size(), 6);
+    TPXMultiBitmap list(fFile);
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    EXPECT_TRUE(Shown() == before);
 }
 
 // Each has as many colours as a file can give it, and none to spare for showing what lies below.

@@ -1,7 +1,6 @@
 // The images of a list into one file.
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
-#include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
@@ -9,6 +8,7 @@
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "io/multi/stored_tiff.h"
+#include "io/multi/whole_frames.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 
@@ -44,7 +44,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
 }
 
 static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
-    TGifAnimation animation;
+    TWholeFrames animation;
     bool isTold = false;
     io.SaveImages(
         ioGIF, selectedOnly,
@@ -59,9 +59,9 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
                 loopCount = wanted < 0 ? std::nullopt : std::optional(wanted);
                 isTold = true;
             }
-            animation.Add(frame.Bitmap, frame.Params, frame.Progress);
+            animation.Add(frame);
         },
-        [&] { animation.Write(stream, loopCount); });
+        [&] { io.SetAborting(!animation.Write(stream, loopCount)); });
 }
 
 void TPixolanMIO::SaveToStreamGIF(TStream& stream, bool selectedOnly) {

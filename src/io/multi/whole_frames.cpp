@@ -1,0 +1,85 @@
+#include "io/multi/whole_frames.h"
+
+#include <algorithm>
+
+#include "codecs/exact_colors.h"
+#include "io/pxmio.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+// What the last frame can leave behind, which nobody sees of itself.
+std::vector<TGifGround> TWholeFrames::Grounds() const {
+    if (fShown.IsEmpty())
+        return {};
+    std::vector<TGifGround> grounds{{ioGIF_DontRemove, fShown}};
+    if (!fBelow.IsEmpty()) {
+        grounds.push_back({ioGIF_RestorePrev, fBelow});
+        grounds.push_back({ioGIF_DrawBackground, fCleared});
+    }
+    return grounds;
+}
+
+void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, const TPXBitmap& ground,
+                           const TPXBitmap& picture) {
+    TIOParams& params = frame.Params;
+    params.GIF_XPos = part.Place.X;
+    params.GIF_YPos = part.Place.Y;
+    params.GIF_FlagTranspColor = false;
+    fAnimation.Add(*part.Frame, params, frame.Progress);
+    fParams.Assign(params);
+    TPXBitmap(ground).SwitchTo(fBelow);
+    fShown.AssignEx(picture, false);
+    fCleared.AssignEx(picture, false);
+    for (int y = 0; y < part.Frame->Height(); ++y)
+        std::fill_n(fCleared.AlphaChannel()->Scanline(part.Place.Y + y) + part.Place.X, part.Frame->Width(),
+                    uint8_t(0));
+}
+
+void TWholeFrames::Add(TPXImageWrite& frame) {
+    constexpr int MostColors = 256;
+    TIOParams& params = frame.Params;
+    TPXBitmap picture(frame.Bitmap);
+    picture.SetPixelFormat(px24RGB);
+    picture.AlphaChannel(); // created where there is none
+    const bool isOnWholeScreen = params.GIF_XPos == 0 && params.GIF_YPos == 0;
+    const std::vector<TGifGround> grounds = isOnWholeScreen ? Grounds() : std::vector<TGifGround>();
+
+    const TGifGround* hiding = nullptr; // nothing of which would be seen beside the picture
+    for (const TGifGround& ground : grounds) {
+        if (!PixelsToDraw(ground.Left, picture))
+            continue;
+        hiding = hiding ? hiding : &ground;
+        if (params.BitsPerSample < 8)
+            break;
+        if (const TGifDifference part = DifferenceWithin(0, ground.Left, picture); part.Error == 0) {
+            fChanges.push_back({frame.Index - 1, ground.Action});
+            return AddPart(frame, part, ground.Left, picture);
+        }
+    }
+    const TExactColors few = IndexExactly(picture, MostColors);
+
+    // It lies over what a part leaves of the frames before.
+    if (!fBelow.IsEmpty()) {
+        if (hiding)
+            fChanges.push_back({frame.Index - 1, hiding->Action});
+        else
+            fChanges.push_back(
+                {frame.Index - 1, ioGIF_DrawBackground,
+                 EncodeDifference(DifferenceOf(fBelow, fShown, TGifFrameSize::Whole), fParams)});
+    }
+    fAnimation.Add(frame.Bitmap, params, frame.Progress);
+    fBelow.FreeImage();
+    fShown.FreeImage();
+    if (few.Bitmap && few.Colors.size() <= size_t(1) << std::min(params.BitsPerSample, 8))
+        picture.SwitchTo(fShown);
+}
+
+bool TWholeFrames::Write(TStream& stream, std::optional<int> loopCount) const {
+    TMemoryStream file;
+    fAnimation.Write(file, loopCount);
+    file.SetPosition(0);
+    return CopyGIFWithChanges(file, stream, fChanges);
+}
+
+}

@@ -1,0 +1,35 @@
+// Frames of an animation, each as it is seen, back into a file. One that has gathered more colours than a
+// frame can bring draws only what it changes.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "io/doors/gif_difference.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+struct TPXImageWrite;
+
+class TWholeFrames {
+public:
+    void Add(TPXImageWrite& frame);
+    // `loopCount` as for TGifAnimation. False when it can't be done.
+    bool Write(TStream& stream, std::optional<int> loopCount) const;
+
+private:
+    std::vector<TGifGround> Grounds() const;
+    void AddPart(TPXImageWrite& frame, const TGifDifference& part, const TPXBitmap& ground,
+                 const TPXBitmap& picture);
+
+    TGifAnimation fAnimation;
+    std::vector<TGifFrameChange> fChanges; // that others behind them have asked for
+    TPXBitmap fShown;                      // what the last frame shows; empty where it has lost colours
+    // Where it draws only a part: what that lies on, what is left when it is cleared, and its own parameters.
+    TPXBitmap fBelow;
+    TPXBitmap fCleared;
+    TIOParams fParams;
+};
+
+}
