@@ -66,7 +66,8 @@ struct TPXDirectShowSettings {
     QString FileInput;
     // ".avi" or ".asf"; other names record nothing. An older file stays until `Disconnect`, and for good when
     // nothing was recorded. A recording that its source or a full disk has cut short is kept too, beside an
-    // older file as "name (2).avi". A camera whose microphone is lost is recorded on, with silence.
+    // older file as "name (2).avi", and so is one whose place another recording has taken meanwhile. A camera
+    // whose microphone is lost is recorded on, with silence.
     QString FileOutput;
     // A disc's folder, or "default" for the first that is mounted. It goes before all else.
     QString DVDInputPath;

@@ -323,6 +323,29 @@ TEST_F(VideoPlayer, AFilmWhoseClockBeginsAnewIsRecordedWhole) {
     EXPECT_EQ(frames->Count(), 100);
 }
 
+TEST_F(VideoPlayer, TwoRecordingsIntoOneFileAreBothKept) {
+    TPXDirectShow other;
+    for (TPXDirectShow* recording : {&player, &other}) {
+        recording->FileInput = Film("mpeg1.mpg");
+        recording->FileOutput = folder.filePath("take.avi");
+        recording->ReferenceClock = rcNone;
+        recording->Connect();
+        recording->Run();
+        int event = 0; // the view fetches those of its own
+        ASSERT_TRUE(WaitUntil([&] {
+            recording->GetEventCode(event);
+            return recording->EndOfStream() || event == EC_COMPLETE;
+        }));
+    }
+    EXPECT_TRUE(player.Disconnect());
+    EXPECT_FALSE(other.Disconnect()) << "it isn't where it was to be";
+    for (const char* name : {"take.avi", "take (2).avi"}) {
+        const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(folder.filePath(name));
+        ASSERT_TRUE(frames) << name;
+        EXPECT_EQ(frames->Count(), 50) << name;
+    }
+}
+
 TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
     player.SetVideoInput(0);
     player.SetAudioInput(0);

@@ -55,10 +55,18 @@ private:
 };
 
 TRecordingFile::TRecordingFile(const QString& fileName)
-    : fFile(fileName), fOutput(std::make_unique<TOutput>(fFile.Stream())) {
+    : fFile(fileName), fOlder(Present()), fOutput(std::make_unique<TOutput>(fFile.Stream())) {
     // Without a name it would be gone with a program that is killed.
     const QString folder = QFileInfo(fFile.Name()).path();
     fFolder = open(NativeName(folder).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+}
+
+TRecordingFile::TIdentity TRecordingFile::Present() {
+    struct stat file {};
+    if (stat(NativeName(fFile.Stream().FileName()).constData(), &file) != 0)
+        return {};
+    return {int64_t(file.st_dev), int64_t(file.st_ino), file.st_size, file.st_mtim.tv_sec,
+            file.st_mtim.tv_nsec};
 }
 
 TRecordingFile::~TRecordingFile() {
@@ -100,12 +108,17 @@ bool TRecordingFile::WriteSound(const QByteArray& bytes) {
 int TRecordingFile::Error() const {
     if (!fWriter)
         return EINVAL;
+    if (fIsTaken)
+        return EEXIST;
     return fOutput->IsFull() ? ENOSPC : fWriter->Error() ? fWriter->Error() : EIO;
 }
 
 // A film can be read even without its end and its index.
 bool TRecordingFile::Finish(bool isWhole) {
     isWhole &= fWriter && fWriter->Finish();
+    const TIdentity present = Present();
+    fIsTaken = present != TIdentity() && present != fOlder;
+    isWhole &= !fIsTaken;
     try {
         if (isWhole)
             fFile.Commit();

@@ -1,6 +1,8 @@
 // The file of a film that is being made.
 #pragma once
 
+#include <array>
+
 #include "platform/engines/video_engine.h"
 #include "platform/files/files.h"
 
@@ -21,20 +23,27 @@ public:
     // The system's number for why the film isn't whole.
     int Error() const;
 
-    // Puts the film in the file's place. False when it isn't whole: then it is kept, under another name where
-    // there is an older file, since that one may be whole. Without this call nothing is left of it.
+    // Puts the film in the file's place. False when it isn't whole, or when another has come there since this
+    // one began: then it is kept, under another name where there is a file, since that one may be whole.
+    // Without this call nothing is left of it.
     bool Finish(bool isWhole);
 
 private:
     class TOutput;
 
+    // Of the file that is there; nothing without one.
+    using TIdentity = std::array<int64_t, 5>;
+
+    TIdentity Present();
     bool HasWritten(bool isDone);
     void ReserveEnd();
     void KeepUnfinished();
 
     TRecordingSetup fSetup;
     TFileReplacement fFile;
-    int fFolder = -1; // its handle, which finds the file also when the folder has been renamed
+    const TIdentity fOlder;
+    bool fIsTaken = false; // the place
+    int fFolder = -1;      // its handle, which finds the file also when the folder has been renamed
     std::unique_ptr<TOutput> fOutput;
     std::unique_ptr<IFilmWriter> fWriter;
     bool fHoldsSamples = false;
