@@ -606,7 +606,7 @@ public:
     // The notice with which the running operation will end.
     void FinishWith(TPXIOWorkType workType);
     // An operation that can't begin: `Aborting` and the notice pxftAborted. Answers False.
-    bool RefuseWork();
+    bool RefuseWork(const QString& reason = {});
     // For another try within an operation. A request to stop stays.
     void ClearAborting();
     // Reads a GIF picture as an animation shows it.

@@ -181,6 +181,7 @@ TEST_F(Async, ASaveBehindALoadThatFailedFailsToo) {
         io.SaveToFile(second, 0);
         io.WaitThreads(false);
         EXPECT_TRUE(io.Aborting());
+        EXPECT_TRUE(io.FailureText().contains("couldn't be loaded"));
         EXPECT_EQ(ReadFile(first), ReadFile(fRed));
         EXPECT_FALSE(QFile::exists(second));
         io.SaveToFile(third, 0);

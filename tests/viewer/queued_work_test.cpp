@@ -86,6 +86,7 @@ TEST_F(QueuedWork, ASaveBehindALoadThatFailedWritesNothing) {
     fView.IO().LoadFromFile(fFolder.filePath("missing.png"), true);
     fView.IO().SaveToFile(copy, 0);
     EXPECT_TRUE(fView.IO().Aborting());
+    EXPECT_TRUE(fView.IO().FailureText().contains("couldn't be loaded"));
     EXPECT_FALSE(QFile::exists(copy));
     PaintUntilDone();
     QCoreApplication::processEvents();

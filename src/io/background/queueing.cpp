@@ -84,15 +84,19 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
         return false;
     // The picture from before a load that has failed must not get the new one's name.
     const auto loadFailed = [load = fLoadInLine] { return load && *load; };
-    const auto work = [this, save = std::move(save), loadFailed] {
-        loadFailed() ? SetAborting(true) : save();
+    const QString reason = "The picture that was to be saved couldn't be loaded";
+    const auto work = [this, save = std::move(save), loadFailed, reason] {
+        if (loadFailed())
+            RefuseWork(reason);
+        else
+            save();
     };
     if (!WorksInBackground()) {
         const auto load = fLoadInLine;
         WaitThreads(false);
         if (!loadFailed())
             return false;
-        RefuseWork();
+        RefuseWork(reason);
         fLoadInLine = load; // until its notice arrives
         return true;
     }

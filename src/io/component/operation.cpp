@@ -258,8 +258,10 @@ void TPixolanIO::FinishWith(TPXIOWorkType workType) {
     fOperation->Run.Finish = workType;
 }
 
-bool TPixolanIO::RefuseWork() {
-    return RunOperation([this] {
+bool TPixolanIO::RefuseWork(const QString& reason) {
+    return RunOperation([&] {
+        if (!reason.isEmpty())
+            ReportFailureReason(reason);
         SetAborting(true);
         FinishWith(pxftAborted);
     });
