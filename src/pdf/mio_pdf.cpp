@@ -1,5 +1,5 @@
 // TPixolanMIO: the pages of a document as a list of pictures, and back.
-#include <set>
+#include <map>
 #include <tuple>
 
 #include "codecs/bridges/pdf_page_count.h"
@@ -40,6 +40,12 @@ struct TPageToRender {
         auto bitmap = std::make_unique<TPXBitmap>();
         TIOParams params;
         return Read(bitmap.get(), params) ? std::move(bitmap) : nullptr;
+    }
+    // Null for a damaged document, whose pages can only be drawn.
+    std::unique_ptr<IPdfStructure> CopyOfStructure() const try {
+        return Document->CopyOfStructure();
+    } catch (const EPdfError&) {
+        return nullptr;
     }
     // Whether these ask for nothing but the page as it is.
     bool IsMeantBy(const TIOParams& params) const {
@@ -100,14 +106,21 @@ bool TPixolanMIO::LoadFromFilePDF(const QString& fileName, int width, int height
 }
 
 void TPixolanMIO::SaveToStreamPDF(TStream& stream, bool selectedOnly) {
-    std::set<std::shared_ptr<TPdfDocument>> sources; // a handler may take them out of the list
+    std::map<std::shared_ptr<TPdfDocument>, std::unique_ptr<IPdfStructure>> sources;
     TPXPDFBuilder builder;
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* found = page.Pending.target<TPageToRender>();
         if (!found || !found->IsMeantBy(page.Params))
             return false;
-        sources.insert(found->Document);
-        return found->Document->AppendPageTo(builder.Document(), found->Index);
+        const auto [source, isNew] = sources.try_emplace(found->Document);
+        if (isNew)
+            source->second = found->CopyOfStructure();
+        if (!source->second)
+            return false;
+        RunCodec(page.Progress, [&] {
+            builder.Document().ImportPages(*source->second, {found->Index}, builder.PageCount());
+        });
+        return true;
     };
     const auto write = [&](TPXImageWrite& page) {
         RunCodec(page.Progress, [&] { builder.AddPageWithImage(page.Bitmap, page.Params, page.Progress); });

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include <QTemporaryFile>
 #include <QThreadPool>
 
 #include "codecs/guard.h"
@@ -33,6 +34,27 @@ QByteArray WithFormOnPages(const QByteArray& bytes, IPdfStructure& structure) tr
 
 EPdfError DamagedPages() {
     return EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
+}
+
+// A long document lies on the disk, as the memory is for pictures. `file` then holds what is returned.
+QByteArray ReadDocument(TStream& stream, std::unique_ptr<QFile>& file) {
+    constexpr int64_t Long = 16 << 20, Piece = 1 << 20;
+    const int64_t start = stream.Position(), size = BytesLeft(stream);
+    if (size < Long)
+        return stream.ReadBytes(size);
+    auto copy = std::make_unique<QTemporaryFile>();
+    bool isWhole = copy->open();
+    for (int64_t left = size; isWhole && left > 0; left -= Piece) {
+        const QByteArray piece = stream.ReadBytes(std::min(left, Piece));
+        isWhole = piece.size() == std::min(left, Piece) && copy->write(piece) == piece.size();
+    }
+    const uchar* bytes = isWhole && copy->flush() ? copy->map(0, size) : nullptr;
+    if (bytes) {
+        file = std::move(copy);
+        return QByteArray::fromRawData(reinterpret_cast<const char*>(bytes), size);
+    }
+    stream.SetPosition(start);
+    return stream.ReadBytes(size);
 }
 
 bool AreDifferentPages(std::vector<int> pages, int count) {
@@ -79,7 +101,8 @@ TPdfDocument::~TPdfDocument() = default;
 // Opening and saving
 
 void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, const QString& fileName) {
-    const QByteArray bytes = stream.ReadBytes(BytesLeft(stream));
+    std::unique_ptr<QFile> file;
+    const QByteArray bytes = ReadDocument(stream, file);
     QString tried = password;
     std::unique_ptr<IPdfStructure> structure;
     for (int requests = 0; !structure; ++requests) {
@@ -99,6 +122,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     fUnturned.reset();
     fStructure = std::move(structure);
     fBytes = bytes;
+    fFile = std::move(file);
     fPassword = tried;
     fFileName = fileName;
     fPages.assign(size_t(fDisplay->PageCount()), {});
@@ -115,6 +139,7 @@ void TPdfDocument::Close() {
     fUnturned.reset();
     fStructure.reset();
     fBytes.clear();
+    fFile.reset();
     fPassword.clear();
     fFileName.clear();
 }
@@ -270,19 +295,16 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
     if (!pages || !Active() || insertIndex < -1 || insertIndex > PageCount())
         return false;
     // From a copy: the source may be this document, and pages that are imported twice are to be two.
-    const auto copy = Engine<IPdfStructureEngine>().Open(source.fBytes, source.fPassword.toUtf8());
-    if (copy->PageCount() != source.PageCount())
-        throw DamagedPages();
+    const auto copy = source.CopyOfStructure();
     const int index = insertIndex < 0 ? PageCount() : insertIndex;
     return ChangePages([&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
 }
 
-bool TPdfDocument::AppendPageTo(IPdfStructure& target, int page) const {
-    Page(page);
-    if (fStructure->PageCount() != PageCount())
-        return false;
-    target.ImportPages(*fStructure, {page}, target.PageCount());
-    return true;
+std::unique_ptr<IPdfStructure> TPdfDocument::CopyOfStructure() const {
+    auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
+    if (copy->PageCount() != PageCount())
+        throw DamagedPages();
+    return copy;
 }
 
 void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw,

@@ -1,4 +1,4 @@
-// A PDF document that is held in memory: its pages as pictures and as text, and changes to them.
+// A PDF document, whatever becomes of its file: its pages as pictures and as text, and changes to them.
 //
 //   opening, saving, pages      pdf_document.cpp
 //   rendering                   page_rendering.cpp
@@ -15,6 +15,7 @@
 #include <optional>
 #include <vector>
 
+#include <QFile>
 #include <QHash>
 #include <QTransform>
 
@@ -151,9 +152,9 @@ public:
     bool MovePages(const std::vector<int>& pages, int destIndex);
     // An index of -1 appends.
     bool ImportPages(TPdfDocument& source, const QString& range, int insertIndex);
-    // Behind the pages of `target`, which needs this document until it is written. False where the two
-    // engines see different pages.
-    bool AppendPageTo(IPdfStructure& target, int page) const;
+    // For who takes pages from it: those that are taken stay in its memory. Raises where the two engines see
+    // different pages.
+    std::unique_ptr<IPdfStructure> CopyOfStructure() const;
 
     // `part` of the page, turned and `size` pixels large, on its paper; in Format_BGR888.
     struct TRendering {
@@ -221,6 +222,7 @@ private:
     std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
                                       const QString& password) const;
 
+    std::unique_ptr<QFile> fFile; // with the bytes of a long document, which all below may refer to
     QByteArray fBytes;
     QString fPassword;
     QString fFileName;
