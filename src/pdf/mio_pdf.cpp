@@ -76,6 +76,8 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
         if (hasWindow)
             page.Pending = TPageToRender{document, page.Index, size};
     });
+    if (document->PageCount() <= RenderedAtOnce)
+        document->Rest();
 }
 
 void ReadThroughPlugIn(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {

@@ -16,6 +16,7 @@
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
 #include "platform/events.h"
+#include "platform/files/files.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -38,12 +39,12 @@ EPdfError DamagedPages() {
 
 // A long document lies on the disk, as the memory is for pictures. `file` then holds what is returned.
 QByteArray ReadDocument(TStream& stream, std::unique_ptr<QFile>& file) {
-    constexpr int64_t Long = 16 << 20, Piece = 1 << 20;
+    constexpr int64_t Long = 1 << 20, Piece = 1 << 20;
     const int64_t start = stream.Position(), size = BytesLeft(stream);
     if (size < Long)
         return stream.ReadBytes(size);
     auto copy = std::make_unique<QTemporaryFile>();
-    bool isWhole = copy->open();
+    bool isWhole = copy->open() && copy->handle() <= MostKeptHandle;
     for (int64_t left = size; isWhole && left > 0; left -= Piece) {
         const QByteArray piece = stream.ReadBytes(std::min(left, Piece));
         isWhole = piece.size() == std::min(left, Piece) && copy->write(piece) == piece.size();
@@ -192,6 +193,12 @@ void TPdfDocument::SetPatience(std::optional<int> milliseconds) {
     for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
         if (display)
             display->SetPatience(fPatience);
+}
+
+void TPdfDocument::Rest() {
+    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+        if (display)
+            display->Rest();
 }
 
 TPdfDocument::TPage& TPdfDocument::Page(int page) const {

@@ -135,6 +135,8 @@ public:
     void SetGoesOn(std::function<bool()> goesOn);
     // For painting: what takes longer than so many milliseconds raises EPdfBusy and goes on. Ask again later.
     void SetPatience(std::optional<int> milliseconds);
+    // For a document that may not be looked at again: it does without that process until then.
+    void Rest();
 
     // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
     std::function<void(int page)> OnChange;

@@ -437,6 +437,17 @@ TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
     }
 }
 
+TEST_F(Grid, ManyDocumentsLeaveRoomForOtherFiles) {
+    const QString fileName = folder.filePath("two.tif");
+    TPXMultiBitmap document;
+    AppendNumbered(document, {10, 20});
+    ASSERT_TRUE(document.Write(fileName, ioTIFF));
+    for (int i = 0; i < 600; ++i)
+        ASSERT_TRUE(view.MIO().LoadFromFile(fileName)) << i;
+    EXPECT_LT(QDir("/proc/self/fd").count(), 600u);
+    EXPECT_EQ(view.ImageCount(), 1200);
+}
+
 TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     constexpr int Pages = 23, Damaged = 21, Header = 8;
     const QString fileName = folder.filePath("long.tif"), copy = folder.filePath("copy.tif");

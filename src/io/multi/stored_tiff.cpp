@@ -11,6 +11,8 @@ namespace pixolan {
 std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
     try {
         auto copy = std::make_shared<TStoredTIFF>();
+        if (copy->fBytes.Handle() > MostKeptHandle)
+            return nullptr;
         copy->fBytes.Unlink();
         copy->fBytes.CopyFrom(stream, stream.Size() - stream.Position());
         return copy;

@@ -14,7 +14,7 @@ class TPXBitmap;
 
 class TStoredTIFF {
 public:
-    // Of what follows in the stream; null when there is no room for it.
+    // Of what follows in the stream; null when there is no room for it, or too many are open.
     static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream);
 
     // Reads what the file says of the page that `page` names. False, and nothing read, when it takes the

@@ -57,6 +57,10 @@ public:
 
     void SetGoesOn(std::function<bool()> goesOn) override { fGoesOn = std::move(goesOn); }
     void SetPatience(std::optional<int> milliseconds) override { fPatience = milliseconds; }
+    void Rest() override {
+        if (fQuestion.isEmpty())
+            Drop();
+    }
 
 private:
     template <typename T>

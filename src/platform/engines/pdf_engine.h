@@ -203,6 +203,8 @@ public:
     virtual void SetGoesOn(std::function<bool()> goesOn) = 0;
     // Calls that would take longer than so many milliseconds raise EPdfBusy. Nothing: they are waited for.
     virtual void SetPatience(std::optional<int> milliseconds) = 0;
+    // Lets go of what else is only needed for the next question.
+    virtual void Rest() = 0;
 };
 
 class IPdfDisplayEngine : public IEngine {

@@ -67,6 +67,10 @@ private:
     bool fHasName = true;
 };
 
+// A program may have 1,024 files open. Who keeps one for each document of a long list keeps none with a
+// handle above this, and does without.
+inline constexpr int MostKeptHandle = 500;
+
 // Of files that are still being written beside their target: hidden, and with the tilde that tells watchers
 // of folders to pass them over.
 inline constexpr char UnfinishedFilePrefix[] = ".~pixolan";
