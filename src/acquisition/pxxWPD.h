@@ -33,7 +33,7 @@ public:
     bool HideEmptyDevices = false; // those without a storage
     TPXPortableDeviceLogEvent OnLog;
     // Asked while a file comes from a device. False ends its transfer, and nothing of it stays.
-    std::function<bool()> OnTransfer;
+    std::function<bool()> GoesOn;
     const QString& LastError() const { return fLastError; }
     // Whose failure that was: the device's, or one on this side, such as a full disk.
     bool HasDeviceFailed() const { return fHasDeviceFailed; }

@@ -184,7 +184,7 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     // A film takes minutes, in which the user may think better of it.
     QElapsedTimer sinceReport;
     sinceReport.start();
-    const TTemporarily<std::function<bool()>> watching(fPortableDevices.OnTransfer, [&] {
+    const TTemporarily<std::function<bool()>> watching(fPortableDevices.GoesOn, [&] {
         constexpr int Pause = 100; // milliseconds
         if (sinceReport.elapsed() >= Pause) {
             report(index, objects.size());

@@ -68,7 +68,7 @@ void TPXPortableDevices::Fetch(IPortableDevice& device, const QString& objectID,
     const QByteArray small = thumbnail ? device.Thumbnail(objectID) : QByteArray();
     if (small.isEmpty())
         ReadDeviceFile(device, objectID, [&](const uint8_t* bytes, int64_t count) {
-            if (OnTransfer && !OnTransfer())
+            if (GoesOn && !GoesOn())
                 throw EDeviceError(ECANCELED);
             destination.WriteBuffer(bytes, count);
         });
