@@ -577,6 +577,9 @@ public:
         // The user wants the layers as one picture there.
         QString MergedFile = {};
     } PictureSource;
+    // It was to be saved, and hasn't been: that has failed, or was called off. Before another picture takes
+    // its place, a view's owner asks here.
+    std::atomic<bool> AwaitsSave = false;
     // The file has the picture now, and the picture its name.
     void TakeNameOfSaved(const QString& fileName, TIOFileType fileType);
     // Raises when there is nothing to load into, or nothing to save.

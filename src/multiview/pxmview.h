@@ -296,7 +296,8 @@ public:
     // Another one takes its place while `work` runs. It keeps what it shows.
     void WithPixolanView(TPixolanView& viewer, const std::function<void()>& work);
     // Without `force` only when it shows something else. What was changed there since it was saved stays
-    // until the user or the program selects another entry.
+    // until the user or the program selects another entry; and once more when it was to be saved before that,
+    // in whatever way, and hasn't been.
     virtual void UpdateAttachedPixolanView(bool force);
 
     // ---- For the list and the IO component ----------------------------------------------------------------

@@ -131,7 +131,7 @@ private:
         EXPECT_TRUE(Shown(viewer) == shown);
         if (!viewer.Modified())
             return;
-        const int answer = Below(3);
+        const int answer = Below(5);
         if (answer == 0) {
             fStory.last() += ", save first";
             Save();
@@ -141,6 +141,16 @@ private:
             fStory.last() += ", discard";
             viewer.SetModified(false);
             fWork = {};
+        } else if (answer == 2) {
+            fStory.last() += ", save first, which fails";
+            EXPECT_TRUE(!SavePicture(viewer, fRoot + "/gone/a.png") || fIsAsync);
+            fIsCancelled = true;
+        } else if (answer == 3) {
+            fStory.last() += ", save first, cancel that";
+            TPixolanViewPromptToSave command(&viewer);
+            EXPECT_TRUE(command.BindTo(&viewer));
+            EXPECT_EQ(THand::Choose(command, {}), 1);
+            fIsCancelled = true;
         } else {
             fStory.last() += ", cancel";
             fIsCancelled = true;

@@ -358,25 +358,46 @@ TEST_F(FolderView, AClickBringsTheViewerBackFromAnotherFile) {
 TEST_F(FolderView, WorkWhoseSaveFailsStaysInTheViewer) {
     Save("a.png", 10);
     Save("b.png", 20);
-    for (const bool inBackground : {false, true}) {
-        SCOPED_TRACE(inBackground);
-        TPixolanView viewer;
-        viewer.IO().AsyncMode = inBackground;
-        view.SetFolder(folder.path());
-        view.SetAttachedPixolanView(&viewer);
-        view.SetSelectedImage(0);
-        viewer.Proc().Negative();
-        view.OnImageSelect = [&](auto&&...) {
-            view.OnImageSelect = {};
-            SavePicture(viewer, folder.filePath("gone/a.png"));
-        };
-        Click(1);
-        for (int i = 0; i < 20; ++i, QThread::msleep(5))
-            QCoreApplication::processEvents();
-        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
-        EXPECT_TRUE(viewer.Modified());
-        view.SetAttachedPixolanView(nullptr);
-    }
+    const QString gone = folder.filePath("gone/a.png");
+    const std::function<void(TPixolanView&)> saves[] = {
+        [&](TPixolanView& viewer) { SavePicture(viewer, gone); },
+        [&](TPixolanView& viewer) {
+            try {
+                viewer.IO().SaveToFile(gone, 0);
+            } catch (const EPlatformError&) {
+            }
+        },
+        [&](TPixolanView& viewer) { // called off
+            viewer.IO().SuspendThreads();
+            SavePicture(viewer, gone);
+            viewer.IO().WaitThreads(true);
+        }};
+    enum TSelects { InHandler, ByProgram, ByClick };
+    for (const auto& save : saves)
+        for (const TSelects how : {InHandler, ByProgram, ByClick})
+            for (const bool inBackground : {false, true}) {
+                SCOPED_TRACE(testing::Message() << &save - saves << ' ' << how << ' ' << inBackground);
+                TPixolanView viewer;
+                viewer.IO().AsyncMode = inBackground;
+                view.SetFolder(folder.path());
+                view.SetAttachedPixolanView(&viewer);
+                view.SetSelectedImage(0);
+                viewer.Proc().Negative();
+                if (how == InHandler)
+                    view.OnImageSelect = [&](auto&&...) { save(viewer); };
+                else
+                    save(viewer);
+                how == ByProgram ? view.SetSelectedImage(1) : Click(1);
+                view.OnImageSelect = {};
+                for (int i = 0; i < 5; ++i, QThread::msleep(2))
+                    QCoreApplication::processEvents();
+                EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
+                EXPECT_TRUE(viewer.Modified());
+                // Whoever then selects again has given it up.
+                view.SetSelectedImage(1);
+                EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 20);
+                view.SetAttachedPixolanView(nullptr);
+            }
 }
 
 TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {

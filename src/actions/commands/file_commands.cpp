@@ -101,6 +101,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& op
 bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options, TMerging merging) {
     // Name and page are those of the picture that is still on its way.
     view.IO().WaitThreads(false);
+    view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
     const TWayBack way = WayBackInto(name, view.IO());
     // Whoever only wanted to save wonders why there is a dialog.

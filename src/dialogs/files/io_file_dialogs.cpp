@@ -93,6 +93,7 @@ QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
         if (WayBackInto(Params().Filename, *this) != TWayBack::WholeFile)
             place.InitialFileName = ExtractFileName(FreeFileName(place.InitialDir + place.InitialFileName));
     }
+    AwaitsSave = true; // the user may cancel
     return AskWhereToSave(*this, dynamic_cast<QObject*>(AttachedPixolan()), place);
 }
 

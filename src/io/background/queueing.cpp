@@ -94,6 +94,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     if (!WorksInBackground()) {
         const auto load = fLoadInLine;
         WaitThreads(false);
+        AwaitsSave = true;
         if (!loadFailed())
             return false;
         RefuseWork(reason);
@@ -105,11 +106,12 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();
     HandOver().FillIn(booking, *fPXBitmap);
-    return PutInLine([this, booking, work, inLine = fOperation->SaveInLine] {
+    const auto saveBooked = [this, booking, work, inLine = fOperation->SaveInLine] {
         const std::shared_ptr<TPXBitmap> picture = *booking;
         const TTemporarily saved(fWorkerBitmap, picture.get());
         work();
-    });
+    };
+    return PutInLine(saveBooked, [this](bool done) { AwaitsSave = !done; });
 }
 
 // For a view that loads in the background, the load takes the place of the one that is on its way.

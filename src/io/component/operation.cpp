@@ -198,6 +198,8 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         operation->Run.Finish = Aborting() ? pxftAborted : pxftAfterOther;
     const std::optional<TPXIOWorkType> finish = operation->Run.Finish;
     const TPXIOOutcome outcome = operation->End();
+    if (!outcome.HasFailed)
+        AwaitsSave = false;
     const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });
     try {
         if (finish)
@@ -237,6 +239,7 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
 }
 
 bool TPixolanIO::SaveView(const std::function<void()>& save) {
+    AwaitsSave = true;
     return RunOperation([&] {
         FinishWith(pxftAfterSave);
         ClearAborting();

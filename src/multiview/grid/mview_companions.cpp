@@ -154,6 +154,11 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (idx != SelectedImage() && IsViewerModified())
         return;
     const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
+    // Whoever has selected the next one counted on the save.
+    if (!isSameEntry && AttachedPixolanView()->IO().AwaitsSave.exchange(false) && IsViewerModified()) {
+        fViewerKeeps = true;
+        return;
+    }
     // The viewer may have saved into the file that it leaves, and others into the next one.
     for (const int entry : {IndexOf(fViewerCell), idx})
         if (!isSameEntry)

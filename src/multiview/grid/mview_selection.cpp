@@ -142,17 +142,14 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
             ScrollIntoView(idx);
     }
     const bool wasModified = IsViewerModified();
-    // An older failure doesn't count below.
-    if (wasModified && AttachedPixolanView()->IO().ThreadsCount() == 0)
-        AttachedPixolanView()->IO().ClearAborting();
+    // What couldn't be saved before, the handler knows.
+    if (fViewer && OnImageSelect)
+        AttachedPixolanView()->IO().AwaitsSave = false;
     {
         // The handler may ask whether to save what the viewer shows, and wait for the answer.
         const TControlScope keepsViewer = Temporarily(fViewerWaits, true);
         Fire(OnImageSelect, *this, SelectedImage());
     }
-    // What the answer was to save stays when that fails.
-    if (TPixolanIO* io = wasModified && IsViewerModified() ? ViewerAtRest() : nullptr)
-        fViewerKeeps = fViewerKeeps || (io->Aborting() && !ViewerHasSelected());
     if (!fViewer)
         return;
     // It shows the selected file anew when it has gone on to another one, and when the answer was not to
