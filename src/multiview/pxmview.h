@@ -125,6 +125,8 @@ public:
     void ReleaseBitmap(int idx, bool saveChanges = false) override;
     // The list has the only copy of the picture, as far as the view knows.
     bool IsEdited(int idx) const;
+    // Others have written to the entry's file since its picture was read there. A save would undo that.
+    bool HasFileChanged(int idx);
     // The edited picture has been written to the entry's file, which stands for it again from now on.
     void ImageSaved(int idx);
     // The edited picture gives way to that of the file, if there is one.
@@ -387,6 +389,7 @@ private:
     bool IsFileOfViewer(const QString& fileName);
     bool ViewerHasSelected() const;
     bool ViewerHasOtherFile();
+    bool ViewerHasSavedEdits(int idx) const;
     void TakeWhatViewerSaved();
     int Added(int idx);
     TPXImageInfo* InfoWithFileFacts(int idx);
@@ -497,6 +500,7 @@ private:
     QPointer<TPXView> fViewer;
     TCellRef fViewerCell;
     uint64_t fViewerShows = 0; // its serial number
+    uint64_t fViewerTook = 0;  // the one that it had when the viewer got its picture
     void* fViewerSubscription = nullptr;
     TTimer fViewerTimer;
     bool fViewerWaits = false; // for a handler that hears of the selection

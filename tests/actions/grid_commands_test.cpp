@@ -73,6 +73,26 @@ TEST_F(GridCommands, ATurnLeavesWhatIsPaintedInTheViewer) {
     EXPECT_TRUE(viewer.PXBitmap()->IsSize(30, 40));
 }
 
+TEST_F(GridCommands, WhatWasDoneBeforeDoesNotGoOverWhatOthersHaveWrittenMeanwhile) {
+    const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
+    for (TPXAction* command : std::initializer_list<TPXAction*>{
+             &For<TPixolanMViewRotateRight>(view, true), &For<TPixolanMViewDoAdjustPreviews>(view, true)})
+        for (const QString name : {"a.png", "b.jpg"}) {
+            Shell("convert -size 40x30 xc:red -depth 8 " + name);
+            Select(name);
+            view.Proc().Negative();
+            Shell("convert -size 90x70 plasma: -depth 8 " + name);
+            const QByteArray theirs = Bytes(name);
+            command->Execute();
+            EXPECT_TRUE(Bytes(name) == theirs) << qPrintable(name);
+            EXPECT_EQ(Complaints().size(), 1);
+            // What was done is still there, and only the command is taken back.
+            ASSERT_TRUE(view.GetPXBitmap()->IsSize(40, 30));
+            EXPECT_GT(view.GetPXBitmap()->Pixels(0, 0).g, 250);
+            view.ForgetEdits(view.SelectedImage());
+        }
+}
+
 TEST_F(GridCommands, ATurnIsSavedWithWhatWasDoneBefore) {
     Shell("convert -size 40x30 gradient:red-blue -depth 8 a.png; convert a.png -quality 95 b.jpg");
     for (const QString name : {"a.png", "b.jpg"}) {

@@ -473,19 +473,25 @@ TEST_F(FolderView, AViewerThatIsNotAttachedCanFollowItsFile) {
 
 TEST_F(FolderView, TheGridGoesOnWithWhatTheViewerHasSaved) {
     TPixolanView viewer;
+    viewer.show();
     view.SetAttachedPixolanView(&viewer);
-    for (const TPXStoreType type : {pxtNormal, pxtThumb}) {
-        view.SetStoreType(type);
-        Save("a.png", 10);
-        view.SetFolder(folder.path());
-        view.SetSelectedImage(0);
-        EXPECT_EQ(view.GetPXBitmap()->Pixels(0, 0).g, 10);
-        viewer.Proc().Negative();
-        ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.png")));
-        view.Proc().Flip(fdHorizontal);
-        EXPECT_EQ(view.GetPXBitmap()->Pixels(0, 0).g, 245) << type;
-        view.SetFolder("/");
-    }
+    for (const TPXStoreType type : {pxtNormal, pxtThumb})
+        for (const bool isEdited : {false, true}) {
+            SCOPED_TRACE(testing::Message() << type << isEdited);
+            view.SetStoreType(type);
+            Save("a.png", 10);
+            view.SetFolder(folder.path());
+            view.SetSelectedImage(0);
+            EXPECT_EQ(view.GetPXBitmap()->Pixels(0, 0).g, 10);
+            if (isEdited)
+                view.Proc().Flip(fdVertical);
+            viewer.Proc().Negative();
+            ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.png")));
+            EXPECT_FALSE(view.IsEdited(0));
+            view.Proc().Flip(fdHorizontal);
+            EXPECT_EQ(view.GetPXBitmap()->Pixels(0, 0).g, 245);
+            view.SetFolder("/");
+        }
 }
 
 TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {

@@ -207,6 +207,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         return;
     try {
         Require(CanAutoSaveChanges(&view), "The file holds more than this picture.");
+        Require(!view.HasFileChanged(idx), "The file has been changed meanwhile.");
         save(idx, name);
         view.ImageSaved(idx);
         view.UpdateAttachedPixolanView(true);

@@ -42,11 +42,12 @@ void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
 }
 
 void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<void()>& work) {
-    const std::tuple before(fViewer, fViewerCell, fViewerShows, fViewerKeeps, fViewerSubscription);
+    const std::tuple before(fViewer, fViewerCell, fViewerShows, fViewerTook, fViewerKeeps,
+                            fViewerSubscription);
     const TControlScope restore = AtEnd([this, before] {
         if (TPixolanView* lent = AttachedPixolanView())
             DisconnectViewer(*lent);
-        std::tie(fViewer, fViewerCell, fViewerShows, fViewerKeeps, fViewerSubscription) = before;
+        std::tie(fViewer, fViewerCell, fViewerShows, fViewerTook, fViewerKeeps, fViewerSubscription) = before;
         // Its entry may have gone meanwhile, or another one been selected for the viewer that was lent.
         const int shown = IndexOf(fViewerCell);
         fViewerKeeps |= (shown < 0 || shown != SelectedImage()) && IsViewerModified();
@@ -93,12 +94,24 @@ void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
     viewer.RemoveBitmapChangeEvent(std::exchange(fViewerSubscription, nullptr));
 }
 
+// What was done to the entry in this view, before the viewer got it and saved it to the entry's file.
+bool TPXCustomMView::ViewerHasSavedEdits(int idx) const {
+    if (!fViewer || !IsEdited(idx) || fList->IsLent(idx) || fViewerTook != CellAt(idx)->Serial)
+        return false;
+    const TFileStamp &read = CellAt(idx)->File, &saved = AttachedPixolanView()->IO().PictureSource.Holder;
+    return saved.Name == fList->ImageFileName(idx) && saved.Name == read.Name && saved != read;
+}
+
 // The viewer has that picture, and keeps it with its undo steps.
 void TPXCustomMView::TakeWhatViewerSaved() {
+    if (IsEdited(IndexOf(fViewerCell)))
+        ViewerAtRest();
     const int shown = IndexOf(fViewerCell);
     if (shown < 0)
         return;
     const bool isCurrent = fViewerShows == CellAt(shown)->Serial;
+    if (ViewerHasSavedEdits(shown))
+        fList->DropPixels(shown);
     FollowFile(shown);
     if (isCurrent)
         fViewerShows = CellAt(shown)->Serial;
@@ -160,9 +173,10 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         return;
     }
     // The viewer may have saved into the file that it leaves, and others into the next one.
-    for (const int entry : {IndexOf(fViewerCell), idx})
-        if (!isSameEntry)
-            FollowFile(entry);
+    if (!isSameEntry) {
+        TakeWhatViewerSaved();
+        FollowFile(idx);
+    }
     const uint64_t serial = idx >= 0 ? CellAt(idx)->Serial : 0;
     if (std::exchange(fViewerShows, serial) == serial && !force)
         return;
@@ -186,6 +200,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         const TPXImageInfo* info = fList->GetImageInfo(idx);
         isPartial = info && info->IsPartial;
         readFrom = CellAt(idx)->File;
+        fViewerTook = CellAt(idx)->Serial;
     }
     const QPointer<TPixolanView> viewer(AttachedPixolanView());
     if (!viewer)

@@ -137,6 +137,11 @@ bool TPXCustomMView::IsEdited(int idx) const {
     return HasPixels(idx) && !CellAt(idx)->IsAsInFile;
 }
 
+bool TPXCustomMView::HasFileChanged(int idx) {
+    return fList->HasIndex(idx) && CellAt(idx)->File.Name == ImageFileName(idx) &&
+           HasChanged(CellAt(idx)->File);
+}
+
 // With the file's new size and date, the next refresh of a folder sees no change in it.
 void TPXCustomMView::ImageSaved(int idx) {
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(ImageFileName(idx));
