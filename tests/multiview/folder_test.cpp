@@ -471,6 +471,25 @@ TEST_F(FolderView, AViewerThatIsNotAttachedCanFollowItsFile) {
     EXPECT_EQ(WayBackInto(now, viewer.IO()), TWayBack::None) << "another picture has that name now";
 }
 
+TEST_F(FolderView, WhatIsBeingSavedWhileItsFileIsRenamedGoesToTheNewName) {
+    TPixolanView viewer;
+    view.OnFileMoved = [&](auto&, const QString& oldName, const QString& newName) {
+        FollowMovedFile(viewer, oldName, newName);
+    };
+    Save("a.png", 10);
+    view.SetFolder(folder.path());
+    ASSERT_TRUE(OpenPicture(viewer, {folder.filePath("a.png")}));
+    viewer.Proc().Negative();
+    viewer.IO().AsyncMode = true;
+    viewer.IO().SuspendThreads();
+    ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.png")));
+    ASSERT_TRUE(view.RenameFile(0, "b.png"));
+    EXPECT_EQ(Names(), "b.png");
+    EXPECT_EQ(NumberShown(0), 245);
+    EXPECT_EQ(viewer.IO().Params().Filename, folder.filePath("b.png"));
+    EXPECT_EQ(WayBackInto(folder.filePath("b.png"), viewer.IO()), TWayBack::WholeFile);
+}
+
 TEST_F(FolderView, TheGridGoesOnWithWhatTheViewerHasSaved) {
     TPixolanView viewer;
     viewer.show();

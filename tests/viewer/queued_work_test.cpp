@@ -7,9 +7,11 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 using ::testing::ElementsAre;
@@ -110,4 +112,23 @@ TEST_F(QueuedWork, EachWorkEndsWithItsOwnOutcome) {
     QCoreApplication::processEvents();
     EXPECT_THAT(fFailed, ElementsAre(false, true, false, true, true, true, false));
     EXPECT_FALSE(io.Aborting());
+}
+
+TEST_F(QueuedWork, TwoSavesIntoAFileLeaveTheProgramsOwnQuality) {
+    TPixolanIO& io = fView.IO();
+    io.Params().JPEG_Quality = 95;
+    io.LoadFromFile(fLarge, true);
+    io.SaveToFile(fLarge, 0);
+    io.AsyncMode = true;
+    for (const int saves : {1, 2}) {
+        io.Params().JPEG_Quality = 60;
+        for (int i = 0; i < saves; ++i)
+            EXPECT_TRUE(SavePictureBack(fView, TWayBack::WholeFile));
+        PaintUntilDone();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(io.Params().JPEG_Quality, 60) << saves;
+        TIOParams kept;
+        KeepQualityOfFile(fLarge, kept);
+        EXPECT_EQ(kept.JPEG_Quality, 95);
+    }
 }

@@ -1,5 +1,6 @@
 #include "viewer/services/picture_files.h"
 
+#include <filesystem>
 #include <tuple>
 
 #include "codecs/failure_reasons.h"
@@ -11,6 +12,7 @@
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
+#include "platform/files/native_names.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
@@ -216,6 +218,15 @@ QString NameAfterMove(const QString& fileName, const QString& oldName, const QSt
     return isMoved ? newName + fileName.sliced(oldName.size()) : fileName;
 }
 
+// What the view was still saving when its file was moved has gone to the old name.
+static void MoveLateSave(TPixolanIO& io, const QString& oldName, const QString& newName) {
+    io.WaitThreads(false);
+    const TFileStamp& saved = io.PictureSource.Holder;
+    std::error_code error;
+    if (saved.Name == oldName && saved.Modified.isValid() && saved == StampOf(oldName))
+        std::filesystem::rename(NativeName(oldName).toStdString(), NativeName(newName).toStdString(), error);
+}
+
 void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& newName) {
     TPixolanIO& io = view.IO();
     if (newName.isEmpty()) {
@@ -223,6 +234,7 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
             view.SetModified(true);
         return;
     }
+    MoveLateSave(io, oldName, newName);
     if (io.Params().Filename == newName)
         io.PictureSource.OtherFile = newName;
     TPixolanIO::TPictureSource& source = io.PictureSource;
@@ -306,19 +318,38 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     return Run(view, work, settle);
 }
 
+namespace {
+
+auto QualityOf(TPixolanView& view) {
+    TIOParams& params = view.IO().Params();
+    return std::tie(params.JPEG_Quality, params.JPEG_CromaSubsampling, params.Lossless, params.J2000_Rate);
+}
+
+// The program's own, while a save obeys that of its file. A child of the view: the next save may begin before
+// the view hears of the end of this one.
+struct TOwnQuality : QObject {
+    explicit TOwnQuality(TPixolanView& view) : QObject(&view), Values(QualityOf(view)) {}
+
+    static void GiveBack(TPixolanView& view) {
+        for (QObject* child : QObjectList(view.children()))
+            if (const std::unique_ptr<TOwnQuality> own{dynamic_cast<TOwnQuality*>(child)})
+                QualityOf(view) = own->Values;
+    }
+
+    const std::tuple<int, TIOJPEGCromaSubsampling, bool, double> Values;
+};
+
+}
+
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWorkEnded ended) {
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
     if (way == TWayBack::WholeFile) {
-        TIOParams& params = view.IO().Params();
-        const std::tuple before(params.JPEG_Quality, params.JPEG_CromaSubsampling, params.Lossless,
-                                params.J2000_Rate);
-        KeepQualityOfFile(name, params);
-        return SavePicture(view, name, mergeLayers, [=, &view, ended = std::move(ended)](auto outcome) {
-            // That was for this file alone.
-            TIOParams& after = view.IO().Params();
-            std::tie(after.JPEG_Quality, after.JPEG_CromaSubsampling, after.Lossless, after.J2000_Rate) =
-                before;
+        TOwnQuality::GiveBack(view);
+        new TOwnQuality(view);
+        KeepQualityOfFile(name, view.IO().Params());
+        return SavePicture(view, name, mergeLayers, [&view, ended = std::move(ended)](auto outcome) {
+            TOwnQuality::GiveBack(view);
             if (ended)
                 ended(outcome);
         });
