@@ -455,8 +455,9 @@ private:
     mutable std::vector<TCellRef> fSelection;
     mutable bool fMayHaveLostSelected = false;
     TCellRef fSelected;
-    bool fHasSelected = false; // still true when its entry has just gone
-    TCellRef fAnchor;          // where a range by Shift begins
+    bool fHasSelected = false;      // still true when its entry has just gone
+    bool fSelectedByItself = false; // nobody has heard of it yet, unless by a viewer that follows
+    TCellRef fAnchor;               // where a range by Shift begins
     TCellRef fVisibleFrame;
     bool fEnableMultiSelect = false;
 

@@ -114,6 +114,19 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     EXPECT_EQ(view.MultiSelectedImagesCount(), 0);
 }
 
+TEST_F(Grid, AClickOnWhatWasSelectedByItselfIsHeard) {
+    AppendNumbered(view.PXMBitmap(), {10, 20, 30});
+    int heard = 0;
+    view.OnImageSelect = [&](auto&&...) { ++heard; };
+    Click(0);
+    view.DeleteImage(0);
+    EXPECT_EQ(view.SelectedImage(), 0);
+    EXPECT_EQ(heard, 1);
+    for (int i = 0; i < 2; ++i)
+        Click(0);
+    EXPECT_EQ(heard, 2);
+}
+
 TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
     Shell(folder.path(), R"(
         convert -size 400x400 -seed 1 plasma: photo.jpg

@@ -30,6 +30,11 @@ private:
     const TPixolanIO::TPictureSource fSource;
 };
 
+// Not one that has come to where its own was.
+inline bool IsFileOfPicture(TPixolanIO& io, const QString& fileName) {
+    return !fileName.isEmpty() && fileName == io.Params().Filename && fileName != io.PictureSource.OtherFile;
+}
+
 // The program itself has changed a file: if it is the picture's, it still is.
 inline void NoteOwnChange(TPixolanIO& io, const QString& fileName) {
     if (TFileStamp& holder = io.PictureSource.Holder; holder.Name == fileName)

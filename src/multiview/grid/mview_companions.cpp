@@ -1,6 +1,7 @@
 // The viewer and the IO component that work with a thumbnail view.
 #include <tuple>
 
+#include "io/component/picture_facts.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxmview.h"
@@ -134,10 +135,9 @@ TPixolanIO* TPXCustomMView::ViewerAtRest() {
     return fViewer ? &AttachedPixolanView()->IO() : nullptr;
 }
 
-// Not one that has come to where its own was.
 bool TPXCustomMView::IsFileOfViewer(const QString& fileName) {
     TPixolanIO* io = fileName.isEmpty() ? nullptr : ViewerAtRest();
-    return io && fileName == io->Params().Filename && fileName != io->PictureSource.OtherFile;
+    return io && IsFileOfPicture(*io, fileName);
 }
 
 bool TPXCustomMView::ViewerHasSelected() const {

@@ -71,7 +71,8 @@ void TPXCustomMView::MouseUp(TMouseButton button, TShiftState shift, int x, int 
     if (button == mbLeft)
         if (const auto press = std::exchange(fPress, std::nullopt);
             press && press->SelectsAtRelease && !press->HasMoved && MouseInteract.Has(mmiSelect) &&
-            (MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile()))
+            (MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile() ||
+             (fSelectedByItself && !fViewer)))
             SelectByUser(IndexOf(press->Cell), {});
     TPXView::MouseUp(button, shift, x, y);
 }

@@ -53,6 +53,7 @@ std::vector<int> TPXCustomMView::MultiSelectedImagesList() const {
 
 // Every change of the selection comes here. `current` is among `indexes`, or -1.
 void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool byItself) {
+    fSelectedByItself = byItself;
     fViewerKeeps = (byItself || !fList->HasIndex(current)) && (fViewerKeeps || IsViewerModified());
     for (const TCellRef& each : std::exchange(fSelection, {}))
         if (const auto cell = each.lock())

@@ -18,6 +18,7 @@
 #include "actions/pxxToolbars.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
+#include "io/component/picture_facts.h"
 #include "io/pxmio.h"
 #include "layers/kinds/line_layer.h"
 #include "multiview/layer_mview.h"
@@ -198,8 +199,8 @@ void TEditorWindow::AddFolder() {
     // After the click, which a question would interrupt. A picture that isn't left is marked again.
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
         const auto open = [this, file = fFolder.ImageFileName(idx)] {
-            if (file != FileName() && !Open(file) && fView.Modified())
-                fFolder.SetSelectedImage(fFolder.FilenameToIndex(FileName()));
+            if ((file != FileName() || ShownEntry() < 0) && !Open(file) && fView.Modified())
+                fFolder.SetSelectedImage(ShownEntry());
         };
         if (fFolder.GetImageType(idx) != pxftFolder)
             QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
@@ -226,10 +227,16 @@ void TEditorWindow::AddFolder() {
     };
 }
 
+int TEditorWindow::ShownEntry() {
+    const bool isThere =
+        IsFileOfPicture(fView.IO(), FileName()) && !HasChanged(fView.IO().PictureSource.Holder);
+    return isThere ? fFolder.FilenameToIndex(FileName()) : -1;
+}
+
 // Also when it has a new name: whoever clicks on the old file then wants to go back to it.
 void TEditorWindow::MarkShownFile() {
     const QString file = FileName();
-    const int shown = file == fMarkedFile ? -1 : fFolder.FilenameToIndex(file);
+    const int shown = file == fMarkedFile ? -1 : ShownEntry();
     if (shown < 0)
         return;
     fMarkedFile = file;

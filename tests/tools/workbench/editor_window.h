@@ -52,6 +52,7 @@ private:
     void AddStatusBar();
 
     QString FileName() const;
+    int ShownEntry(); // of the picture's own file in the folder, or -1
     void MarkShownFile();
     void AskAndOpen();
     void SaveAs();
