@@ -218,6 +218,17 @@ TEST_F(Grid, AThumbnailShowsWhatItsViewerSaves) {
     }
 }
 
+TEST_F(Grid, TheLinesOfATextAreKeptApart) {
+    view.AppendImage();
+    const auto painted = [&](const QString& text) {
+        view.SetImageBottomText(0, text);
+        return view.grab().toImage();
+    };
+    const QImage apart = painted("one two");
+    EXPECT_NE(painted("onetwo"), apart);
+    EXPECT_EQ(painted("one\r\ntwo"), apart);
+}
+
 TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
     for (int i = 0; i < 30; ++i)
         view.SetImageFileName(view.AppendImage(), Save(QString("%1.png").arg(i), i));

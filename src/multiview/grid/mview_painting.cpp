@@ -153,7 +153,7 @@ void TPXCustomMView::PaintText(const QString& text, const TRect& box, const TFon
     canvas.Font() = font;
     if (font.Color() == clWindowText && IsDark(below))
         canvas.Font().SetColor(clWhite);
-    QString line = RemoveControlChars(text);
+    QString line = RemoveControlChars(QString(text).replace(u'\n', u' '));
     TSize size = canvas.TextExtent(line);
     if (size.Width > box.Width()) {
         line = ShortenTextToWidth(line, fTruncSide, canvas, box.Width());
