@@ -323,7 +323,8 @@ void TEditorWindow::PasteAsLayers() {
 void TEditorWindow::CompleteFileMenu(QMenu& menu) {
     for (QAction* item : menu.actions()) {
         const int id = TCustomPixolanToolbar::ButtonID(*item);
-        if (id == OpenLayersID || (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
+        if (id == OpenLayersID || (id == SaveLayersID && FileName().isEmpty()) ||
+            (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
             delete item;
     }
     auto* open = new QAction(ButtonIcon(ImageIndexOf(2017), menu, 16, 0), "&Open...", &menu);
