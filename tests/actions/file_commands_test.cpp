@@ -117,6 +117,14 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
         EXPECT_EQ(Bytes(name), old);
     }
     EXPECT_EQ(Shell("identify -format '%m %w ' 'cropped (2).gif'"), "GIF 8");
+
+    Shell("(convert -size 16x16 xc:red -quality 97 jpg:-; printf '\\0\\0\\0\\030ftypmp42') > phone.jpg");
+    const int usual = view.IO().Params().JPEG_Quality;
+    OpenAndChange("phone.jpg");
+    EXPECT_EQ(Choose(save, {}), 1);
+    SaveAsProposed();
+    EXPECT_EQ(Shell("identify -format %Q 'phone (2).jpg'"), "97");
+    EXPECT_EQ(view.IO().Params().JPEG_Quality, usual);
     OpenAndChange("moving.webp");
     Choose(save, Path("copy.png"));
     EXPECT_EQ(Shell("identify -format %m copy.png"), "PNG");

@@ -78,7 +78,9 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
     return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
-bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
+bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge,
+                                    bool keepsQuality) {
+    const std::function<void()> restoreQuality = keepsQuality ? KeepQualityOfPicture(view) : [] {};
     const QString name = Guarded(view, [&] {
         TPixolanIO& io = view.IO();
         TPXDoPreviewsEvent showOptions = io.OnDoPreviews;
@@ -90,11 +92,17 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& op
         const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
         return io.ExecuteSaveDialog(options);
     });
-    if (name.isEmpty())
+    if (name.isEmpty()) {
+        restoreQuality();
         return false;
+    }
     if (view.LayersCount() > 1)
         view.IO().PictureSource.MergedFile = name;
-    Guarded(view, [&] { SavePicture(view, name, mayMerge, AfterSaving(view, name)); });
+    const auto ended = [restoreQuality, told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
+        restoreQuality();
+        told(outcome);
+    };
+    Guarded(view, [&] { SavePicture(view, name, mayMerge, ended); });
     return true;
 }
 
@@ -111,7 +119,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
                mayMerge = merging != TMerging::Never;
     // A page is replaced by one picture, not by layers.
     if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
-        return SaveAs(view, options, mayMerge);
+        return SaveAs(view, options, mayMerge, /*keepsQuality=*/true);
     if (merging == TMerging::IfAgreed && view.LayersCount() > 1 && !HoldsLayers(name) &&
         view.IO().PictureSource.MergedFile != name) {
         const auto answer = Guarded(view, [&] { return AskToMerge(view, name); });

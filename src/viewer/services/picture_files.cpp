@@ -341,18 +341,25 @@ struct TOwnQuality : QObject {
 
 }
 
+std::function<void()> KeepQualityOfPicture(TPixolanView& view) {
+    TOwnQuality::GiveBack(view);
+    new TOwnQuality(view);
+    KeepQualityOfFile(view.IO().Params().Filename, view.IO().Params());
+    return [&view] { TOwnQuality::GiveBack(view); };
+}
+
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWorkEnded ended) {
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
     if (way == TWayBack::WholeFile) {
-        TOwnQuality::GiveBack(view);
-        new TOwnQuality(view);
-        KeepQualityOfFile(name, view.IO().Params());
-        return SavePicture(view, name, mergeLayers, [&view, ended = std::move(ended)](auto outcome) {
-            TOwnQuality::GiveBack(view);
-            if (ended)
-                ended(outcome);
-        });
+        // That is for this file alone.
+        return SavePicture(
+            view, name, mergeLayers,
+            [ended = std::move(ended), restore = KeepQualityOfPicture(view)](TPXWorkOutcome outcome) {
+                restore();
+                if (ended)
+                    ended(outcome);
+            });
     }
     view.LayersCancelEditor(true);
     const auto replace = [&](TPixolanIO& io) {

@@ -52,4 +52,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers =
 // The same into the picture's own file, by the way that `WayBackInto` has found there.
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {});
 
+// Has the writer compress no harder than the picture's file is compressed now, until the result is called.
+std::function<void()> KeepQualityOfPicture(TPixolanView& view);
+
 }
