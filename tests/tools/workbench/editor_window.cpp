@@ -208,14 +208,9 @@ void TEditorWindow::AddFolder() {
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         const bool isAsInFile = !fView.Modified() && !fView.Proc().CanUndo();
         FollowMovedFile(fView, oldName, newName);
-        if (!newName.isEmpty())
-            return;
         // Who weeds out photographs needn't be asked about each.
-        if (isAsInFile)
+        if (newName.isEmpty() && isAsInFile)
             fView.SetModified(false);
-        // The mark has gone on to a neighbour, which isn't shown and couldn't be clicked on.
-        QMetaObject::invokeMethod(
-            this, [this] { fFolder.SetSelectedImage(-1); }, Qt::QueuedConnection);
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
