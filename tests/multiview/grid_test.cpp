@@ -374,18 +374,28 @@ static void GiveOldThumbnail(const QString& photo, const QString& thumbnail) {
 }
 
 TEST_F(Grid, TheThumbnailInAPhotographGivesWayToItsPicture) {
-    const QString photo = Save("photo.jpg", 40, 800, 400);
-    GiveOldThumbnail(photo, Save("old.jpg", 200, 160, 80));
+    const QString thumbnail = Save("old.jpg", 200, 160, 80);
     view.SetStoreType(pxtFastThumb);
     std::vector<int> numbers;
-    view.OnImageLoaded = [&](auto&&...) {
-        numbers.push_back(view.GetTPXBitmap(0, false)->Pixels(30, 15).g);
-        view.ReleaseBitmap(0, false);
+    view.OnImageLoaded = [&](TPXCustomMView&, int idx) {
+        numbers.push_back(view.GetTPXBitmap(idx, false)->Pixels(30, 15).g);
+        view.ReleaseBitmap(idx, false);
     };
-    view.SetImageFileName(view.AppendImage(), photo);
-    EXPECT_TRUE(WaitUntil([&] { return NumberShown(0) == 40; }));
-    EXPECT_THAT(numbers, ElementsAre(200));
-    EXPECT_EQ(view.ImageWidth(0), 800);
+    // The second was cut to less than its thumbnail has.
+    for (const int width : {800, 100}) {
+        const QString photo = Save(QString("%1.jpg").arg(width), 40, width, width / 2);
+        GiveOldThumbnail(photo, thumbnail);
+        const int idx = view.AppendImage();
+        view.SetImageFileName(idx, photo);
+        EXPECT_TRUE(WaitUntil([&] { return NumberShown(idx) == 40; })) << width;
+        EXPECT_EQ(view.ImageWidth(idx), width);
+    }
+    EXPECT_THAT(numbers, ElementsAre(200, 200));
+
+    // A larger one is made of the true picture at once.
+    view.SetThumbWidth(100);
+    view.SetThumbHeight(100);
+    EXPECT_EQ(NumberShown(0), 40);
 }
 
 // Only the first pages are decoded at once.

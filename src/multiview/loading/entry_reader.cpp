@@ -19,11 +19,19 @@ void AskForSize(TIOParams& params, const TEntryRequest& request) {
         params.SetGetThumbnail(true);
 }
 
+// The small picture of a JPEG file is one of its metadata. Without one, the picture was decoded at a smaller
+// scale.
+bool IsEmbeddedThumbnail(const TIOParams& params, TSize loaded) {
+    return params.EXIF_Bitmap() ||
+           (params.FileType != ioJPEG && TSize{params.OriginalWidth, params.OriginalHeight} != loaded);
+}
+
 // Some readers tell the size in the file before the picture was turned upright.
-TSize WholeSize(const TIOParams& params, TSize loaded) {
+TSize WholeSize(const TIOParams& params, TSize loaded, bool isEmbedded = false) {
     TSize size{params.OriginalWidth, params.OriginalHeight};
-    // The frame of an animation may be smaller than the picture that it is a part of.
-    if (int64_t(size.Width) * size.Height <= int64_t(loaded.Width) * loaded.Height)
+    // The frame of an animation may be smaller than the picture that it is a part of. A photograph that was
+    // cut to a few pixels may be smaller than its old thumbnail.
+    if (!isEmbedded && int64_t(size.Width) * size.Height <= int64_t(loaded.Width) * loaded.Height)
         return loaded;
     if (int64_t(size.Width - size.Height) * (loaded.Width - loaded.Height) < 0)
         std::swap(size.Width, size.Height);
@@ -107,12 +115,12 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
 
     read.IsPartial = !isComplete;
     const TSize loaded{picture->Width(), picture->Height()};
-    read.Size = isThumbnail ? WholeSize(io.Params(), loaded) : loaded;
+    read.IsStandIn = isThumbnail && request.TakeEmbedded && IsEmbeddedThumbnail(io.Params(), loaded);
+    read.Size = isThumbnail ? WholeSize(io.Params(), loaded, read.IsStandIn) : loaded;
     // A drawing or a page comes in the size that was asked for, and tells no other.
     if (read.Size == loaded && (loaded.Width == request.Box.Width || loaded.Height == request.Box.Height))
         if (const TEntryRead header = ReadHeader(request.FileName); header.Size.Width > 0)
             read.Size = header.Size;
-    read.IsStandIn = isThumbnail && request.TakeEmbedded && read.Size != loaded;
     read.WasReduced = isThumbnail && (read.Size != loaded || request.TakeEmbedded);
     read.Params = std::make_unique<TIOParams>();
     read.Params->AssignWithPicture(io.Params());

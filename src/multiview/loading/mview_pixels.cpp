@@ -48,11 +48,15 @@ std::optional<TEntryRequest> TPXCustomMView::RequestFor(int idx, TSize box) {
     const TPXImageInfo* info = fList->GetImageInfo(idx);
     if (!info || info->SourceType != pxstDefault || !info->HasLoadableFile())
         return std::nullopt;
-    return TEntryRequest{.Serial = CellAt(idx)->Serial,
+    // Whoever has seen the true picture isn't shown an old one again, while a larger or newer one is made.
+    const TPXCell& cell = *CellAt(idx);
+    const bool showsTruth = cell.Thumbnail && !cell.ThumbnailIsStandIn;
+    return TEntryRequest{.Serial = cell.Serial,
                          .FileName = info->Filename,
                          .Box = box,
                          .Filter = ThumbnailResampleFilter,
-                         .TakeEmbedded = fStoreType == pxtFastThumb && fDisplayMode == mdGrid,
+                         .TakeEmbedded =
+                             fStoreType == pxtFastThumb && fDisplayMode == mdGrid && !showsTruth,
                          .AdjustDPI = fMIO && fMIO->AutoAdjustDPI,
                          .FilteredAdjustDPI = fMIO && fMIO->FilteredAdjustDPI};
 }
