@@ -119,6 +119,47 @@ TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
     }
 }
 
+TEST_F(Brushes, WhatAStrokeChangesBesideItsDabsIsUndoneToo) {
+    const auto strokeOutside = [](auto& tool) {
+        tool.SetBrushSize(20);
+        tool.StartPainting(-10, 20);
+        tool.AddToPainting(-10, 280);
+        tool.EndPainting();
+    };
+    view.ChromaKeyOptions.Tolerance = 1;
+    brush.SetBrushFill(pxbfSmartEraser);
+    retouch.SetRetouchMode(pxrmSwirl);
+    for (const bool erases : {true, false}) {
+        const QByteArray before = Hash();
+        erases ? strokeOutside(brush) : strokeOutside(retouch);
+        EXPECT_NE(Hash(), before) << erases;
+        EXPECT_EQ(view.Proc().UndoCount(), 1) << erases;
+        view.Proc().Undo();
+        EXPECT_EQ(Hash(), before) << erases;
+    }
+}
+
+TEST_F(Brushes, AStrokeOnALayerGoesOnWhenTheViewIsZoomed) {
+    view.SetLayersCurrent(view.LayersAdd(*Pattern(200, 150), 50, 50));
+    view.Update();
+    const QByteArray before = Hash();
+    const TPoint start{100, 100}, end{200, 200};
+    const TPoint painted = view.CurrentLayer()->PixelAt(start);
+    Press(start);
+    Move({120, 100});
+    view.Repaint();
+    view.SetZoom(200);
+    EXPECT_EQ(view.InteractionState(), pxisBrushPainting);
+    Move(end);
+    Release(end);
+    EXPECT_EQ(Picture().Pixels(painted.X, painted.Y), TRGB{});
+    const TPoint last = view.CurrentLayer()->PixelAt(end);
+    EXPECT_EQ(Picture().Pixels(last.X, last.Y), TRGB{});
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), before);
+}
+
 TEST_F(Brushes, StrokesAreUndoneAmongStepsThatKeepTheWholePicture) {
     std::vector<QByteArray> states{Hash()};
     const std::function<void()> steps[] = {[&] {

@@ -138,6 +138,9 @@ void TPXCursorToolInteraction::Reset() {
 }
 
 void TPXCursorToolInteraction::ImageChanged(int changeSource) {
+    // The next update of the view tells of a layer that has changed, and that may be by the stroke itself.
+    if (changeSource == LayersChanged && StrokeHasItsPicture())
+        return;
     // What was kept of the old pixels doesn't belong on new ones.
     if (fStroke && !fOwnChanges && changeSource != LayersChanged)
         fStroke->Before = {};

@@ -214,6 +214,7 @@ private:
     void OpenStroke(TPoint point);
     bool StrokeHasItsPicture() const;
     TRect PaintStrokeTo(TPoint point);
+    void SaveUndoStep();
     void PaintLine(TPoint from, TPoint to, const TDabbing& dabbing);
     enum class TMerging : uint8_t { ToShow, ToKeep };
     void MergeOverlay(TRect area, TMerging merging);
@@ -225,8 +226,8 @@ private:
     bool fPressed = false; // and not cancelled since
     TMouseButton fButton = mbLeft;
     bool fTakesMenu = false;
-    bool fUndoPending = false; // until the first dab that touches the picture
-    // What the undo step of all dabs since then leads back to, while nobody else changes the picture.
+    bool fUndoPending = false; // until a dab touches the picture
+    // What the undo step of all dabs leads back to, while nobody else changes the picture.
     std::shared_ptr<TImagePatch> fStep;
     TPoint fSnapOffset;
     std::optional<TPoint> fLastStepPt;

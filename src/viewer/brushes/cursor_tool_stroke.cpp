@@ -35,11 +35,11 @@ TRect DabAt(TPoint corner, TSize size, int enlargement = 0) {
 // Beginning
 
 TRect TPXCursorToolInteraction::BeginStroke(TPoint point, bool userAction) {
-    if (userAction) {
-        fUndoPending = true;
-        fStep.reset();
-    }
     OpenStroke(point);
+    if (userAction) {
+        fUndoPending = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
+        fStep = fUndoPending ? std::make_shared<TImagePatch>() : nullptr;
+    }
     const TRect changed = PaintStrokeTo(point);
     return PaintMode == pxpmContinuous ? changed : BoxAround(changed, EndStroke());
 }
@@ -116,15 +116,7 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
 
     const TControlScope own = OwnChanges();
     if (fUndoPending && !Intersection(touched, picture).IsEmpty()) {
-        fUndoPending = false;
-        const auto [caption, operation] = UndoName();
-        if (fParent.WantsLayersUndo(loAutoUndoChangesByUser)) {
-            fStroke->UndoStep = operation;
-            fStep = std::make_shared<TImagePatch>();
-            // A handler may do anything.
-            fParent.Fire(std::function(
-                [&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
-        }
+        SaveUndoStep();
         if (!StrokeHasItsPicture())
             return {};
     }
@@ -149,6 +141,17 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     const TRect changed = ToClient(unmerged);
     fParent.InvalidateRect(Inflated(changed, 1));
     return changed;
+}
+
+void TPXCursorToolInteraction::SaveUndoStep() {
+    fUndoPending = false;
+    if (!fStep)
+        fStep = std::make_shared<TImagePatch>();
+    const auto [caption, operation] = UndoName();
+    fStroke->UndoStep = operation;
+    // A handler may do anything.
+    fParent.Fire(std::function(
+        [&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
 }
 
 void TPXCursorToolInteraction::PaintLine(TPoint from, TPoint to, const TDabbing& dabbing) {
@@ -226,6 +229,9 @@ TRect TPXCursorToolInteraction::EndStroke() {
         changed = ToClient(area);
         MergeOverlay(fStroke->IsRough ? area : fStroke->Unmerged, TMerging::ToKeep);
     }
+    // Soft edges and whole blocks reach farther than the dabs.
+    if (StrokeHasItsPicture() && fUndoPending && fStep && !fStep->IsEmpty())
+        SaveUndoStep();
     if (!StrokeHasItsPicture())
         return {};
     fStroke.reset();
