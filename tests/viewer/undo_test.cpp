@@ -71,6 +71,23 @@ protected:
 
 }
 
+TEST_F(UndoSteps, LayersThatAStepLeftAloneNeedNoDrawingWhenItIsUndone) {
+    view.Assign(TPXBitmap(70, 60, clWhite));
+    TPXBitmap red(30, 20, clRed);
+    const int photo = view.LayersAdd(red, 5, 5);
+    view.LayersSetProperties(photo, {"PXLP_Rotate=12", "PXLP_SoftShadowEnabled=1"});
+    const int text = view.LayersAdd(pxlkText, 20, 20, 30, 20);
+    view.Update();
+    view.Repaint();
+    const unsigned before = view.GetLayer(photo).Changes();
+    view.Proc().SaveUndo("Move", pxuLayer);
+    view.GetLayer(text).SetPosX(2);
+    view.Update();
+    view.Proc().Undo();
+    EXPECT_EQ(view.GetLayer(text).PosX(), 20);
+    EXPECT_EQ(view.GetLayer(photo).Changes(), before);
+}
+
 // A long day's work. After each step, undoing goes back through all states to the first, and redoing to the
 // last.
 TEST_F(UndoSteps, EverythingComesBackAndReturns) {

@@ -6,6 +6,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
 #include "layers/records/layer_record.h"
+#include "platform/files/streams.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -115,7 +116,8 @@ public:
             while (stream.Position() < stream.Size()) {
                 const TPXLayerHeader header = ReadLayerHeader(stream, true);
                 const int64_t next = stream.Position() + header.Size;
-                if (TPXLayer* layer = LayerOf(header.Guid); layer && layer->Kind() == header.Kind)
+                if (TPXLayer* layer = LayerOf(header.Guid);
+                    layer && layer->Kind() == header.Kind && !IsAsRecorded(*layer, stream, header.Size))
                     layer->LoadFromStream(stream);
                 stream.SetPosition(next);
             }
@@ -133,6 +135,18 @@ public:
 
 private:
     static constexpr int Uncompressed = -2;
+
+    // Such a layer goes on with the look that it has kept: that of a large picture takes seconds to be made.
+    static bool IsAsRecorded(TPXLayer& layer, TStream& stream, int64_t size) {
+        TMemoryStream present;
+        layer.SaveToStream(present, true, Uncompressed, MemoryLayerVersion);
+        if (present.Size() != size)
+            return false;
+        const int64_t start = stream.Position();
+        const QByteArray recorded = stream.ReadBytes(size);
+        stream.SetPosition(start);
+        return recorded == present.Bytes();
+    }
 
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
 
