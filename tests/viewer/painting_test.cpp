@@ -221,7 +221,11 @@ TEST_F(Painting, ScrollBarsLookAsTheStyleDrawsThem) {
             const auto shown = [](QWidget& each) {
                 return each.grab().toImage().convertToFormat(QImage::Format_RGB32);
             };
-            EXPECT_EQ(shown(*bar), shown(plain)) << step;
+            for (const Qt::LayoutDirection direction : {Qt::LeftToRight, Qt::RightToLeft}) {
+                bar->setLayoutDirection(direction);
+                plain.setLayoutDirection(direction);
+                EXPECT_EQ(shown(*bar), shown(plain)) << step << ' ' << direction;
+            }
         }
         bar->setStyle(nullptr);
     }

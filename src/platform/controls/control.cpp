@@ -88,18 +88,20 @@ protected:
     }
 
 private:
-    static constexpr int Outline = 1; // that the thumb has around it
+    static constexpr int Outline = 2; // that the thumb has around it, where a unit is several pixels
 
     struct TLook {
         QSize Bar, Thumb;
         qreal PixelRatio = 0;
         qint64 Palette = 0;
         QStyle::State State;
+        Qt::LayoutDirection Direction = Qt::LeftToRight;
         bool operator==(const TLook&) const = default;
     };
 
     void DrawParts(QStyleOptionSlider& option, const QRect& thumb) {
-        const TLook look{size(), thumb.size(), devicePixelRatioF(), option.palette.cacheKey(), option.state};
+        const TLook look{size(),       thumb.size(),    devicePixelRatioF(), option.palette.cacheKey(),
+                         option.state, option.direction};
         if (look == fLook)
             return;
         fLook = look;
