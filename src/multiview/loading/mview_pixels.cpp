@@ -55,8 +55,7 @@ std::optional<TEntryRequest> TPXCustomMView::RequestFor(int idx, TSize box) {
                          .FileName = info->Filename,
                          .Box = box,
                          .Filter = ThumbnailResampleFilter,
-                         .TakeEmbedded =
-                             fStoreType == pxtFastThumb && fDisplayMode == mdGrid && !showsTruth,
+                         .TakeEmbedded = fStoreType == pxtFastThumb && fDisplayMode == mdGrid && !showsTruth,
                          .AdjustDPI = fMIO && fMIO->AutoAdjustDPI,
                          .FilteredAdjustDPI = fMIO && fMIO->FilteredAdjustDPI};
 }

@@ -209,12 +209,16 @@ TPXCursorToolInteraction::TDabbing TPXBrushToolInteraction::Dabbing() const {
         size = {turned.X, turned.Y};
     }
     const int step = std::clamp(BrushStep, -LargestSide, LargestSide);
-    return {.Size = {std::max(size.Width, 1), std::max(size.Height, 1)},
-            .Grid = step,
-            .HoldDistance = step < -1 ? -step : 0,
-            .OnlyAtEnd = step < -1 ? PaintMode == pxpmDiscrete : step > 1 && PaintMode == pxpmContinuous,
-            .AtRest = IsSpray(EffectiveBrushFill()),
-            .Direct = EffectiveBrushFill() == pxbfSmartEraser};
+    const bool isSmart = EffectiveBrushFill() == pxbfSmartEraser;
+    return {
+        .Size = {std::max(size.Width, 1), std::max(size.Height, 1)},
+        .Grid = step,
+        .HoldDistance = step < -1 ? -step : 0,
+        // Each looks at all colours under it. Between dabs so close, the edge of a round brush stays round.
+        .Spacing = isSmart ? std::max(std::min(size.Width, size.Height) / 16, 1) : 1,
+        .OnlyAtEnd = step < -1 ? PaintMode == pxpmDiscrete : step > 1 && PaintMode == pxpmContinuous,
+        .AtRest = IsSpray(EffectiveBrushFill()),
+        .Direct = isSmart};
 }
 
 std::pair<TMsgLanguageWords, TPXOperation> TPXBrushToolInteraction::UndoName() const {

@@ -150,8 +150,8 @@ void TPXCursorToolInteraction::SaveUndoStep() {
     const auto [caption, operation] = UndoName();
     fStroke->UndoStep = operation;
     // A handler may do anything.
-    fParent.Fire(std::function(
-        [&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
+    fParent.Fire(
+        std::function([&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
 }
 
 void TPXCursorToolInteraction::PaintLine(TPoint from, TPoint to, const TDabbing& dabbing) {
