@@ -1,5 +1,5 @@
 // TPixolanMIO: the pages of a document as a list of pictures, and back.
-#include <map>
+#include <optional>
 #include <tuple>
 
 #include "codecs/bridges/pdf_page_count.h"
@@ -10,7 +10,7 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "pdf/io_pdf.h"
-#include "pdf/pxpdf.h"
+#include "pdf/pdf_binder.h"
 #include "pdf/pxxPdfiumCore.h"
 
 namespace pixolan {
@@ -41,18 +41,30 @@ struct TPageToRender {
         TIOParams params;
         return Read(bitmap.get(), params) ? std::move(bitmap) : nullptr;
     }
-    // Null for a damaged document, whose pages can only be drawn.
-    std::unique_ptr<IPdfStructure> CopyOfStructure() const try {
-        return Document->CopyOfStructure();
-    } catch (const EPdfError&) {
-        return nullptr;
-    }
     // Whether these ask for nothing but the page as it is.
     bool IsMeantBy(const TIOParams& params) const {
         TIOParams read;
         return Read(nullptr, read) && PageForm(read) == PageForm(params);
     }
+    // How many quarters the picture is turned clockwise against the page. Nothing when it shows anything
+    // else.
+    std::optional<int> TurnsOf(const TPXBitmap& picture) const {
+        TPXBitmap wanted(picture);
+        wanted.SetPixelFormat(px24RGB);
+        const std::unique_ptr<TPXBitmap> page = (*this)();
+        for (int turns = 0; page && turns < 4; ++turns, page->Rotate(-90))
+            if (page->Equals(wanted))
+                return turns;
+        return std::nullopt;
+    }
+    TPdfPageOf Source() const { return {Document, Index}; }
 };
+
+// That the entry's picture was made of, whatever has become of it.
+const TPageToRender* OriginalOf(TPixolanMIO& mio, int idx) {
+    const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
+    return info ? info->MakeOriginal.target<TPageToRender>() : nullptr;
+}
 
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
     const auto document = std::make_shared<TPdfDocument>();
@@ -66,14 +78,14 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
     // A window shows the first pages at once. The others are rendered as they come into sight. Those that
     // nobody changes go into another document as they are.
     constexpr int RenderedAtOnce = 20;
-    const bool hasWindow = mio.AttachedMView() && !mio.AutoAdjustDPI;
+    const bool canMakeAgain = !mio.AutoAdjustDPI;
     mio.LoadImages(ioPDF, document->PageCount(), [&](TPXImageRead& page) {
-        const bool isLater = hasWindow && page.Index >= RenderedAtOnce;
+        const bool isLater = mio.AttachedMView() && canMakeAgain && page.Index >= RenderedAtOnce;
         RunCodec(page.Progress, [&] {
             RenderPdfPageToBitmap(isLater ? nullptr : &page.Bitmap, *document, page.Index, size, clWhite,
                                   page.Params);
         });
-        if (hasWindow)
+        if (canMakeAgain)
             page.Pending = TPageToRender{document, page.Index, size};
     });
     if (document->PageCount() <= RenderedAtOnce)
@@ -108,27 +120,37 @@ bool TPixolanMIO::LoadFromFilePDF(const QString& fileName, int width, int height
 }
 
 void TPixolanMIO::SaveToStreamPDF(TStream& stream, bool selectedOnly) {
-    std::map<std::shared_ptr<TPdfDocument>, std::unique_ptr<IPdfStructure>> sources;
-    TPXPDFBuilder builder;
+    std::vector<TPdfPageOf> originals;
+    for (const int idx : ImagesToWrite(selectedOnly))
+        if (const TPageToRender* page = OriginalOf(*this, idx))
+            originals.push_back(page->Source());
+    TPdfBinder document(originals);
+    const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
+                         TProgressRec& progress) {
+        bool isAdded = false;
+        return page.IsMeantBy(params) &&
+               (!RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded);
+    };
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* found = page.Pending.target<TPageToRender>();
-        if (!found || !found->IsMeantBy(page.Params))
-            return false;
-        const auto [source, isNew] = sources.try_emplace(found->Document);
-        if (isNew)
-            source->second = found->CopyOfStructure();
-        if (!source->second)
-            return false;
-        RunCodec(page.Progress, [&] {
-            builder.Document().ImportPages(*source->second, {found->Index}, builder.PageCount());
-        });
-        return true;
+        return found && add(*found, page.Params, 0, page.Progress);
     };
     const auto write = [&](TPXImageWrite& page) {
-        RunCodec(page.Progress, [&] { builder.AddPageWithImage(page.Bitmap, page.Params, page.Progress); });
+        const TPageToRender* found = OriginalOf(*this, page.Source);
+        const std::optional<int> turns = found ? found->TurnsOf(page.Bitmap) : std::nullopt;
+        if (turns && add(*found, page.Params, *turns, page.Progress))
+            return;
+        const TPdfPageOf replaced = found ? found->Source() : TPdfPageOf();
+        RunCodec(page.Progress, [&] {
+            document.AddPicture(page.Bitmap, page.Params, page.Progress, found ? &replaced : nullptr);
+        });
     };
-    SaveImages(
-        ioPDF, selectedOnly, write, [&] { builder.SaveToStream(stream, PdfInfoOf(*Params(0))); }, copy);
+    const auto close = [&] {
+        if (selectedOnly)
+            document.DropAttachments();
+        document.SaveToStream(stream, *Params(0));
+    };
+    SaveImages(ioPDF, selectedOnly, write, close, copy);
 }
 
 void TPixolanMIO::SaveToFilePDF(const QString& fileName, bool selectedOnly) {

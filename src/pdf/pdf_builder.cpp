@@ -245,8 +245,8 @@ void TPXPDFBuilder::SaveToStream(TStream& stream, TPdfInfo info) {
     FinishPage();
     if (PageCount() == 0)
         throw EPXException("The PDF document has no pages");
-    if (info.CreationDate.isEmpty())
-        info.CreationDate = QDateTime::currentDateTimeUtc().toString(QStringLiteral("'D:'yyyyMMddHHmmss'Z'"));
+    (info.CreationDate.isEmpty() ? info.CreationDate : info.ModDate) =
+        QDateTime::currentDateTimeUtc().toString(QStringLiteral("'D:'yyyyMMddHHmmss'Z'"));
     fDocument.SetInfo(info);
     stream.WriteBytes(fDocument.Write());
 }

@@ -62,7 +62,8 @@ public:
     void AddText(TDPoint anchor, const TPXPDFText& text) override;
     void AddTextOnBaseline(TDPoint start, const TPXPDFText& text);
 
-    // Without a creation date in `info` it is now. Raises for a document without pages, which is none.
+    // Without a creation date in `info` it is now, else the document was changed now. Raises for one without
+    // pages, which is none.
     void SaveToStream(TStream& stream, TPdfInfo info);
 
 private:

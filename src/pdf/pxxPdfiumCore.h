@@ -157,6 +157,7 @@ public:
     // For who takes pages from it: those that are taken stay in its memory. Raises where the two engines see
     // different pages.
     std::unique_ptr<IPdfStructure> CopyOfStructure() const;
+    bool IsProtected() const { return Active() && fStructure->IsProtected(); }
 
     // `part` of the page, turned and `size` pixels large, on its paper; in Format_BGR888.
     struct TRendering {

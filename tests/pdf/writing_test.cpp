@@ -8,6 +8,7 @@
 #include "multiview/pxmview.h"
 #include "pdf/judges.h"
 #include "pdf/pxpdf.h"
+#include "pdf/pxxPdfiumCore.h"
 #include "processing/pixolanproc.h"
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
@@ -271,6 +272,47 @@ TEST_F(PdfWriting, PagesThatNobodyChangedInAGridKeepTheirText) {
         EXPECT_EQ(textOf(file, count - 1), text);
     }
     EXPECT_THAT(QString(Output("qpdf", {"--check", file})).toStdString(), HasSubstr("No syntax"));
+}
+
+// Bravo goes, Alpha is turned, Delta becomes a picture.
+TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
+    TPixolanMView grid;
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(TestData("pdf/protected.pdf"), -1, -1, "sesame"));
+    grid.DeleteImage(1);
+    grid.SetSelectedImage(0);
+    grid.Proc().Rotate(90);
+    grid.SetSelectedImage(2);
+    grid.Proc().Negative();
+    grid.PXMBitmap().MoveImage(2, 0);
+    grid.MIO().SaveToFile(file);
+    EXPECT_EQ(Output("pdftotext", {file, "-"}), "");
+
+    const QString open = folder.filePath("open.pdf");
+    const auto decrypted = [&] {
+        Output("qpdf", {"--password=sesame", "--decrypt", "--qdf", file, open});
+        return Output("cat", {open});
+    };
+    const QByteArray whole = decrypted();
+    EXPECT_EQ(TextOf(open), "|Alpha first Second block Note|Charlie turned");
+    EXPECT_GT(PictureOf(open, 1).height(), PictureOf(open, 1).width());
+    for (const char* kept : {"About Delta", "note.txt"})
+        EXPECT_TRUE(whole.contains(kept)) << kept;
+    for (const char* gone : {"Bravo", "SECRETPIXELS", "Filled"})
+        EXPECT_FALSE(whole.contains(gone)) << gone;
+    const QString facts = Output("qpdf", {"--json", "--json-key=outlines", "--json-key=pagelabels", open});
+    EXPECT_THAT(facts.simplified().remove(' ').toStdString(),
+                testing::AllOf(HasSubstr("\"destpageposfrom1\":1"), HasSubstr("\"/St\":4"), HasSubstr("A-")));
+    TPdfDocument saved;
+    saved.LoadFromFile(open);
+    EXPECT_EQ(saved.Annotations(1)[0].TargetPage(), 2);
+
+    // For somebody else.
+    grid.SetSelectedImage(2);
+    grid.MIO().SaveToFile(file, true);
+    const QByteArray part = decrypted();
+    EXPECT_EQ(TextOf(open), "Charlie turned");
+    for (const char* gone : {"Alpha", "Delta", "note.txt"})
+        EXPECT_FALSE(part.contains(gone)) << gone;
 }
 
 }

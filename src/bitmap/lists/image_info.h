@@ -43,6 +43,8 @@ public:
     // that fails. Empty when the entry has other pixels, or was changed.
     std::function<std::unique_ptr<TPXBitmap>()> Make;
     TSize MadeSize; // of those; nothing until they were made once
+    // The same once they were changed, for who can write the entry back as a part of its old document.
+    std::function<std::unique_ptr<TPXBitmap>()> MakeOriginal;
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none

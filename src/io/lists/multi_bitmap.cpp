@@ -350,7 +350,7 @@ void TPXCustomMultiBitmap::DropPixels(int idx) {
     TPXImageInfo* info = GetImageInfo(idx);
     if (!info)
         return;
-    info->Make = nullptr;
+    info->Make = info->MakeOriginal = nullptr;
     if (info->image)
         fImageList->Delete(std::exchange(info->image, nullptr));
     info->Hash.clear();

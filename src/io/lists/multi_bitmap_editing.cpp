@@ -139,7 +139,7 @@ void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size,
         return;
     DropPixels(idx);
     TPXImageInfo& info = *GetImageInfo(idx);
-    info.Make = std::move(make);
+    info.Make = info.MakeOriginal = std::move(make);
     info.MadeSize = {};
     info.ImageOriginalWidth = size.Width;
     info.ImageOriginalHeight = size.Height;
@@ -150,7 +150,7 @@ void TPXCustomMultiBitmap::SetImageMaker(int idx, std::function<std::unique_ptr<
     TPXImageInfo* info = GetImageInfo(idx);
     if (!info || !info->image)
         return;
-    info->Make = std::move(make);
+    info->Make = info->MakeOriginal = std::move(make);
     info->MadeSize = {fImageList->GetImageWidth(info->image), fImageList->GetImageHeight(info->image)};
 }
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <exception>
+#include <map>
 #include <set>
+#include <tuple>
 
 #include <QColor>
 
@@ -13,6 +15,7 @@
 #include <qpdf/QPDFAcroFormDocumentHelper.hh>
 #include <qpdf/QPDFOutlineDocumentHelper.hh>
 #include <qpdf/QPDFPageDocumentHelper.hh>
+#include <qpdf/QPDFPageLabelDocumentHelper.hh>
 #include <qpdf/QPDFWriter.hh>
 
 #include "platform/memory.h"
@@ -217,17 +220,25 @@ public:
 
     void SetInfo(const TPdfInfo& info) override {
         Guarded([&] {
-            TObject dictionary = TObject::newDictionary();
+            // The same texts stand in the newer form of the metadata, which goes before.
+            const TPdfInfo old = Info();
+            if (std::tie(old.Title, old.Author, old.Subject, old.Keywords) !=
+                std::tie(info.Title, info.Author, info.Subject, info.Keywords))
+                fPdf.getRoot().removeKey("/Metadata");
+            TObject trailer = fPdf.getTrailer(), dictionary = OwnDictionary(trailer, "/Info");
             for (const auto& [key, text] : InfoKeys)
-                if (!(info.*text).isEmpty())
-                    dictionary.replaceKey(key, NewText(info.*text));
-            fPdf.getTrailer().replaceKey("/Info", fPdf.makeIndirectObject(dictionary));
+                dictionary.replaceKey(key, (info.*text).isEmpty() ? TObject::newNull() : NewText(info.*text));
+            trailer.replaceKey("/Info", fPdf.makeIndirectObject(dictionary));
         });
     }
 
     QByteArray Write() override {
         return Guarded([&] {
-            if (std::exchange(fHasLostPages, false))
+            if (!fLabels.empty())
+                WriteLabels();
+            if (!fLostPages.empty() || !fRedrawnPages.empty())
+                ForgetLostPages();
+            if (std::exchange(fSharesResources, false))
                 DropUnusedResources();
             TBytesPipeline output;
             output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // or it would be moved many times
@@ -236,10 +247,17 @@ public:
             writer.setOutputPipeline(&output);
             writer.setCompressStreams(false);
             writer.setDecodeLevel(qpdf_dl_none);
+            if (fProtector)
+                writer.copyEncryptionParameters(*fProtector);
             writer.setMinimumPDFVersion("1.4"); // transparency
             writer.write();
             return output.Bytes;
         });
+    }
+
+    bool IsProtected() override { return fProtector || fPdf.isEncrypted(); }
+    void ProtectAs(IPdfStructure& source) override {
+        fProtector = &static_cast<TQpdfStructure&>(source).fPdf;
     }
 
     bool HasForm() override {
@@ -286,6 +304,7 @@ public:
 
     void InsertPage(int index, QSize size) override {
         Guarded([&] {
+            NoteLabels();
             TObject page = TObject::parse("<< /Type /Page /Resources << >> >>");
             page.replaceKey("/MediaBox", NewBox({{0, 0}, size}));
             Insert(fPdf.makeIndirectObject(page), index);
@@ -296,6 +315,8 @@ public:
         Guarded([&] {
             auto& from = static_cast<TQpdfStructure&>(source);
             QPDFAcroFormDocumentHelper form(from.fPdf);
+            NoteLabels();
+            fSharesResources = true; // with pages that stay where they are
             for (const int page : pages) {
                 Insert(from.Page(page), index);
                 if (from.HasForm())
@@ -307,6 +328,7 @@ public:
 
     void MovePages(const std::vector<int>& pages, int index) override {
         Guarded([&] {
+            NoteLabels();
             std::vector<TObject> moved;
             for (const int page : pages)
                 moved.push_back(Page(page));
@@ -319,20 +341,39 @@ public:
 
     void DeletePage(int index) override {
         Guarded([&] {
+            NoteLabels();
             TObject page = Page(index);
-            const std::vector<TObject> annotations = Items(page.getKey("/Annots"));
-            std::set<QPDFObjGen> fields;
-            QPDFAcroFormDocumentHelper form(fPdf);
-            for (QPDFFormFieldObjectHelper field : form.getFormFieldsForPage(page))
-                fields.insert(field.getObjectHandle().getObjGen());
-            // A field with widgets on other pages stays; its widget here goes with the annotations.
-            std::erase_if(fields, [&](QPDFObjGen field) { return fPdf.getObject(field).hasKey("/Kids"); });
-            form.removeFormFields(fields);
+            RemoveAnnotations(page);
             fPdf.removePage(page);
-            for (const TObject& annotation : annotations)
-                Forget(annotation);
-            Forget(page);
-            fHasLostPages = true;
+            fLostPages.insert(page.getObjGen());
+            fSharesResources = true;
+        });
+    }
+
+    void ReplacePage(int index, int lookIndex) override {
+        Guarded([&] {
+            TObject page = Page(index), look = Page(lookIndex);
+            RemoveAnnotations(page);
+            const std::set<std::string> own{"/Type", "/Parent"};
+            for (const std::string& key : page.getKeys())
+                if (!own.contains(key))
+                    page.removeKey(key);
+            for (const std::string& key : look.getKeys())
+                if (!own.contains(key))
+                    page.replaceKey(key, look.getKey(key));
+            fPdf.removePage(look);
+            fRedrawnPages.insert(page.getObjGen());
+            fSharesResources = true;
+        });
+    }
+
+    void DropAttachments() override {
+        Guarded([&] {
+            TObject root = fPdf.getRoot();
+            root.removeKey("/AF");
+            root.removeKey("/Collection");
+            if (Key(Key(root, "/Names"), "/EmbeddedFiles").isDictionary())
+                OwnDictionary(root, "/Names").removeKey("/EmbeddedFiles");
         });
     }
 
@@ -538,13 +579,103 @@ private:
             OwnDictionary(form, "/DR").removeKey("/XObject");
     }
 
-    // A link, a bookmark or the structure tree may still name it.
+    void RemoveAnnotations(TObject page) {
+        std::set<QPDFObjGen> fields;
+        QPDFAcroFormDocumentHelper form(fPdf);
+        for (QPDFFormFieldObjectHelper field : form.getFormFieldsForPage(page))
+            fields.insert(field.getObjectHandle().getObjGen());
+        // A field with widgets on other pages stays; its widget here goes with the annotations.
+        std::erase_if(fields, [&](QPDFObjGen field) { return fPdf.getObject(field).hasKey("/Kids"); });
+        form.removeFormFields(fields);
+        for (const TObject& annotation : Items(page.getKey("/Annots")))
+            Forget(annotation);
+    }
+
+    // ---- What the document says of its pages elsewhere ----
+
+    // Pages keep their labels where they go. Call it before their order changes.
+    void NoteLabels() {
+        QPDFPageLabelDocumentHelper labels(fPdf);
+        if (!fLabels.empty() || !labels.hasPageLabels())
+            return;
+        for (const TObject& page : fPdf.getAllPages())
+            fLabels[page.getObjGen()] = labels.getLabelForPage(int64_t(fLabels.size()));
+    }
+
+    void WriteLabels() {
+        std::vector<TObject> numbers;
+        int index = 0;
+        for (const TObject& page : fPdf.getAllPages()) {
+            const auto known = fLabels.find(page.getObjGen());
+            numbers.push_back(TObject::newInteger(index++));
+            numbers.push_back(known != fLabels.end() && known->second.isDictionary()
+                                  ? known->second
+                                  : TObject::newDictionary({{"/S", TObject::newName("/D")},
+                                                            {"/St", TObject::newInteger(index)}}));
+        }
+        fPdf.getRoot().replaceKey("/PageLabels",
+                                  TObject::newDictionary({{"/Nums", TObject::newArray(numbers)}}));
+    }
+
+    void ForgetLostPages() {
+        TObject root = fPdf.getRoot();
+        std::set<QPDFObjGen> seen;
+        if (!fLostPages.empty())
+            PruneBookmarks(Key(root, "/Outlines"), seen);
+        // What is read aloud in place of the pages.
+        fRedrawnPages.insert(fLostPages.begin(), fLostPages.end());
+        if (root.hasKey("/StructTreeRoot"))
+            for (TObject object : fPdf.getAllObjects())
+                if (object.isDictionary() && fRedrawnPages.contains(object.getKey("/Pg").getObjGen()))
+                    for (const char* key : {"/ActualText", "/Alt", "/E", "/T"})
+                        object.removeKey(key);
+        fRedrawnPages.clear();
+        fOutline.reset();
+        for (const QPDFObjGen page : std::exchange(fLostPages, {}))
+            fPdf.replaceObject(page, TObject::newNull());
+    }
+
+    TObject PageOfBookmark(const TObject& item) {
+        const TObject action = Key(item, "/A");
+        return PageObjectOf(NameOf(Key(action, "/S")) == "/GoTo" ? Key(action, "/D") : Key(item, "/Dest"));
+    }
+
+    // Takes out those of lost pages, unless others stand below them. Returns how many can be seen below
+    // `parent`.
+    int PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth = 0) {
+        constexpr int Deepest = 50;
+        if (depth == Deepest || !Key(parent, "/First").isDictionary())
+            return 0;
+        std::vector<TObject> kept;
+        int visible = 0;
+        for (TObject item = parent.getKey("/First");
+             item.isDictionary() && seen.insert(item.getObjGen()).second; item = item.getKey("/Next")) {
+            const int below = PruneBookmarks(item, seen, depth + 1);
+            if (!item.hasKey("/First") && fLostPages.contains(PageOfBookmark(item).getObjGen()))
+                continue;
+            kept.push_back(item);
+            visible += 1 + (NumberOf(Key(item, "/Count")) > 0 ? below : 0);
+        }
+        const auto at = [&](size_t i) { return i < kept.size() ? kept[i] : TObject::newNull(); };
+        for (size_t i = 0; i < kept.size(); ++i) {
+            kept[i].replaceKey("/Prev", at(i - 1));
+            kept[i].replaceKey("/Next", at(i + 1));
+        }
+        parent.replaceKey("/First", at(0));
+        parent.replaceKey("/Last", at(kept.size() - 1));
+        const bool isClosed = NumberOf(Key(parent, "/Count")) < 0;
+        parent.replaceKey("/Count", kept.empty() ? TObject::newNull()
+                                                 : TObject::newInteger(isClosed ? -visible : visible));
+        return visible;
+    }
+
+    // A link may still name it.
     void Forget(const TObject& object) {
         if (object.isIndirect())
             fPdf.replaceObject(object.getObjGen(), TObject::newNull());
     }
 
-    int PageOfDestination(TObject destination) {
+    TObject PageObjectOf(TObject destination) {
         if (destination.isName() || destination.isString()) {
             if (!fOutline)
                 fOutline = std::make_unique<QPDFOutlineDocumentHelper>(fPdf);
@@ -552,9 +683,14 @@ private:
         }
         const std::vector<TObject> place =
             Items(destination.isDictionary() ? destination.getKey("/D") : destination);
+        return place.empty() ? TObject::newNull() : place.front();
+    }
+
+    int PageOfDestination(const TObject& destination) {
+        const QPDFObjGen wanted = PageObjectOf(destination).getObjGen();
         const std::vector<TObject>& pages = fPdf.getAllPages();
-        for (size_t i = 0; i < pages.size() && !place.empty(); ++i)
-            if (pages[i].getObjGen() == place.front().getObjGen())
+        for (size_t i = 0; i < pages.size() && wanted.isIndirect(); ++i)
+            if (pages[i].getObjGen() == wanted)
                 return int(i);
         return -1;
     }
@@ -741,7 +877,10 @@ private:
     std::unique_ptr<QPDFOutlineDocumentHelper> fOutline;
     std::set<QPDFObjGen> fEnclosed; // pages whose content leaves the graphics state as it found it
     int fLastName = 0;
-    bool fHasLostPages = false;
+    std::map<QPDFObjGen, TObject> fLabels;          // of the pages, once their order has changed
+    std::set<QPDFObjGen> fLostPages, fRedrawnPages; // whose texts still stand elsewhere
+    bool fSharesResources = false;
+    QPDF* fProtector = nullptr;
 };
 
 class TQpdfEngine final : public IPdfStructureEngine {

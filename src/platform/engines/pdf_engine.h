@@ -121,6 +121,9 @@ public:
     virtual void SetInfo(const TPdfInfo& info) = 0;
     // Streams keep their coding, and a protected document its protection.
     virtual QByteArray Write() = 0;
+    virtual bool IsProtected() = 0;
+    // From now on as `source` is, which must live until this is written.
+    virtual void ProtectAs(IPdfStructure& source) = 0;
     virtual bool HasForm() = 0;
     // With what the form fields show as a part of the pages. `paint` is for those whose file has no picture
     // of them, or an outdated one.
@@ -135,6 +138,10 @@ public:
     virtual void MovePages(const std::vector<int>& pages, int index) = 0;
     // Nothing of it is written any more, whoever refers to it.
     virtual void DeletePage(int page) = 0;
+    // Gives it the look of the page `look`, which goes. What leads to the page still does.
+    virtual void ReplacePage(int page, int look) = 0;
+    // The files that the document carries with it, which belong to no page.
+    virtual void DropAttachments() = 0;
 
     // Over what the page has. `place` maps the unit square, or the user space of the source's page.
     virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;

@@ -15,7 +15,8 @@ def page(content, more=""):
 
 
 objects = [
-    "<< /Type /Catalog /Pages 2 0 R /Dests << /third [8 0 R /Fit] >>"
+    "<< /Type /Catalog /Pages 2 0 R /Dests << /third [8 0 R /Fit] >> /Outlines 16 0 R"
+    " /PageLabels << /Nums [0 << /P (A-) /S /D >>] >> /Names << /EmbeddedFiles << /Names [(note) 19 0 R] >> >>"
     " /AcroForm << /Fields [14 0 R] /NeedAppearances true /DR 3 0 R /DA (/F1 20 Tf 0 g) >> >>",
     "<< /Type /Pages /Count 4 /Kids [6 0 R 7 0 R 8 0 R 9 0 R] /MediaBox [0 0 300 200] >>",
     # All pages share their resources.
@@ -38,6 +39,11 @@ objects = [
     stream("BT /F1 20 Tf 20 160 Td (Delta first) Tj ET"),
     "<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /V (Filled in) /F 4 /Rect [20 40 200 80] /P 9 0 R >>",
     "<< /Title (Sample) >>",
+    "<< /First 17 0 R /Last 18 0 R /Count 2 >>",
+    "<< /Title (About Bravo) /Parent 16 0 R /Next 18 0 R /Dest [7 0 R /Fit] >>",
+    "<< /Title (About Delta) /Parent 16 0 R /Prev 17 0 R /Dest [9 0 R /Fit] >>",
+    "<< /Type /Filespec /F (note.txt) /EF << /F 20 0 R >> >>",
+    stream("Attached", "/Type /EmbeddedFile"),
 ]
 
 
