@@ -471,6 +471,19 @@ TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
     }
 }
 
+TEST_F(Grid, ScansAreJoinedWithoutLoss) {
+    Shell(folder.path(),
+          "convert -size 160x120 -seed 1 plasma: plasma: -compress JPEG -quality 30 +adjoin %d.tif");
+    TPXMultiBitmap before;
+    for (const char* name : {"0.tif", "1.tif"}) {
+        ASSERT_TRUE(before.Read(folder.filePath(name)));
+        ASSERT_TRUE(view.MIO().LoadFromFile(folder.filePath(name)));
+    }
+    view.MIO().SaveToFile(folder.filePath("both.tif"));
+    TPXMultiBitmap after(folder.filePath("both.tif"));
+    EXPECT_TRUE(after.Equals(before));
+}
+
 TEST_F(Grid, ManyDocumentsLeaveRoomForOtherFiles) {
     const QString fileName = folder.filePath("two.tif");
     TPXMultiBitmap document;

@@ -46,9 +46,10 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     // A window shows the beginning of a long document at once. The other pages are decoded as they come into
     // sight, and those that nobody changes go into another file as they are.
     constexpr int DecodedAtOnce = 20;
+    constexpr int64_t LargePicture = 32 << 20; // needs no second copy when it stands alone
     std::shared_ptr<TStoredTIFF> stored;
     const int64_t start = stream.Position();
-    if (fMView && !AutoAdjustDPI && TiffPageCount(stream) > 1) {
+    if (fMView && !AutoAdjustDPI && (BytesLeft(stream) < LargePicture || TiffPageCount(stream) > 1)) {
         stored = TStoredTIFF::CopyOf(stream);
         stream.SetPosition(start);
     }
