@@ -49,6 +49,8 @@ TEST(DialogFilter, OnlyWhatItNamesIsAnExtension) {
     for (const auto& [name, complete] : cases)
         EXPECT_EQ(CompleteFileName(name, ".png", Filter), complete);
     EXPECT_EQ(CompleteFileName("notes.", "", Filter), "notes.");
+    const QString notUtf8 = QStringLiteral("caf") + QChar(0xdce9) + QStringLiteral(".png");
+    EXPECT_EQ(CompleteFileName(notUtf8, ".png", Filter), notUtf8);
 }
 
 TEST(InputDialog, ShowsItsWholeTitle) {

@@ -45,10 +45,13 @@ QString GetFilterExtension(const QString& filter, int index) {
 }
 
 QString ExtensionInFilter(const QString& fileName, const QString& filter) {
-    static const QRegularExpression AfterDot(QStringLiteral("[^/](\\.[\\w-]+)$"));
-    const QString extension = AfterDot.match(fileName).captured(1);
+    // Only the extension is matched: in a name that isn't UTF-8 a pattern finds nothing.
+    static const QRegularExpression Word(QStringLiteral("^\\.[\\w-]+$"));
+    const qsizetype dot = fileName.lastIndexOf(QLatin1Char('.'));
+    const QString extension =
+        dot > 0 && fileName[dot - 1] != QLatin1Char('/') ? fileName.mid(dot) : QString();
     const bool isNamed =
-        !extension.isEmpty() && filter.contains(WholeExtension(QLatin1Char('*') + extension));
+        Word.match(extension).hasMatch() && filter.contains(WholeExtension(QLatin1Char('*') + extension));
     return isNamed ? extension.toLower() : QString();
 }
 
