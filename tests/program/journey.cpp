@@ -117,6 +117,9 @@ public:
         for (int left = steps; left-- > 0;)
             StepByKey("ctrl+z", left);
         EXPECT_EQ(Merged(), original);
+        // A copy of how it was takes nothing away.
+        SaveAs("original.png");
+        Await("its thumbnail", [&] { return !fWindow.Folder().IsLoading(); });
         for (int done = 1; done <= steps; ++done)
             StepByKey("ctrl+y", done);
         EXPECT_EQ(Merged(), fEdited);

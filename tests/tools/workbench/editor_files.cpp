@@ -59,10 +59,7 @@ void TEditorWindow::AskAndOpen() {
 bool TEditorWindow::Open(const QString& fileName, int frame) {
     if (!CheckFileExists(GetArchiveFileOfPath(fileName, true)) || !MayDiscardPicture())
         return false;
-    const QDateTime version = QFileInfo(fileName).lastModified();
     const bool loaded = ShowFile(fView, fileName, frame);
-    if (loaded)
-        fOpenedVersion = version;
     // A photograph that is saved as a document fills its page.
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;

@@ -3,7 +3,6 @@
 #include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QDockWidget>
-#include <QFileInfo>
 #include <QLabel>
 #include <QMenuBar>
 #include <QSlider>
@@ -215,8 +214,8 @@ void TEditorWindow::AddFolder() {
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
         const QString file = fFolder.ImageFileName(idx);
-        if (file == FileName() && QFileInfo(file).lastModified() != fOpenedVersion && !fView.Modified() &&
-            !fView.Proc().CanUndo())
+        if (file == FileName() && HasChanged(fView.IO().PictureSource.Holder) && !fView.Modified() &&
+            !fView.Proc().CanUndo() && !fView.Proc().CanRedo())
             QMetaObject::invokeMethod(
                 this, [=, this] { Open(file, fView.IO().Params().ImageIndex()); }, Qt::QueuedConnection);
     };

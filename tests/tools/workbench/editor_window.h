@@ -7,7 +7,6 @@
 
 #include <functional>
 
-#include <QDateTime>
 #include <QMainWindow>
 
 #include "layers/pxxRichEdit.h"
@@ -67,7 +66,6 @@ private:
     TPixolanView& fView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
-    QDateTime fOpenedVersion; // of the file
     QString fMarkedFile;      // in the folder
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };
