@@ -66,6 +66,8 @@ public:
         view.SetStoreType(TPXStoreType(Below(3)));
         view.SetFileTypes(pxfAllFiles);
         view.SetAutoRefresh(Below(2) == 0);
+        view.SetEnableMultiSelect(Below(2) == 0);
+        viewer.SetAsyncLoading(Below(3) == 0);
         view.SetAttachedPixolanView(&viewer);
         view.OnImageSelect = [this](TPXCustomMView&, int) { AskWhetherToSave(); };
         view.show();
@@ -172,6 +174,7 @@ private:
         EXPECT_EQ(differing.join(' ').toStdString(), "") << "files that nobody has saved";
         fFiles = Files();
 
+        ExpectGridWork();
         if (!fWork.isNull()) {
             EXPECT_TRUE(viewer.Modified());
             EXPECT_TRUE(Shown(viewer) == fWork) << "unsaved work in the viewer";
@@ -209,20 +212,69 @@ private:
     int AnyEntry() { return Below(view.ImageCount()); }
 
     void Select() {
+        constexpr std::pair<const char*, Qt::KeyboardModifier> ways[] = {{"", Qt::NoModifier},
+                                                                         {"", Qt::NoModifier},
+                                                                         {" with Ctrl", Qt::ControlModifier},
+                                                                         {" with Shift", Qt::ShiftModifier}};
+        const auto [how, held] = ways[Below(4)];
         const int idx = AnyEntry();
-        Tell("select " + Local(view.ImageFileName(idx)));
+        const QString name = view.ImageFileName(idx);
+        Tell("select " + Local(name) + how);
         fIsCancelled = false;
         const bool wasSelected = view.IsSelected(idx); // its picture may have been saved under another name
-        const QString name = view.ImageFileName(idx);
         view.ScrollIntoView(idx);
         const QPoint place = view.ImageRect(idx).ToQt().center();
-        hand::Click(view, place);
-        if (fIsCancelled || wasSelected)
-            return;
-        // That a file is no picture may turn out only when the viewer tries it.
+        hand::Click(view, place, Qt::LeftButton, held);
+        if (!wasSelected)
+            ExpectOpened(name);
+    }
+
+    void SelectByKey() {
+        const int before = view.SelectedImage();
+        Tell("select by a key");
+        fIsCancelled = false;
+        constexpr Qt::Key keys[] = {Qt::Key_Left, Qt::Key_Right, Qt::Key_Up, Qt::Key_Down, Qt::Key_End};
+        hand::Key(view, QEvent::KeyPress, keys[Below(5)]);
+        if (view.SelectedImage() != before)
+            ExpectOpened(view.ImageFileName(view.SelectedImage()));
+    }
+
+    // That a file is no picture may turn out only when the viewer tries it.
+    void ExpectOpened(const QString& name) {
         EXPECT_TRUE(WaitUntil([&] {
-            return Opened() == name || view.GetImageType(view.FilenameToIndex(name)) != pxftSupportedImage;
+            return fIsCancelled || Opened() == name ||
+                   view.GetImageType(view.FilenameToIndex(name)) != pxftSupportedImage;
         })) << qPrintable(Opened());
+    }
+
+    // It stays there until it is saved, or another folder is shown.
+    void EditInGrid() {
+        const int idx = view.SelectedImage();
+        const QString name = view.ImageFileName(idx);
+        Tell("negative in the grid " + Local(name));
+        if (view.GetImageType(idx) != pxftSupportedImage || name.endsWith("avi"))
+            return;
+        view.Proc().Negative();
+        if (view.IsEdited(idx))
+            fGridWork[name] = InGrid(idx);
+    }
+
+    QImage InGrid(int idx) {
+        TPXBitmap picture;
+        view.CopyToPXBitmap(idx, picture);
+        return ToImage(picture);
+    }
+
+    void ExpectGridWork() {
+        if (std::exchange(fGridFolder, view.Folder()) != view.Folder())
+            fGridWork.clear();
+        for (const QString& name : fMayChange)
+            fGridWork.remove(name);
+        for (auto each = fGridWork.cbegin(); each != fGridWork.cend(); ++each) {
+            const int idx = view.FilenameToIndex(each.key());
+            ASSERT_TRUE(view.IsEdited(idx)) << qPrintable(each.key());
+            EXPECT_TRUE(InGrid(idx) == each.value()) << qPrintable(each.key());
+        }
     }
 
     void Edit() {
@@ -297,6 +349,8 @@ private:
             files[follow(each.key())] = each.value();
         fFiles = files;
         fWorkName = follow(fWorkName);
+        for (const QString& name : fGridWork.keys())
+            fGridWork[follow(name)] = fGridWork.take(name);
     }
 
     void Rename() {
@@ -363,6 +417,7 @@ private:
         EXPECT_TRUE(view.DeleteSelectedFilesFromFolder());
         EXPECT_EQ(user.Count, 1);
         fFiles.remove(names[0]);
+        fGridWork.remove(names[0]);
     }
 
     void Browse() {
@@ -403,10 +458,16 @@ private:
         const bool follows = Opened() == name && !viewer.Modified();
         TPXBitmap before;
         EXPECT_TRUE(before.Read(name));
+        // The file may have finer colours, or be another by now.
+        const bool mayRefuse = view.IsEdited(idx);
+        bool refuses = false;
         command.OnAutoSaveError = [&](TPixolanMView&, const QString&, const QString& text) {
-            ADD_FAILURE() << qPrintable(text);
+            EXPECT_TRUE(mayRefuse) << qPrintable(text);
+            refuses = true;
         };
         command.Execute();
+        if (refuses)
+            return;
         fMayChange << name;
         TPXBitmap turned;
         EXPECT_TRUE(turned.Read(name));
@@ -419,7 +480,7 @@ private:
     void Step() {
         if (view.ImageCount() < 3 || !view.HasRealFolder())
             return Browse();
-        switch (Below(17)) {
+        switch (Below(19)) {
         case 0:
         case 1:
         case 2:
@@ -449,6 +510,10 @@ private:
             return TurnInGrid();
         case 15:
             return SaveAs();
+        case 16:
+            return SelectByKey();
+        case 17:
+            return EditInGrid();
         default:
             Tell("wait");
             return LetTimePass();
@@ -465,6 +530,8 @@ private:
     QImage fWork; // what isn't saved in the viewer
     QString fWorkName;
     bool fIsCancelled = false;
+    QMap<QString, QImage> fGridWork; // not saved there
+    QString fGridFolder;
 };
 
 }

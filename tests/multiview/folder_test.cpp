@@ -513,6 +513,27 @@ TEST_F(FolderView, TheGridGoesOnWithWhatTheViewerHasSaved) {
         }
 }
 
+TEST_F(FolderView, WhatWasDoneInTheGridAfterTheViewerGotThePictureOutlivesItsSave) {
+    TPixolanView viewer;
+    Save("a.png", 10);
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    view.SetSelectedImage(0);
+    viewer.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime);
+    viewer.Update();
+    view.Proc().Negative();
+    ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.png")));
+    EXPECT_TRUE(view.IsEdited(0));
+    view.Proc().Rotate(90);
+    view.UpdateAttachedPixolanView(false); // which shows it instead
+    ASSERT_TRUE(view.IsEdited(0));
+    for (TPXBitmap* picture : {view.GetPXBitmap(), viewer.PXBitmap()}) {
+        EXPECT_TRUE(picture->IsSize(90, 120));
+        EXPECT_EQ(picture->Pixels(0, 0).g, 245);
+    }
+    EXPECT_EQ(WayBackInto(folder.filePath("a.png"), viewer.IO()), TWayBack::None);
+}
+
 TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
     QDir(folder.path()).mkdir("other");
     Save("other/z.bmp", 5);

@@ -202,20 +202,14 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         readFrom = CellAt(idx)->File;
         fViewerTook = CellAt(idx)->Serial;
     }
-    const QPointer<TPixolanView> viewer(AttachedPixolanView());
-    if (!viewer)
+    if (!fViewer)
         return;
+    // Until it has the picture, what it saved before has nothing to do with that.
+    const TControlScope taken = Temporarily(fViewerTook, uint64_t(0));
     // Nothing can be saved to the file of the picture before.
     const TIOParams none;
-    ShowPicture(*viewer, picture, picture.IsEmpty() ? none : *fList->Params(idx));
-    if (!viewer)
-        return;
-    // What is left of a damaged picture must not replace its file unasked.
-    TPixolanIO::TPictureSource& source = viewer->IO().PictureSource;
-    source.IsReduced = isPartial;
-    // Nor must one that was edited here replace what others have written there since it was read.
-    if (readFrom.Name == source.Holder.Name)
-        source.Holder = readFrom;
+    ShowPicture(*AttachedPixolanView(), picture, picture.IsEmpty() ? none : *fList->Params(idx), readFrom,
+                isPartial);
 }
 
 }

@@ -190,7 +190,8 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
     });
 }
 
-void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params) {
+void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params, const TFileStamp& readFrom,
+                 bool isPartial) {
     view.IO().WaitThreads(false);
     if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
         document->Close();
@@ -203,10 +204,14 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
             picture.SwitchTo(*view.PXBitmap());
         view.IO().Params().AssignWithPicture(params);
         // Saving asks the same as when the view had opened the file itself. Only a page never goes back: the
-        // list may give it another place in the file meanwhile.
+        // list may give it another place in the file meanwhile. Neither what is left of a damaged picture nor
+        // one that was edited in the list replaces what the file has now.
         constexpr int unknownPage = -1;
-        view.IO().PictureSource = {
-            .FileName = params.Filename, .ImageIndex = unknownPage, .Holder = StampOf(params.Filename)};
+        view.IO().PictureSource = {.FileName = params.Filename,
+                                   .ImageIndex = unknownPage,
+                                   .Holder =
+                                       readFrom.Name == params.Filename ? readFrom : StampOf(params.Filename),
+                                   .IsReduced = isPartial};
         view.SetModified(false);
     }
     view.UpdateAfterIO();

@@ -13,6 +13,7 @@ namespace pixolan {
 class TIOParams;
 class TPixolanView;
 class TPXBitmap;
+struct TFileStamp;
 enum class TWayBack : uint8_t;
 
 // Called on the GUI thread when the work is done: before the function returns, unless the view works in the
@@ -29,8 +30,10 @@ struct TPictureToOpen {
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended = {});
 
 // The same with a picture that is at hand, such as one of a list. Its pixels move into the view, which an
-// empty one leaves without a picture.
-void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
+// empty one leaves without a picture. `readFrom` is its file as it was when it was read there, and
+// `isPartial` when that was damaged.
+void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params, const TFileStamp& readFrom,
+                 bool isPartial);
 
 // A file, or a folder with all that is in it, has another name now; an empty one: it has been deleted. The
 // picture that came from there goes back to the new name, or counts as not saved. One whose own file had the
