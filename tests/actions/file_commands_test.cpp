@@ -240,6 +240,19 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     EXPECT_EQ(Choose(saveLayers, {}), 0) << "asked once";
     EXPECT_FALSE(view.Modified());
 
+    // What another program writes there while the user is asked stays.
+    Shell("cp photo.png other.png");
+    openAndDraw("other.png");
+    {
+        const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
+            Shell("convert -size 90x60 xc:lime other.png");
+            box.button(QMessageBox::Yes)->click();
+        });
+        EXPECT_EQ(Choose(saveLayers, {}), 1);
+    }
+    EXPECT_EQ(Shell("identify -format %wx%h other.png"), "90x60");
+    EXPECT_TRUE(view.Modified());
+
     WritePages("pages.tif", 3, 16);
     for (const QString page : {"pages.tif", "pages.tif::1"}) {
         openAndDraw(page);

@@ -130,6 +130,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
         if (answer != QMessageBox::Yes)
             return false;
         view.IO().PictureSource.MergedFile = name;
+        return SaveBack(view, options, merging); // others may have written there meanwhile
     }
     const auto ended = [=, self = QPointer(this), &view,
                         told = AfterSaving(view, name)](TPXWorkOutcome outcome) {

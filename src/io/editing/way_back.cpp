@@ -15,6 +15,7 @@
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/desktop/file_names.h"
+#include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -258,7 +259,7 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
            : found == ioGIF ? TFoundWay{TWayBack::GifFrame}
                             : holdsMore;
 } catch (const EPlatformError&) {
-    return {};
+    return {TWayBack::None, CheckFileExists(SplitFileNameAndIndex(fileName).Name) ? "" : "the file is gone"};
 }
 
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) {
