@@ -207,9 +207,12 @@ void TEditorWindow::AddFolder() {
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         const bool isAsInFile = !fView.Modified() && !fView.Proc().CanUndo();
         FollowMovedFile(fView, oldName, newName);
-        // Who weeds out photographs needn't be asked about each.
-        if (newName.isEmpty() && isAsInFile)
-            fView.SetModified(false);
+        if (!newName.isEmpty() || !isAsInFile || !fView.Modified())
+            return;
+        // Who weeds out photographs needn't be asked about each, and goes on to the next.
+        fView.SetModified(false);
+        QMetaObject::invokeMethod(
+            this, [this] { fFolder.OnImageSelect(fFolder, fFolder.SelectedImage()); }, Qt::QueuedConnection);
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
