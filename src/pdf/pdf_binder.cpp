@@ -34,9 +34,9 @@ TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
     for (int page = fBase->PageCount() - 1; page >= 0; --page)
         if (!wanted[fBase].contains(page))
             fDocument->DeletePage(page);
-    for (const auto& [document, structure] : fSources)
-        if (structure && structure->IsProtected() && !fDocument->IsProtected())
-            fDocument->ProtectAs(*structure);
+    for (const auto& [document, indexes] : wanted)
+        if (document->IsProtected() && !fDocument->IsProtected() && Source(document))
+            fDocument->ProtectAs(*Source(document));
 }
 
 TPdfBinder::~TPdfBinder() = default;

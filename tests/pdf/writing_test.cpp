@@ -313,6 +313,10 @@ TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
     EXPECT_EQ(TextOf(open), "Charlie turned");
     for (const char* gone : {"Alpha", "Delta", "note.txt"})
         EXPECT_FALSE(part.contains(gone)) << gone;
+
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(Sample()));
+    grid.MIO().SaveToFile(file);
+    EXPECT_EQ(Output("pdftotext", {file, "-"}), "") << "a few of its pages are secret";
 }
 
 }
