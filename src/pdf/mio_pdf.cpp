@@ -17,10 +17,10 @@ namespace pixolan {
 
 namespace {
 
-// How a picture is to be laid out and coded. The texts are the document's.
+// How a picture is to be laid out. The texts are the document's, and a compression is for what is a picture.
 auto PageForm(const TIOParams& params) {
     return std::tuple(params.PDF_PaperWidth, params.PDF_PaperHeight, params.PDF_PageMargin,
-                      params.PDF_ImageOptions.ToBits(), params.PDF_Compression, params.JPEG_Quality);
+                      params.PDF_ImageOptions.ToBits());
 }
 
 // How an entry of a list makes its picture.

@@ -264,6 +264,7 @@ TEST_F(PdfWriting, PagesThatNobodyChangedInAGridKeepTheirText) {
     grid.Proc().Negative();
     grid.MIO().Params(0)->PDF_PaperWidth += 40;
     grid.MIO().Params(count - 1)->PDF_Title = "Another";
+    grid.MIO().Params(count - 1)->PDF_Compression = ioPDF_JPEG;
     for (int round = 0; round < 2; ++round) {
         grid.MIO().SaveToFile(file);
         EXPECT_THAT(Info(), HasSubstr("Pages: " + std::to_string(count)));
