@@ -66,7 +66,7 @@ private:
     TPixolanView& fView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
-    QString fMarkedFile;      // in the folder
+    QString fMarkedFile; // in the folder
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };
 
