@@ -566,6 +566,13 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
         EXPECT_EQ(Choose(saveLayers, {}), 0) << qPrintable(name);
         EXPECT_EQ(saveLayers.Filename(), Path(name));
     }
+    view.SetModified(true);
+    for (const QString name : {"b.psd", "b.svg", "b.pdf", "b.png"}) {
+        Choose(saveAs, Path(name));
+        EXPECT_TRUE(QFile::exists(Path(name))) << qPrintable(name);
+        EXPECT_EQ(view.IO().Params().Filename, Path("a.qzn")) << qPrintable(name) << " holds less";
+        EXPECT_TRUE(view.Modified()) << qPrintable(name);
+    }
 
     Shell("echo broken > broken.png");
     Choose(openLayers, Path("broken.png"));

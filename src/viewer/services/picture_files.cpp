@@ -280,11 +280,14 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
         document->SyncToBitmap();
     const bool hasLayers = view.LayersCount() > 1, asLayers = WritesLayers(view, fileName),
                merges = !asLayers && (mergeLayers || !hasLayers);
-    // A file of pages or layers stays the document: a picture of it is a copy that holds less.
-    const bool isCopy = document ? GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioPDF
-                                 : merges && !HoldsLayers(fileName) && HoldsLayers(name) && hasLayers;
+    // A file of pages or layers stays the document when the other one holds less. That is so of all but
+    // another layers file: elsewhere texts and figures can't be edited any more.
+    const TIOFileType newType = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    const bool isLayersFile = GetBuiltinFileTypeByExtension(name, elWithRegistry) == ioPXN;
+    const bool holdsLess = isLayersFile ? newType != ioPXN : HoldsLayers(name) && !HoldsLayers(fileName);
+    const bool isCopy = document ? newType != ioPDF : (merges || asLayers) && holdsLess && hasLayers;
     // Pages see to that themselves.
-    const bool holdsAll = !document && (merges ? !isCopy : asLayers);
+    const bool holdsAll = !document && !isCopy && (merges || asLayers);
     // Else the view's component has taken the new name.
     const bool setsName = merges && !IsFlat(view);
 

@@ -47,7 +47,8 @@ QString NameAfterMove(const QString& fileName, const QString& oldName, const QSt
 void ForgetStepsToOtherFile(TPixolanView& view);
 
 // Text that is being typed is taken over first. Files that hold layers get them; in others stands what the
-// view shows, whichever layer is the current one. `Modified` is cleared when all of it has been written.
+// view shows, whichever layer is the current one. `Modified` is cleared when all of it has been written. The
+// view keeps its document's name when the new file holds less, as any other does beside a layers file.
 // Without `mergeLayers` those other files get the current layer's picture alone.
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers = true,
                  TFileWorkEnded ended = {});
