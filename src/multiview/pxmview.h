@@ -364,6 +364,8 @@ protected:
     // For `byItself`: the view, and not the user or the program, has chosen. Then nobody could ask whether to
     // save what is in the viewer, and that stays until one of them chooses.
     static constexpr bool ByItself = true;
+    // In vain without a viewer.
+    void WorkOnViewer(const std::function<void(TPixolanView&)>& work);
     // The component of the attached viewer, which has done all that it was asked for: a file that it is still
     // saving would come back where it was. Null without a viewer.
     TPixolanIO* ViewerAtRest();

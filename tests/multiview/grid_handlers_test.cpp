@@ -71,6 +71,8 @@ TEST_F(GridHandlers, MayDoAnything) {
         {"OnImageSelect", listen(&TPixolanMView::OnImageSelect)},
         {"OnViewChange", listen(&TPixolanMView::OnViewChange)},
         {"OnGetText", listen(&TPixolanMView::OnGetText)},
+        {"OnImageLoaded of the viewer",
+         [&](TPixolanMView&, const TDeed& deed) { viewer.OnImageLoaded = [deed](auto&&...) { deed(); }; }},
     };
     const std::pair<const char*, std::function<void()>> deeds[] = {
         {"destroy", [&] { mayDestroy ? owned.reset() : void(); }},

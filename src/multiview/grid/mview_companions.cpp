@@ -122,16 +122,20 @@ bool TPXCustomMView::IsViewerModified() const {
     return fViewer && AttachedPixolanView()->Modified();
 }
 
-// A handler that is asked for a password meanwhile may end this view, or the viewer.
-TPixolanIO* TPXCustomMView::ViewerAtRest() {
+// A handler that hears of it, or is asked for a password, may end this view, or the viewer.
+void TPXCustomMView::WorkOnViewer(const std::function<void(TPixolanView&)>& work) {
     const std::weak_ptr<const void> life = Life();
     try {
         if (fViewer)
-            AttachedPixolanView()->IO().WaitThreads(false);
+            work(*AttachedPixolanView());
     } catch (const EControlDestroyed&) {
     }
     if (life.expired())
         throw EControlDestroyed();
+}
+
+TPixolanIO* TPXCustomMView::ViewerAtRest() {
+    WorkOnViewer([](TPixolanView& viewer) { viewer.IO().WaitThreads(false); });
     return fViewer ? &AttachedPixolanView()->IO() : nullptr;
 }
 
@@ -202,14 +206,14 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         readFrom = CellAt(idx)->File;
         fViewerTook = CellAt(idx)->Serial;
     }
-    if (!fViewer)
-        return;
+    // Nothing can be saved to the file of the picture before. A copy, as whoever hears of it may end the
+    // list.
+    TIOParams params;
+    if (!picture.IsEmpty())
+        params.AssignWithPicture(*fList->Params(idx));
     // Until it has the picture, what it saved before has nothing to do with that.
-    const TControlScope taken = Temporarily(fViewerTook, uint64_t(0));
-    // Nothing can be saved to the file of the picture before.
-    const TIOParams none;
-    ShowPicture(*AttachedPixolanView(), picture, picture.IsEmpty() ? none : *fList->Params(idx), readFrom,
-                isPartial);
+    const TControlScope taken = Temporarily(fViewerTook, 0);
+    WorkOnViewer([&](TPixolanView& viewer) { ShowPicture(viewer, picture, params, readFrom, isPartial); });
 }
 
 }
