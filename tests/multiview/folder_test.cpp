@@ -419,6 +419,10 @@ TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
         EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245) << inViewer;
         EXPECT_EQ(view.FilenameToIndex(moved), inViewer ? -1 : 1);
     }
+    // Also with the folder that it is in now.
+    ASSERT_TRUE(view.RenameFile(0, "other"));
+    EXPECT_TRUE(view.IsEdited(view.FilenameToIndex(folder.filePath("other/a.png"))));
+    ASSERT_TRUE(view.RenameFile(0, "new"));
 
     // Another folder may be shown by then.
     view.SetFolder(folder.filePath("new"));

@@ -102,11 +102,14 @@ QStringList TPixolanFolderMView::FilesToWorkOn() {
 void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newName) {
     if (TPixolanView* viewer = AttachedPixolanView())
         FollowMovedFile(*viewer, oldName, newName);
-    if (const int idx = FilenameToIndex(oldName); idx >= 0) {
-        PXMBitmap().SetImageFileName(idx, newName);
-        for (QString* name :
+    for (int idx = 0; idx < ImageCount(); ++idx) {
+        const QString name = NameAfterMove(ImageFileName(idx), oldName, newName);
+        if (name == ImageFileName(idx))
+            continue;
+        PXMBitmap().SetImageFileName(idx, name);
+        for (QString* each :
              {&PXMBitmap().Params(idx)->Filename, &CellAt(idx)->ReadFrom.Name, &CellAt(idx)->File.Name})
-            *name = NameAfterMove(*name, oldName, newName);
+            *each = NameAfterMove(*each, oldName, newName);
         // What is being read tells the old name.
         if (CellAt(idx)->Params == TPXCell::TParams::Unread)
             InvalidateThumbnail(idx);
