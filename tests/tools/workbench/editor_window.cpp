@@ -20,6 +20,7 @@
 #include "io/component/picture_facts.h"
 #include "io/pxmio.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -64,6 +65,15 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
     }
 }
 
+// Its box would cut off what no longer fits.
+static void KeepTurnedTextWhole(TPixolanView& view, int, TPXLayerEvent event) {
+    if (event != pxlRotated)
+        return;
+    for (const int index : view.LayersSelectedList())
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(index)))
+            text->SizeToText(/*enlargeOnly=*/true);
+}
+
 TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
     resize(1260, 820);
     setCentralWidget(&center);
@@ -84,6 +94,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
         LeaveFrame(frame);
     };
     view.OnNewLayer = DressNewLayer;
+    view.OnLayerNotify = KeepTurnedTextWhole;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();

@@ -75,7 +75,9 @@ void ReportChanges(TPixolanView& view) {
             << QString("selection %1 %2 %3 %4").arg(box.x).arg(box.y).arg(box.width).arg(box.height)
             << Qt::endl;
     };
-    view.OnLayerNotify = [](TPixolanView& sender, int index, TPXLayerEvent event) {
+    view.OnLayerNotify = [before = view.OnLayerNotify](TPixolanView& sender, int index, TPXLayerEvent event) {
+        if (before)
+            before(sender, index, event);
         if (event != pxlMoved && event != pxlResized && event != pxlRotated)
             return;
         const TPXLayer& layer = sender.GetLayer(index);
