@@ -186,6 +186,17 @@ TEST_F(GifFrames, KeepTheirColorsInASavedList) {
     EXPECT_TRUE(Shown() == before);
 }
 
+TEST_F(GifFrames, AreWholeBehindOneWithHoles) {
+    QProcess::execute("convert", {"-dispose", "none", "-size", "40x30", "xc:none", "-fill", "red", "-draw",
+                                  "rectangle 5,5 9,9", "xc:lime", "(", "-size", "8x6", "xc:blue", "-repage",
+                                  "40x30+4+4", ")", fFile});
+    QByteArrayList frames = Shown();
+    ASSERT_EQ(frames.size(), 3);
+    frames.removeAt(1);
+    EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 1));
+    EXPECT_TRUE(Shown() == frames);
+}
+
 // Each has as many colours as a file can give it, and none to spare for showing what lies below.
 TEST_F(GifFrames, ThatCoverTheChangedOneStayAsTheyAre) {
     QProcess::execute("convert", QString("-size 60x60 -seed 1 plasma: -seed 2 plasma: -dispose previous "

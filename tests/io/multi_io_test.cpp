@@ -156,6 +156,7 @@ TEST_F(MultiIO, AnAnimationHasRoomForItsLargestFrameAndKeepsTheDelays) {
     EXPECT_EQ(frames.ImageWidth(1), 30);
     EXPECT_EQ(frames.ImageDelayTime(0), 100);
     EXPECT_EQ(frames.ImageDelayTime(2), 50);
+    EXPECT_EQ(frames.Params(2)->GIF_DelayTime, 0) << "and so it is saved";
 }
 
 TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {

@@ -103,6 +103,7 @@ void TGIFComposition::Describe(TIOParams& params) const {
 void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                   int& frameCount, TGifBookmark* bookmark) {
     std::unique_ptr<TPXMask> mask;
+    bitmap.ReplaceAlphaChannel(nullptr); // of the frame that it held before
     GifReadStream(stream, &bitmap, params, progress, frameCount, &mask, bookmark);
     if (mask && !bitmap.IsEmpty())
         bitmap.AlphaChannel()->CopyFromTPXMask(mask.get());

@@ -122,7 +122,8 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
             });
         if (params.GIF_DelayTime >= 1)
             delayTime = params.GIF_DelayTime * 10;
-        frame.DelayTime = delayTime;
+        // The parameters keep what the file says: a frame without a delay is saved as one.
+        frame.Describe = [this, delayTime](int idx) { List().GetImageInfo(idx)->DTime = delayTime; };
         frame.Background = params.GIF_Background.ToColor();
     });
 }
