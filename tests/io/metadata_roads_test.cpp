@@ -104,8 +104,13 @@ TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
 }
 
 TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
-    // Some cameras leave out the zero behind a text.
+    Exiftool({"-overwrite_original", "-IFD0:Rating=3", fPhoto});
     QByteArray photo = ReadFile(fPhoto);
+    // Some programs write a long number where a short one is usual.
+    const QByteArray rating = QByteArray::fromHex("4647 0300 0100 0000 0300 0000");
+    ASSERT_EQ(photo.count(rating), 1);
+    photo[photo.indexOf(rating) + 2] = 9;
+    // Some cameras leave out the zero behind a text.
     const QByteArray maker = QByteArray::fromHex("0F01 0200 0600 0000");
     ASSERT_EQ(photo.count(maker), 1);
     photo[photo.indexOf(maker) + 4] = 5;

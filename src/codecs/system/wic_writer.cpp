@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
+#include <vector>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_block.h"
@@ -115,26 +117,42 @@ void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
 // Its library writes neither EXIF data nor an XMP packet, but the file is a TIFF structure.
 static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params) {
     constexpr uint16_t XmpTag = 700;
-    std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(file));
+    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(file));
     if (!tree || tree->Pages.empty() || !tree->IsWhole())
         return file;
+    std::vector<TTIFFEntry> entries;
     if (HasExifToWrite(params))
-        for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries) {
-            // Some cameras leave out the zero behind a text, without which the library refuses the file.
-            if (entry.Type == tdAscii && !entry.Values.endsWith('\0'))
-                entry.Values += '\0';
-            tree->Pages[0].Put(std::move(entry));
-        }
+        entries = ExifDirectory(params, tree->LittleEndian).Entries;
+    // Some cameras leave out the zero behind a text, without which the library refuses the file.
+    for (TTIFFEntry& entry : entries)
+        if (entry.Type == tdAscii && !entry.Values.endsWith('\0'))
+            entry.Values += '\0';
     if (!params.XMP_Info().isEmpty())
-        tree->Pages[0].Put({XmpTag, tdByte, WholeXmpPacket(params)});
-    TMemoryStream result;
-    WriteTIFFTree(result, *tree, tree->Pages);
-    try {
-        WicEngine(ioHDP).Open(result.Bytes());
-    } catch (const EPlatformError&) {
-        return file; // its library doesn't take every tag
-    }
-    return result.Bytes();
+        entries.push_back({XmpTag, tdByte, WholeXmpPacket(params)});
+
+    const auto fileWith = [&](std::span<const TTIFFEntry> added) {
+        TTIFFTree changed = *tree;
+        for (const TTIFFEntry& entry : added)
+            changed.Pages[0].Put(entry);
+        TMemoryStream result;
+        WriteTIFFTree(result, changed, changed.Pages);
+        return result.Bytes();
+    };
+    const auto isReadable = [](const QByteArray& result) {
+        try {
+            WicEngine(ioHDP).Open(result);
+            return true;
+        } catch (const EPlatformError&) {
+            return false;
+        }
+    };
+    const QByteArray whole = fileWith(entries);
+    if (isReadable(whole))
+        return whole;
+    // Nor does it take a tag whose type isn't the usual one, such as the ratings of some programs.
+    std::erase_if(entries, [&](const TTIFFEntry& entry) { return !isReadable(fileWith({&entry, 1})); });
+    const QByteArray rest = fileWith(entries);
+    return isReadable(rest) ? rest : file;
 }
 
 QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) const {

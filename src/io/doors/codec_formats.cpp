@@ -1,4 +1,6 @@
 // The formats with a codec of their own: where each differs from the common frame, and its methods.
+#include <algorithm>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/bmp.h"
 #include "codecs/bmp/icon.h"
@@ -50,10 +52,14 @@ static const TCodecFormat GIFFormat = {
     .FileType = ioGIF,
     .Read =
         [](TCodecLoad& load) {
+            TIOParams& params = load.Params;
             if (load.Bitmap)
-                load.IO.LoadGIFComposed(load);
-            else
-                GifReadStream(load.Stream, nullptr, load.Params, load.Progress, load.PageCount);
+                return load.IO.LoadGIFComposed(load);
+            GifReadStream(load.Stream, nullptr, params, load.Progress, load.PageCount);
+            if (load.PageCount > 1 && !params.GIF_RAWLoad) {
+                params.Width = std::max(params.Width, params.GIF_WinWidth);
+                params.Height = std::max(params.Height, params.GIF_WinHeight);
+            }
         },
     .Write = [](TCodecSave& save) { GifWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress); },
 };
