@@ -7,6 +7,7 @@
 #include <QTextLayout>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
@@ -628,6 +629,29 @@ TEST_F(LayerStack, ALayersFileKeepsTheResolution) {
     ASSERT_TRUE(other.IO().LoadFromFile(file, true));
     EXPECT_EQ(other.DpiX(), 238);
     EXPECT_EQ(other.DpiY(), 119);
+}
+
+TEST_F(LayerStack, ALayersFileKeepsWhatIsSaidOfThePhotograph) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("a.qzn");
+    TIOParams& params = view.IO().Params();
+    params.EXIF_Artist = "Ada";
+    params.SetXMP_Info("<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"/>");
+    params.SetIPTC_Photoshop(5, "Title");
+    view.LayersAdd(pxsEllipse, 10, 10, 50, 50);
+    view.IO().SaveToFile(file, 0);
+
+    TPixolanView layered;
+    layered.IO().Params().EXIF_Artist = "Eve";
+    ASSERT_TRUE(layered.IO().LoadFromFileQZN(file, true)); // to the layers that are there
+    EXPECT_EQ(layered.IO().Params().EXIF_Artist, "Eve");
+    TPixolanIO merged;
+    for (TPixolanIO* io : {&layered.IO(), &merged}) {
+        ASSERT_TRUE(io->LoadFromFile(file, true));
+        EXPECT_EQ(io->Params().EXIF_Artist, "Ada");
+        EXPECT_TRUE(io->Params().XMP_Info().contains("xmpmeta"));
+        EXPECT_GE(io->Params().IPTC_Info().IndexOf(2, 5), 0);
+    }
 }
 
 TEST_F(LayerStack, CopyKeyOnAFigureThatIsNotSelectedIsNoError) {

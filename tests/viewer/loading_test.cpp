@@ -115,6 +115,18 @@ TEST(Loading, ACopyOfTheViewKnowsWhatWasWrongWithTheFile) {
     EXPECT_EQ(WayBackInto(damaged, copy.IO()), TWayBack::None);
 }
 
+TEST(Loading, LayersAreNotMergedIntoAFileOfFinerColors) {
+    const QTemporaryDir folder;
+    const QString deep = folder.filePath("deep.png");
+    ASSERT_TRUE(TPXBitmap(40, 30, px48RGB).Write(deep));
+    TPixolanView view;
+    view.IO().Params().NativePixelFormat = true;
+    ASSERT_TRUE(view.IO().LoadFromFile(deep, true));
+    EXPECT_EQ(WayBackInto(deep, view.IO()), TWayBack::WholeFile);
+    view.LayersAdd(pxlkShape);
+    EXPECT_EQ(WayBackInto(deep, view.IO()), TWayBack::None) << "the merged picture has 8 bits a sample";
+}
+
 TEST(Loading, ViewMayGoWhileItsPictureIsComing) {
     for (int i = 0; i < 30; ++i) {
         auto view = std::make_unique<TPixolanView>();

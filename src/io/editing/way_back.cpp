@@ -99,8 +99,9 @@ bool IsUncountedAnimation(const QString& fileName) {
     return chunks.contains("acTL") || chunks.contains("ANMF");
 }
 
-// The picture in memory has fewer bits a sample than the one in the file, or RGB for its inks.
-bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* picture) {
+// The picture in memory has fewer bits a sample than the one in the file, or RGB for its inks. So has one
+// that layers are merged into.
+bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* picture, bool isMerged) {
     TPixolanIO file;
     file.Params().SetImageIndex(index);
     if (!picture || picture->IsEmpty() || !file.ParamsFromFile(fileName, TIOFileType(0)))
@@ -111,8 +112,9 @@ bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* pictu
             ? stored.TIFF_PhotometInterpret == ioTIFF_CMYK || stored.TIFF_PhotometInterpret == ioTIFF_CIELAB
             : stored.FileType == ioJPEG &&
                   (stored.JPEG_ColorSpace == ioJPEG_CMYK || stored.JPEG_ColorSpace == ioJPEG_YCbCrK);
-    return stored.BitsPerSample > std::max(picture->BitCount() / picture->ChannelCount(), 8) ||
-           (hasInks && !TPXPixelFormats{pxCMYK, pxCIELab}.Has(picture->PixelFormat()));
+    const int bits = isMerged ? 8 : std::max(picture->BitCount() / picture->ChannelCount(), 8);
+    return stored.BitsPerSample > bits ||
+           (hasInks && (isMerged || !TPXPixelFormats{pxCMYK, pxCIELab}.Has(picture->PixelFormat())));
 }
 
 // Not so when the window is that of all integers, which our writer gives its files.
@@ -245,7 +247,8 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::None, "its film would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     const int index = isAlone ? 0 : io.Params().ImageIndex();
-    if (LosesDepthOrInks(fileName, index, io.PXBitmap()))
+    const bool isMerged = io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1;
+    if (LosesDepthOrInks(fileName, index, io.PXBitmap(), isMerged))
         return {TWayBack::None, "its finer colors would be lost"};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
         return {TWayBack::None, "its measured values would be lost"};

@@ -3,14 +3,18 @@
 #include <algorithm>
 #include <atomic>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/stored_text.h"
 #include "foundation/tasks/progress.h"
+#include "io/component/picture_metadata.h"
+#include "io/doors/jpeg_metadata.h"
 #include "layers/records/layer_record.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
@@ -36,6 +40,25 @@ TIOFileType ThumbnailType(int version) {
     return version >= JPEGThumbnailSince ? ioJPEG : ioPNG;
 }
 
+void CopyMetadata(TIOParams& source, TIOParams& target) {
+    constexpr char NoColors[] = "";
+    TakeMetadata(MetadataToWrite(source, NoColors), target);
+    target.IPTC_Info().Assign(source.IPTC_Info());
+}
+
+// False where a marker has no room for something.
+bool WriteWithMetadata(TStream& stream, TPXBitmap& thumbnail, TIOParams& params, TIOParams& metadata) try {
+    CopyMetadata(metadata, params);
+    params.IPTC_Info().SetUserChanged(true);
+    UpdateJpegMarkers(params);
+    std::atomic<bool> isAborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    JpegWriteStream(stream, thumbnail, params, progress);
+    return !isAborting;
+} catch (const EImageDataError&) {
+    return false;
+}
+
 bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitmap& picture) {
     const int side = PXGlobalSettings().ThumbnailSize();
     if (side < 1 || picture.Width() < 5 || picture.Height() < 5)
@@ -48,16 +71,29 @@ bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitma
         thumbnail.RemoveAlphaChannel(true);
     TIOParams params;
     params.UpdateDpi(header.Dpi.Width, header.Dpi.Height);
+    if (type == ioJPEG && header.Metadata) {
+        TIOParams described;
+        described.Assign(params);
+        TMemoryStream file;
+        if (WriteWithMetadata(file, thumbnail, described, *header.Metadata)) {
+            stream.WriteBytes(file.Bytes());
+            return true;
+        }
+    }
     return thumbnail.Write(stream, type, &params);
 }
 
-// That of a damaged thumbnail isn't known, and no harm.
-TSize ReadDpi(TStream& thumbnail, int version) {
+// What a damaged thumbnail says isn't known, and no harm.
+void ReadFacts(TStream& thumbnail, TLayersHeader& header) {
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
-    TIOParams params;
-    (ThumbnailType(version) == ioJPEG ? JpegReadStream : PngReadStream)(thumbnail, nullptr, params, progress);
-    return isAborting ? TSize{} : TSize{params.DpiX(), params.DpiY()};
+    auto params = std::make_shared<TIOParams>();
+    (ThumbnailType(header.Version) == ioJPEG ? JpegReadStream : PngReadStream)(thumbnail, nullptr, *params,
+                                                                               progress);
+    if (isAborting)
+        return;
+    header.Dpi = {params->DpiX(), params->DpiY()};
+    header.Metadata = std::move(params);
 }
 
 void ReadThumbnail(TStream& stream, TLayersHeader& header, TPXBitmap* thumbnail) {
@@ -71,7 +107,7 @@ void ReadThumbnail(TStream& stream, TLayersHeader& header, TPXBitmap* thumbnail)
     if (length < 0 || length > BytesLeft(stream))
         Corrupt();
     TMemoryStream file(stream.ReadBytes(length));
-    header.Dpi = ReadDpi(file, header.Version);
+    ReadFacts(file, header);
     file.SetPosition(0);
     if (thumbnail && !thumbnail->Read(file, ThumbnailType(header.Version)))
         thumbnail->FreeImage();
@@ -84,12 +120,17 @@ void TLayersHeader::CopyTo(TIOParams& params) const {
     params.QZN_Description = Description;
     params.SetLayersFileInfo(Version, LayerCount);
     params.SetImageCount(1);
+    if (Metadata) {
+        params.ResetInfo({pxrEXIF, pxrIPTC, pxrJPEGMarkers, pxrXMP});
+        CopyMetadata(*Metadata, params);
+    }
     if (Dpi != TSize{})
-        params.UpdateDpi(Dpi.Width, Dpi.Height);
+        params.SetFileDpi(Dpi.Width, Dpi.Height);
     if (Version < DescriptionSince)
         return;
     params.Width = params.OriginalWidth = PictureSize.Width;
     params.Height = params.OriginalHeight = PictureSize.Height;
+    TieMetadataToPicture(params, TPXBitmap()); // which is yet to be merged
 }
 
 void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture) {

@@ -19,7 +19,9 @@ struct TLayersHeader {
     TSize PictureSize; // around all layers; unknown before version 7000
     QString Description;
     bool Layer0Included = true;
-    TSize Dpi; // what the thumbnail says; unknown without one
+    // What the thumbnail says of the picture, of which nothing is known without one.
+    TSize Dpi;
+    std::shared_ptr<TIOParams> Metadata; // EXIF data, the XMP packet and IPTC records
 
     // One that is too old to be written leaves the newest.
     void SetWrittenVersion(int version) { Version = version >= 9010 ? version : 13600; }

@@ -5,6 +5,7 @@
 #include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
+#include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
@@ -55,6 +56,11 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
             picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
         else
             LayersSaveMergedTo(*picture, side < 1000);
+        if (fPixolanIO) {
+            header.Metadata = std::make_shared<TIOParams>();
+            header.Metadata->AssignWithPicture(fPixolanIO->Params());
+            FitMetadataToPicture(*header.Metadata, *picture);
+        }
     }
     TLayers layers; // a handler may remove them
     for (const int index : saved)
@@ -104,8 +110,10 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
         TLayersHeader known = *header;
         if (known.PictureSize == TSize{} && !layers.empty())
             known.PictureSize = {layers.front()->Width(), layers.front()->Height()};
-        if (!isDocument)
+        if (!isDocument) {
             known.Dpi = {};
+            known.Metadata.reset();
+        }
         known.CopyTo(fPixolanIO->Params());
     }
     if (!isDocument && !isInMemory)

@@ -54,6 +54,8 @@ void WriteOneLayer(TCodecSave& save) {
                          .PictureSize = {save.Bitmap.Width(), save.Bitmap.Height()},
                          .Description = save.Params.QZN_Description,
                          .Dpi = {save.Params.DpiX(), save.Params.DpiY()}};
+    header.Metadata = std::make_shared<TIOParams>();
+    header.Metadata->AssignWithPicture(save.Params);
     header.SetWrittenVersion(save.Params.QZN_SaveAsVersion);
     TPXBitmap& bitmap = save.Bitmap;
     const QByteArray profile = ProfileToWrite(save.Params, ProfileColorsOf(bitmap.PixelFormat()));
