@@ -1,5 +1,7 @@
 // All images of a file into a list. What each format needs to find the next image is kept from one to the
 // next, so that the time grows with their number and not with its square.
+#include <climits>
+
 #include "bitmap/mask/mask.h"
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
@@ -43,13 +45,13 @@ bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream,
 }
 
 bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
-    // A window shows the beginning of a long document at once. The other pages are decoded as they come into
-    // sight, and those that nobody changes go into another file as they are.
-    constexpr int DecodedAtOnce = 20;
+    // Pages that nobody changes go into another file as they are. A window shows the beginning of a long
+    // document at once, and the others are decoded as they come into sight.
+    const int decodedAtOnce = fMView ? 20 : INT_MAX;
     constexpr int64_t LargePicture = 32 << 20; // needs no second copy when it stands alone
     std::shared_ptr<TStoredTIFF> stored;
     const int64_t start = stream.Position();
-    if (fMView && !AutoAdjustDPI && (BytesLeft(stream) < LargePicture || TiffPageCount(stream) > 1)) {
+    if (!AutoAdjustDPI && (BytesLeft(stream) < LargePicture || TiffPageCount(stream) > 1)) {
         stored = TStoredTIFF::CopyOf(stream);
         stream.SetPosition(start);
     }
@@ -57,10 +59,10 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
         if (stored && stored->CanDecodeLater(page.Params)) {
             const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
-            const auto now = page.Index < DecodedAtOnce ? later() : nullptr;
+            const auto now = page.Index < decodedAtOnce ? later() : nullptr;
             if (now)
                 now->SwitchTo(page.Bitmap);
-            else if (page.Index < DecodedAtOnce)
+            else if (page.Index < decodedAtOnce)
                 SetAborting(true);
             page.Count = page.Params.ImageCount();
             page.Pending = later;
