@@ -268,6 +268,9 @@ public:
     // For strokes, which change little of a large image. `before` is still empty, and gets each part before
     // that is changed for the first time.
     void SaveUndoOfStroke(const QString& caption, int operation, std::shared_ptr<TImagePatch> before);
+    // Before the image is changed without a step of its own. The steps of strokes lead back to the present image
+    // but for what they have changed: the last one gets the whole of it.
+    void PrepareChangeWithoutUndo();
     virtual void SaveRedo(const QString& caption, TPXUndoSource source);
     virtual void SaveRedo(TPXUndoSource source = pxuImage);
     void SaveRedoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
@@ -721,7 +724,7 @@ private:
     void Open(TOperation& operation, TPXTask task);
     void NarrowToSelection(TOperation& operation, TExtract extract);
     TAnalysis BeginAnalysis(TPXPixelFormats allowed, TPXTask task, bool ofSelection);
-    void SaveImageUndo(const QString& caption, int operation); // only with automatic undo
+    void SaveImageUndo(const QString& caption, int operation); // or none, without automatic undo
     bool ChangeHiddenData(qsizetype size, const std::function<void(TPXBitmap&)>& change);
     void PutBack(TPXBitmap& copy, const TPXMask& mask);
     void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);
@@ -764,6 +767,7 @@ private:
     TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
     void RestoreWithoutMoving(TUndoDirection direction, int index);
     std::shared_ptr<TImagePatch> PresentOf(const TPXUndoEntry& entry) const;
+    void MakeLastStepWhole(const TPXBitmap& image);
 
     bool fHasMissedChange = false; // the view has had another bitmap since an operation began
     std::unique_ptr<TPXProcessedView> fView;

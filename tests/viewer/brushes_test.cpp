@@ -201,6 +201,51 @@ TEST_F(Brushes, StrokesAreUndoneAmongStepsThatKeepTheWholePicture) {
     EXPECT_EQ(view.Proc().UndoCount(), int(last));
 }
 
+TEST_F(Brushes, UndoLeavesNoPatchesInAPictureThatWasChangedWithoutAStep) {
+    const std::function<void()> changes[] = {
+        [&] { view.Proc().Negative(); },
+        [&] { view.Proc().Rotate(90); },
+        [&] {
+            Drag({{60, 40}, {300, 250}});
+        },
+        [&] {
+            view.Proc().Undo(false);
+            view.Proc().Negative();
+        },
+    };
+    for (const auto& change : changes)
+        for (const bool undone : {false, true}) {
+            view.Assign(*Pattern(400, 300));
+            view.Proc().ClearAllUndo();
+            view.Proc().ClearAllRedo();
+            const QByteArray before = Hash();
+            Drag({{50, 50}, {150, 75}});
+            const QByteArray painted = Hash();
+            if (undone)
+                view.Proc().Undo();
+            view.Proc().SetAutoUndo(false);
+            change();
+            view.Proc().SetAutoUndo(true);
+            undone ? view.Proc().Redo() : view.Proc().Undo();
+            EXPECT_EQ(Hash(), undone ? painted : before) << &change - changes << undone;
+        }
+}
+
+TEST_F(Brushes, AStrokeThatTheProgramHasWrittenOverIsNotUndoneInParts) {
+    const QByteArray before = Hash();
+    Drag({{50, 50}, {100, 75}});
+    Picture().FillRect(200, 200, 250, 250, clRed);
+    view.Proc().Undo();
+    EXPECT_EQ(BlackIn({50, 50, 100, 75}), 0);
+    EXPECT_EQ(Picture().Pixels(220, 220), (TRGB{0, 0, 255}));
+    view.Proc().Redo();
+    Picture().FillRect(60, 10, 250, 250, clRed);
+    const QByteArray written = Hash();
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), written);
+    EXPECT_FALSE(view.Proc().CanUndo());
+}
+
 TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
     view.ChromaKeyOptions.Tolerance = 1;
     const std::function<void()> setUps[] = {[] {},

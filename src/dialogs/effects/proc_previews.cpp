@@ -116,6 +116,8 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
                                   view->CurrentLayer() && !view->CurrentLayer()->IsOriginalSize();
         if (fAutoUndo)
             SaveUndo(form.UndoCaption(), changesLayer ? pxuFullLayer : pxuImage);
+        else
+            PrepareChangeWithoutUndo();
         PrepareProcBitmap(FormatsFor(effect));
         const TSelection now = GetReSel();
         {

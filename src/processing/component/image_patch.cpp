@@ -2,36 +2,62 @@
 
 #include <algorithm>
 
+#include <QHashFunctions>
+
+#include "bitmap/pixels/pixel_hash.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
+
+namespace {
+
+TRect PlaceOf(const std::pair<int, int>& corner, const TPXBitmap& tile) {
+    return Bounds(corner.second, corner.first, tile.Width(), tile.Height());
+}
+
+// An opaque part is the same with an alpha channel and without.
+size_t HashOfPart(const TPXBitmap& image, const TRect& part) {
+    const size_t hash = HashOfPixels(image, part);
+    const TPXBitmap* alpha = image.AlphaChannelOpt();
+    if (!alpha || !alpha->IsSize(image.Width(), image.Height(), px8g))
+        return hash;
+    for (int y = part.Top; y < part.Bottom; ++y) {
+        const uint8_t* row = alpha->Scanline(y);
+        if (std::any_of(row + part.Left, row + part.Right, [](uint8_t value) { return value < 255; }))
+            return qHashMulti(hash, HashOfPixels(*alpha, part));
+    }
+    return hash;
+}
+
+}
 
 void TImagePatch::Keep(const TPXBitmap& image, const TRect& area) {
     if (fTiles.empty()) {
         fImageSize = {image.Width(), image.Height()};
         fHadAlpha = image.HasAlphaChannel();
     }
-    const TPXBitmap* firstTile = fTiles.empty() ? nullptr : fTiles.begin()->second.get();
+    const TPXBitmap* firstTile = fTiles.empty() ? nullptr : fTiles.begin()->second.Before.get();
     for (int top = area.Top / TileSize * TileSize; top < area.Bottom; top += TileSize)
         for (int left = area.Left / TileSize * TileSize; left < area.Right; left += TileSize) {
-            if (fTiles.contains({top, left}))
+            if (const auto kept = fTiles.find({top, left}); kept != fTiles.end()) {
+                kept->second.After.reset();
                 continue;
+            }
             auto tile = NewBitmap(std::min(TileSize, image.Width() - left),
                                   std::min(TileSize, image.Height() - top), image.PixelFormat());
             tile->SetAlphaLocation(image.AlphaLocation());
             // All get the first palette, whose entries keep their colours.
             (firstTile ? *firstTile : image).CopyPaletteTo(*tile);
             image.CopyRectTo(*tile, left, top, 0, 0, tile->Width(), tile->Height(), true);
-            fTiles[{top, left}] = std::move(tile);
+            fTiles[{top, left}] = {std::move(tile), {}};
         }
 }
 
 void TImagePatch::ForEachPiece(const TRect& area,
                                const std::function<void(const TPXBitmap&, const TRect&)>& work) const {
     for (const auto& [corner, tile] : fTiles)
-        if (const TRect place = Bounds(corner.second, corner.first, tile->Width(), tile->Height());
-            !Intersection(place, area).IsEmpty())
-            work(*tile, place);
+        if (const TRect place = PlaceOf(corner, *tile.Before); !Intersection(place, area).IsEmpty())
+            work(*tile.Before, place);
 }
 
 void TImagePatch::PutBack(TPXBitmap& image, const TRect& area) const {
@@ -44,9 +70,21 @@ void TImagePatch::PutBack(TPXBitmap& image, const TRect& area) const {
     });
 }
 
+void TImagePatch::Settle(const TPXBitmap& image) {
+    for (auto& [corner, tile] : fTiles)
+        if (!tile.After)
+            tile.After = HashOfPart(image, PlaceOf(corner, *tile.Before));
+}
+
 bool TImagePatch::Fits(const TPXBitmap& image) const {
-    return fTiles.empty() ||
-           image.IsSize(fImageSize.Width, fImageSize.Height, fTiles.begin()->second->PixelFormat());
+    if (fTiles.empty())
+        return true;
+    if (!image.IsSize(fImageSize.Width, fImageSize.Height, fTiles.begin()->second.Before->PixelFormat()))
+        return false;
+    return std::ranges::all_of(fTiles, [&](const auto& entry) {
+        const TTile& tile = entry.second;
+        return !tile.After || *tile.After == HashOfPart(image, PlaceOf(entry.first, *tile.Before));
+    });
 }
 
 std::shared_ptr<TImagePatch> TImagePatch::PresentIn(const TPXBitmap& image) const {
@@ -54,7 +92,7 @@ std::shared_ptr<TImagePatch> TImagePatch::PresentIn(const TPXBitmap& image) cons
         return nullptr;
     auto present = std::make_shared<TImagePatch>();
     for (const auto& [corner, tile] : fTiles)
-        present->Keep(image, Bounds(corner.second, corner.first, tile->Width(), tile->Height()));
+        present->Keep(image, PlaceOf(corner, *tile.Before));
     return present;
 }
 
@@ -62,7 +100,7 @@ void TImagePatch::PutBackAll(TPXBitmap& image) const {
     if (fTiles.empty())
         return;
     PutBack(image, {0, 0, image.Width(), image.Height()});
-    fTiles.begin()->second->CopyPaletteTo(image);
+    fTiles.begin()->second.Before->CopyPaletteTo(image);
     if (!fHadAlpha)
         image.RemoveAlphaChannel();
     else if (TPXBitmap* alpha = image.AlphaChannelOpt())

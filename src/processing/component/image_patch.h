@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 
 #include "bitmap/pxxBitmaps.h"
 
@@ -20,7 +21,10 @@ public:
     void PutBack(TPXBitmap& image, const TRect& area) const;
     // All of them, and the palette and the alpha channel too.
     void PutBackAll(TPXBitmap& image) const;
-    // Is it still the image that the parts are of?
+    // The change is done: what lies there now is what the parts were changed to.
+    void Settle(const TPXBitmap& image);
+    // Is it still the image that the parts are of, and has nobody else changed them since? Else they would lie
+    // in it like patches.
     bool Fits(const TPXBitmap& image) const;
     // The same parts as they are now; nullptr when it is another image.
     std::shared_ptr<TImagePatch> PresentIn(const TPXBitmap& image) const;
@@ -30,7 +34,11 @@ public:
 
 private:
     static constexpr int TileSize = 128;
-    std::map<std::pair<int, int>, std::unique_ptr<TPXBitmap>> fTiles; // by their top and left
+    struct TTile {
+        std::unique_ptr<TPXBitmap> Before;
+        std::optional<size_t> After; // a hash; none while it may still be changed
+    };
+    std::map<std::pair<int, int>, TTile> fTiles; // by their top and left
     TSize fImageSize;
     bool fHadAlpha = false;
 };

@@ -102,6 +102,8 @@ TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats
         return begun;
     if (operation != pxopNoUndo)
         SaveImageUndo(caption.Text, operation);
+    else
+        PrepareChangeWithoutUndo();
     if (PrepareProcBitmap(allowed))
         Open(begun, task);
     return begun;

@@ -143,6 +143,35 @@ void TPixolanProc::SaveUndo(TPXUndoSource source, bool clearRedo) {
 void TPixolanProc::SaveImageUndo(const QString& caption, int operation) {
     if (fAutoUndo)
         SaveUndo(caption, pxuImage, true, operation);
+    else
+        PrepareChangeWithoutUndo();
+}
+
+void TPixolanProc::PrepareChangeWithoutUndo() {
+    if (const TPXBitmap* image = CurrentBitmap())
+        MakeLastStepWhole(*image);
+}
+
+void TPixolanProc::MakeLastStepWhole(const TPXBitmap& image) {
+    const auto holdsImage = [&](const TPXUndoInfo& info) {
+        return info.Source == pxuObjectsAndLayers ||
+               ((info.Source == pxuImage || info.Source == pxuFullLayer) && BitmapOf(info) == &image);
+    };
+    for (TPXUndoStore* store : {&fUndoList, &fRedoList}) {
+        int newest = store->Count() - 1;
+        while (newest >= 0 && !holdsImage((*store)[newest].Info))
+            --newest;
+        if (newest < 0)
+            continue;
+        TPXUndoEntry& entry = (*store)[newest];
+        if (!entry.Parts || !entry.Parts->Fits(image))
+            continue;
+        if (std::unique_ptr<TPXBitmap> whole = CopyForUndo(image)) {
+            entry.Parts->PutBackAll(*whole);
+            entry.Bitmap = std::move(whole);
+            entry.Parts.reset();
+        }
+    }
 }
 
 void TPixolanProc::SaveUndoOfStroke(const QString& caption, int operation,
@@ -264,6 +293,8 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
         if (!(hasRoom && Restore(entry)))
             return ChangePlaces(entry);
     }
+    if (const TPXBitmap* image = BitmapOf(entry.Info); present && present->Parts && image)
+        present->Parts->Settle(*image);
     TPXUndoInfo info = entry.Info;
     entry = present ? std::move(*present) : TPXUndoEntry();
     entry.Info = std::move(info);
@@ -305,6 +336,9 @@ static void ReturnEntries(TPXUndoStore& list, std::vector<TPXUndoEntry>& taken, 
 
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
+    for (int i = store.Count() - 1; i >= index; --i)
+        if (const TPXBitmap* image = store[i].Parts ? BitmapOf(store[i].Info) : nullptr)
+            MakeLastStepWhole(*image);
     const int timesForgotten = fTimesForgotten;
     std::vector<TPXUndoEntry> taken;
     const TControlScope putBack = TEventSource::AtEnd([&] {

@@ -180,6 +180,8 @@ void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixe
     TPXBitmap& picture = *fParent.PXBitmap();
     if (fStep)
         fStep->Keep(picture, Bounds(place.X, place.Y, pixels.Width(), pixels.Height()));
+    else
+        fParent.Proc().PrepareChangeWithoutUndo();
     WriteArea(picture, fStroke->Before, place, pixels);
 }
 
@@ -234,6 +236,8 @@ TRect TPXCursorToolInteraction::EndStroke() {
         SaveUndoStep();
     if (!StrokeHasItsPicture())
         return {};
+    if (fStep)
+        fStep->Settle(Picture());
     fStroke.reset();
     fParent.Update();
     fParent.ImageChange(2);
