@@ -4,6 +4,7 @@
 #include "bitmap/mask/mask.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
 #include "processing/component/image_patch.h"
 #include "processing/pixolanproc.h"
@@ -71,21 +72,28 @@ protected:
 
 }
 
-TEST_F(UndoSteps, LayersThatAStepLeftAloneNeedNoDrawingWhenItIsUndone) {
+TEST_F(UndoSteps, LayersThatAStepHasOnlyMovedNeedNoDrawingWhenItIsUndone) {
     view.Assign(TPXBitmap(70, 60, clWhite));
+    view.SetLayersCaching(-1);
     TPXBitmap red(30, 20, clRed);
     const int photo = view.LayersAdd(red, 5, 5);
+    const auto isDrawn = [&] {
+        const TRect turned = CoveredRect(view.GetLayer(photo));
+        return view.GetLayer(photo).DrawCacheValid(photo, turned.Width(), turned.Height());
+    };
     view.LayersSetProperties(photo, {"PXLP_Rotate=12", "PXLP_SoftShadowEnabled=1"});
     const int text = view.LayersAdd(pxlkText, 20, 20, 30, 20);
     view.Update();
     view.Repaint();
-    const unsigned before = view.GetLayer(photo).Changes();
+    ASSERT_TRUE(isDrawn());
     view.Proc().SaveUndo("Move", pxuLayer);
     view.GetLayer(text).SetPosX(2);
+    view.GetLayer(photo).SetPosX(9);
     view.Update();
     view.Proc().Undo();
     EXPECT_EQ(view.GetLayer(text).PosX(), 20);
-    EXPECT_EQ(view.GetLayer(photo).Changes(), before);
+    EXPECT_EQ(view.GetLayer(photo).PosX(), 5);
+    EXPECT_TRUE(isDrawn());
 }
 
 // A long day's work. After each step, undoing goes back through all states to the first, and redoing to the

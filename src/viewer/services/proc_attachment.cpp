@@ -117,7 +117,7 @@ public:
                 const TPXLayerHeader header = ReadLayerHeader(stream, true);
                 const int64_t next = stream.Position() + header.Size;
                 if (TPXLayer* layer = LayerOf(header.Guid);
-                    layer && layer->Kind() == header.Kind && !IsAsRecorded(*layer, stream, header.Size))
+                    layer && layer->Kind() == header.Kind && !IsMovedBack(*layer, stream, header.Size))
                     layer->LoadFromStream(stream);
                 stream.SetPosition(next);
             }
@@ -136,16 +136,24 @@ public:
 private:
     static constexpr int Uncompressed = -2;
 
-    // Such a layer goes on with the look that it has kept: that of a large picture takes seconds to be made.
-    static bool IsAsRecorded(TPXLayer& layer, TStream& stream, int64_t size) {
-        TMemoryStream present;
-        layer.SaveToStream(present, true, Uncompressed, MemoryLayerVersion);
-        if (present.Size() != size)
-            return false;
+    // A layer that was moved at most, and is now as recorded, goes on with the look that it has kept: that of
+    // a large picture takes seconds to be made.
+    static bool IsMovedBack(TPXLayer& layer, TStream& stream, int64_t size) {
+        const auto record = [](TPXLayer& of, int version) {
+            TMemoryStream memory;
+            of.SaveToStream(memory, true, Uncompressed, version);
+            return memory.Bytes();
+        };
+        if (record(layer, MemoryLayerVersion).size() != size)
+            return false; // it has its picture with it, or another text
         const int64_t start = stream.Position();
-        const QByteArray recorded = stream.ReadBytes(size);
+        const std::unique_ptr<TPXLayer> before = CreateLayer(layer.Kind(), nullptr);
+        before->LoadFromStream(stream);
         stream.SetPosition(start);
-        return recorded == present.Bytes();
+        layer.SetPosXD(before->PosXD());
+        layer.SetPosYD(before->PosYD());
+        layer.SetModifiedDate(before->ModifiedDate());
+        return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
     }
 
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
