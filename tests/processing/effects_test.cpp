@@ -1,12 +1,14 @@
 // Distortions, drawings, noise, hidden data and scrambling.
 #include <numeric>
 
+#include "foundation/pxsettings.h"
 #include "pictures.h"
 #include "processing/analysis/statistics.h"
 #include "processing/effects/distortion.h"
 #include "processing/effects/morphing.h"
 #include "processing/effects/pencil_sketch.h"
 #include "processing/effects/stylizing.h"
+#include "processing/effects/vision_effects.h"
 #include "processing/pixolanproc.h"
 
 namespace pixolan {
@@ -108,6 +110,19 @@ TEST_F(Effects, CornersAndReflectionsFade) {
     EXPECT_EQ(fImage.Pixels(1, 10), (TRGB{1, 2, 3}));
     for (auto [y, alpha] : {std::pair{9, 255}, {10, 220}, {11, 204}, {18, 25}, {19, 10}})
         EXPECT_EQ(fImage.Alpha(0, y), alpha) << y;
+}
+
+TEST_F(Effects, DenoisingASmallPictureInBandsLeavesNoSeams) {
+    const int threads = PXGlobalSettings().ImageProcMaxThreads();
+    TPXBitmap one(90, 200, px24RGB);
+    FillRandomly(one, 5);
+    TPXBitmap four(one);
+    PXGlobalSettings().SetImageProcMaxThreads(1);
+    DenoiseBitmap(one, 30);
+    PXGlobalSettings().SetImageProcMaxThreads(4);
+    DenoiseBitmap(four, 30);
+    PXGlobalSettings().SetImageProcMaxThreads(threads);
+    EXPECT_EQ(LargestDifference(one, four), 0);
 }
 
 TEST_F(Effects, APencilKeepsTonesAndDarkensContours) {

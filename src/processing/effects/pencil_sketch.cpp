@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <set>
 
 #include "foundation/colors/color_spaces.h"
@@ -25,8 +26,17 @@ int NearestLevel(int value, int levels) {
 }
 
 std::vector<TBytes3> DistinctColors(const TPXBitmap& bitmap) {
-    std::vector<bool> isPresent(1 << 24);
+    constexpr int64_t fewPixels = 1 << 16; // sorted faster than a table of all colours is cleared
     std::vector<TBytes3> colors;
+    if (int64_t(bitmap.Width()) * bitmap.Height() <= fewPixels) {
+        for (int y = 0; y < bitmap.Height(); ++y)
+            std::ranges::copy(PixelsOf<TBytes3>(bitmap, y), std::back_inserter(colors));
+        std::ranges::sort(colors);
+        const auto repeated = std::ranges::unique(colors);
+        colors.erase(repeated.begin(), repeated.end());
+        return colors;
+    }
+    std::vector<bool> isPresent(1 << 24);
     for (int y = 0; y < bitmap.Height(); ++y)
         for (const TBytes3& color : PixelsOf<TBytes3>(bitmap, y))
             if (auto present = isPresent[size_t(color[0] << 16 | color[1] << 8 | color[2])]; !present) {

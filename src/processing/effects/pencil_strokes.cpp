@@ -26,11 +26,15 @@ void TPencilTexture::DrawTexture(const THatching& hatching) {
     const double layers = std::min(hatching.Density / fPencil.Thickness / fPencil.Alpha, MostLayers);
     // Of a stroke that is much finer than a pixel nobody sees the edges, and it takes thousands of them.
     const bool isThin = fPencil.Antialiased ? fPencil.Thickness <= 0.5 : fPencil.Thickness == 1;
+    TDPoint halves[3]; // of a stroke to one side, straight on, and to the other side
+    for (int side = -1; side <= 1; ++side) {
+        const double angle = hatching.Angle + hatching.Spread * side / 2;
+        halves[side + 1] = {std::cos(angle) * length / 2, std::sin(angle) * length / 2};
+    }
     std::uniform_real_distribution<double> uniform;
     for (double strokes = area * layers / length; strokes >= 1; --strokes) {
-        const double angle = hatching.Angle + hatching.Spread * std::nearbyint(2 * uniform(fRandom) - 1) / 2;
+        const auto [dx, dy] = halves[int(std::nearbyint(2 * uniform(fRandom) - 1)) + 1];
         const TDPoint center{uniform(fRandom) * fSize.Width, uniform(fRandom) * fSize.Height};
-        const double dx = std::cos(angle) * length / 2, dy = std::sin(angle) * length / 2;
         const TPoint from{int(center.X - dx), int(center.Y - dy)}, to{int(center.X + dx), int(center.Y + dy)};
         if (isThin)
             DarkenLine(from, to);

@@ -1,12 +1,15 @@
 #include "processing/effects/vision_effects.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "platform/engines/vision.h"
 #include "processing/geometry/mixing.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 
@@ -66,11 +69,30 @@ void InpaintBitmap(TPXBitmap& bitmap, TPXBitmap& mask, int radius, int method) {
     TakeRows(bitmap, *Engine<IVisionEngine>().Inpaint(*image, *mask.GetPXVisionImage(true), radius, method));
 }
 
-void DenoiseBitmap(TPXBitmap& bitmap, double strength) {
+static void DenoiseInOnePiece(TPXBitmap& bitmap, double strength) {
     constexpr int PatchSize = 7, WindowSize = 21;
     static_assert(DenoiseReach == PatchSize / 2 + WindowSize / 2);
     if (const auto image = bitmap.GetPXVisionImage(true))
         TakeRows(bitmap, *Engine<IVisionEngine>().Denoise(*image, strength, strength, PatchSize, WindowSize));
+}
+
+void DenoiseBitmap(TPXBitmap& bitmap, double strength) {
+    // The library spreads only larger pictures over threads, and needs microseconds for a pixel.
+    constexpr int64_t SpreadByLibrary = 1 << 20;
+    constexpr int LeastRows = 32; // without those around them that the band looks at
+    const int width = bitmap.Width(), height = bitmap.Height();
+    const int bands = std::min(GetImageProcThreadCount(width, INT32_MAX), height / LeastRows);
+    if (bands < 2 || int64_t(width) * height >= SpreadByLibrary)
+        return DenoiseInOnePiece(bitmap, strength);
+    const std::unique_ptr<TPXBitmap> noisy = CopyPixelsOf(bitmap);
+    RunInBandCount(bands, height, [&](int, int first, int end) {
+        const int top = std::max(first - DenoiseReach, 0), bottom = std::min(end + DenoiseReach, height);
+        TPXBitmap part(std::as_const(*noisy), TRect{0, top, width - 1, bottom - 1});
+        DenoiseInOnePiece(part, strength);
+        for (int y = first; y < end; ++y)
+            std::copy_n(part.Scanline(y - top), int64_t(width) * bitmap.BitCount() / 8, bitmap.Scanline(y));
+    });
+    bitmap.Changed();
 }
 
 }

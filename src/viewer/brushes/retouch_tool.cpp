@@ -17,6 +17,7 @@
 #include "processing/filters/hidden_colors.h"
 #include "processing/filters/local_filters.h"
 #include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
 #include "processing/tone/hue_saturation.h"
 #include "processing/tone/tone.h"
 #include "viewer/brushes/dabs.h"
@@ -319,6 +320,7 @@ std::vector<TRect> TPXRetouchToolInteraction::PartsToMerge(const TRect& area) {
                     Intersection(Bounds(left, top, SketchBlock, SketchBlock), fStroke->PictureRect);
                 fStroke->Overlay.IsPaintedIn(Inflated(block, FeatherReach())))
                 parts.push_back(block);
+    SketchAtOnce(parts);
     return parts;
 }
 
@@ -401,18 +403,44 @@ void TPXRetouchToolInteraction::ApplyEffect(TPXBitmap& bitmap) {
 }
 
 // The brush comes by the same block with many moves of the mouse, and its drawing takes much longer than one.
-void TPXRetouchToolInteraction::Sketch(TPXBitmap& block) {
-    const std::array place{fEffectPlace.X, fEffectPlace.Y, block.Width(), block.Height()};
-    if (const auto known = fSketches.find(place); known != fSketches.end())
-        return block.AssignImage(std::as_const(*known->second));
+void TPXRetouchToolInteraction::Sketch(TPXBitmap& block) const {
+    const auto known = fSketches.find({fEffectPlace.X, fEffectPlace.Y, block.Width(), block.Height()});
+    if (known != fSketches.end())
+        block.AssignImage(std::as_const(*known->second));
+    else
+        DrawSketch(block, fEffectPlace);
+}
+
+void TPXRetouchToolInteraction::DrawSketch(TPXBitmap& block, TPoint place) const {
     PencilSketchBitmap(block, {.GrayScale = PencilSketchGray,
                                .LevelSteps = PencilSketchLevels,
                                .LineThickness = PencilSketchThickness,
                                .LineAlpha = PencilSketchAlpha,
                                .LineDensity = PencilSketchDensity,
-                               .Seed = SketchSeedAt(fEffectPlace)});
-    if (fStroke)
-        fSketches[place] = CopyPixelsOf(block);
+                               .Seed = SketchSeedAt(place)});
+}
+
+// A single block is too small to be spread over threads.
+void TPXRetouchToolInteraction::SketchAtOnce(const std::vector<TRect>& blocks) {
+    std::vector<std::pair<TRect, std::unique_ptr<TPXBitmap>>> sketches;
+    for (const TRect& block : blocks) {
+        const TRect place =
+            Intersection(AreaNeededFor(Inflated(block, FeatherReach())), fStroke->Overlay.Area());
+        if (fSketches.contains({place.Left, place.Top, place.Width(), place.Height()}))
+            continue;
+        auto colors = fStroke->Overlay.Copy(place);
+        PrepareForEffect(*colors, place);
+        colors->DetachAlphaChannel();
+        sketches.emplace_back(place, std::move(colors));
+    }
+    const int count = int(sketches.size());
+    RunInBandCount(GetImageProcThreadCount(count, INT32_MAX), count, [&](int, int first, int end) {
+        for (int i = first; i < end; ++i)
+            DrawSketch(*sketches[size_t(i)].second,
+                       {sketches[size_t(i)].first.Left, sketches[size_t(i)].first.Top});
+    });
+    for (auto& [place, sketch] : sketches)
+        fSketches[{place.Left, place.Top, place.Width(), place.Height()}] = std::move(sketch);
 }
 
 void TPXRetouchToolInteraction::ApplyCustomEffect(TPXBitmap& bitmap) {

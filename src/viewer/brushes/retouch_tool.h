@@ -109,7 +109,9 @@ private:
     double MotionAngle() const;
     void ApplyEffect(TPXBitmap& colors);
     void ApplyCustomEffect(TPXBitmap& bitmap);
-    void Sketch(TPXBitmap& block);
+    void Sketch(TPXBitmap& block) const;
+    void DrawSketch(TPXBitmap& block, TPoint place) const;
+    void SketchAtOnce(const std::vector<TRect>& blocks);
     void Smudge(const TRect& dab);
     void ClearHiddenColorsUnder(const TRect& dab);
     void Inpaint(const TRect& dab);
