@@ -90,7 +90,7 @@ bool TPixelStore::AllocateFragments(int64_t rowLen, int height) {
             break;
         fOwnsFragments = true;
         while (int64_t(fFragments.size()) < count) {
-            uint8_t* fragment = AllocMemBlockOf<uint8_t>(size);
+            uint8_t* fragment = AllocMemBlockOf<uint8_t>(size, true);
             if (!fragment)
                 break;
             fFragments.push_back(fragment);

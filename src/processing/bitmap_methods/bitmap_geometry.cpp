@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <utility>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
@@ -39,10 +41,23 @@ void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
     canvas.SetPaletteUsed(image.PaletteUsed());
     AllocateBitmap(canvas, size.Width, size.Height, image.PixelFormat());
     image.CopyPaletteTo(canvas);
-    if (background != pxNoFill)
+    const bool isZeros = background == 0 && (image.PixelFormat() == px24RGB || image.PixelFormat() == px8g);
+    if (background != pxNoFill && !isZeros) // its memory begins with them
         canvas.Fill(background);
-    image.CopyRectTo(canvas, std::max(0, -place.X), std::max(0, -place.Y), std::max(0, place.X),
-                     std::max(0, place.Y), size.Width, size.Height);
+    const bool keepsAll = place.X >= 0 && place.Y >= 0 && place.X <= size.Width - image.Width() &&
+                          place.Y <= size.Height - image.Height();
+    if (keepsAll && image.PixelFormat() != px1g && !image.IsVirtual()) {
+        const int pixelSize = image.BitCount() / 8;
+        RunInBands(image.Width(), image.Height(), [&](int, int first, int end) {
+            for (int y = first; y < end; ++y)
+                std::memcpy(canvas.Scanline(place.Y + y) + int64_t(place.X) * pixelSize,
+                            std::as_const(image).Scanline(y), size_t(image.Width()) * pixelSize);
+        });
+        canvas.SetFull(false);
+    } else {
+        image.CopyRectTo(canvas, std::max(0, -place.X), std::max(0, -place.Y), std::max(0, place.X),
+                         std::max(0, place.Y), size.Width, size.Height);
+    }
     image.TakePixels(canvas);
 }
 

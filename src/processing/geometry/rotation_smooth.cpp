@@ -165,9 +165,21 @@ void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle
                 put(x, isCubic ? Bicubic(fromX, fromY, read) : Bilinear(fromX, fromY, read));
             }
         };
+        const auto blendInner = [&] {
+            if constexpr (requires { pixels.OpaqueWriter(y); }) {
+                if (!isCubic && pixels.HasOpaqueBytes()) {
+                    const auto read = [&](int column, int row) { return pixels.OpaqueInside(column, row); };
+                    const auto putOpaque = pixels.OpaqueWriter(y);
+                    for (int x = innerFirst; x < innerEnd; ++x)
+                        putOpaque(x, Bilinear(path.XAt(x), path.YAt(x), read));
+                    return;
+                }
+            }
+            blend(innerFirst, innerEnd, inside);
+        };
         pixels.PutBackground(y, 0, reachFirst);
         blend(reachFirst, innerFirst, at);
-        blend(innerFirst, innerEnd, inside);
+        blendInner();
         blend(innerEnd, reachEnd, at);
         pixels.PutBackground(y, reachEnd, target.Width);
     });

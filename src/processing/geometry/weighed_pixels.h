@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <type_traits>
 #include <vector>
@@ -61,10 +62,31 @@ public:
         return Weighed(fRows[size_t(y)] + int64_t(x) * PixelSize, fWeights[fAlphas[size_t(y)][x]]);
     }
 
+    // Opaque pixels of three bytes all weigh the same: what is blended of them alone needs no weights.
+    bool HasOpaqueBytes() const { return IsPlainRGB && IsOpaque(fAlphas); }
+    // Of a pixel that has another one behind it.
+    TLanes OpaqueInside(int x, int y) const { return FourBytes(fRows[size_t(y)] + int64_t(x) * PixelSize); }
+    // For colours within 0 to 255.
+    auto OpaqueWriter(int y) const {
+        return [row = fTarget.Scanline(y),
+                alphas = fTargetAlpha ? fTargetAlpha->Scanline(y) : nullptr](int x, TLanes color) {
+            constexpr float toEven = 3 << 22; // where floats have no fractions left
+            const uint32_t bytes = CutToBytes(color + toEven - toEven);
+            std::memcpy(row + int64_t(x) * PixelSize, &bytes, 3);
+            if (alphas)
+                alphas[x] = 255;
+        };
+    }
+
     void PutBackground(int y, int first, int end) const {
-        const auto put = Writer(y);
-        for (int x = first; x < end; ++x)
-            put(x, fBackground);
+        if (first >= end)
+            return;
+        Writer(y)(first, fBackground);
+        uint8_t* row = fTarget.Scanline(y);
+        for (int x = first + 1; x < end; ++x)
+            std::memcpy(row + int64_t(x) * PixelSize, row + int64_t(first) * PixelSize, PixelSize);
+        if (fTargetAlpha)
+            std::fill_n(fTargetAlpha->Scanline(y) + first, end - first, fTargetAlpha->Scanline(y)[first]);
     }
     // For the pixels of a row.
     auto Writer(int y) const {
@@ -88,6 +110,12 @@ public:
 private:
     static constexpr bool AlphaIsInPixels = Samples > Channels;
     static constexpr int PixelSize = Samples * int(sizeof(TFirst));
+    static constexpr bool IsPlainRGB =
+        Samples == 3 && std::is_same_v<TFirst, uint8_t> && std::is_same_v<TOther, uint8_t>;
+
+    static bool IsOpaque(const std::vector<TAlphaRow>& alphas) {
+        return alphas.empty() || (alphas[0].Step == 0 && *alphas[0].First == 255);
+    }
 
     bool IsWeighed() const { return AlphaIsInPixels || fTargetAlpha; }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+#include <vector>
 
 #include "processing/filters/blur.h"
 #include "processing/rows/bands.h"
@@ -45,21 +47,29 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     }
     TPXBitmap& alpha = *bitmap.AlphaChannel();
     alpha.SetFull(false);
-    TPXBitmap shape;
-    shape.AssignImage(alpha);
-    GaussianBlurBitmap(alpha, shadow.Radius, onPercent);
-    Move(alpha, shadow);
+    TPXBitmap blurred;
+    blurred.AssignImage(alpha);
+    GaussianBlurBitmap(blurred, shadow.Radius, onPercent);
 
     // Intensity weakens the shadow on the background only.
     const int divisor = 300 - 2 * std::clamp(options.Intensity, 0, 100);
-    const int width = bitmap.Width(), step = bitmap.BitCount() / 8;
-    RunInBands(width, bitmap.Height(), [&](int, int first, int end) {
+    const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
+    // The columns in which the moved shadow lies.
+    const int shadowLeft = std::clamp(shadow.OffsetX, 0, width);
+    const int shadowEnd = int(std::clamp<int64_t>(int64_t(width) + shadow.OffsetX, shadowLeft, width));
+    RunInBands(width, height, [&](int, int first, int end) {
+        std::vector<uint8_t> shadowRow(static_cast<size_t>(width));
         for (int y = first; y < end; ++y) {
-            const uint8_t* shapeRow = shape.Scanline(y);
+            const int64_t from = int64_t(y) - shadow.OffsetY;
+            std::ranges::fill(shadowRow, uint8_t(0));
+            if (from >= 0 && from < height && shadowLeft < shadowEnd)
+                std::copy_n(std::as_const(blurred).Scanline(int(from)) + shadowLeft - shadow.OffsetX,
+                            shadowEnd - shadowLeft, shadowRow.begin() + shadowLeft);
             uint8_t* alphaRow = alpha.Scanline(y);
             uint8_t* row = bitmap.Scanline(y);
             for (int x = 0; x < width; ++x) {
-                const int own = shapeRow[x] < options.AlphaThreshold ? 0 : shapeRow[x], dark = alphaRow[x];
+                const int own = alphaRow[x] < options.AlphaThreshold ? 0 : alphaRow[x];
+                const int dark = shadowRow[size_t(x)];
                 if (own == 0 && dark != 0) {
                     alphaRow[x] = uint8_t(dark * 100 / divisor);
                     reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;
