@@ -35,7 +35,8 @@ TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
         if (!wanted[fBase].contains(page))
             fDocument->DeletePage(page);
     for (const auto& [document, indexes] : wanted)
-        if (document->IsProtected() && !fDocument->IsProtected() && Source(document))
+        if (document->IsProtected() && Source(document) && !fDocument->NeedsPassword() &&
+            (!fDocument->IsProtected() || Source(document)->NeedsPassword()))
             fDocument->ProtectAs(*Source(document));
 }
 

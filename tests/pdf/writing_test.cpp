@@ -320,4 +320,58 @@ TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
     EXPECT_EQ(Output("pdftotext", {file, "-"}), "") << "a few of its pages are secret";
 }
 
+TEST_F(PdfWriting, ManyPagesThatAnybodyMayReadDontOpenASecretOne) {
+    const QString readable = folder.filePath("readable.pdf");
+    Output("qpdf", {"--encrypt", "", "owner", "256", "--extract=n", "--", Sample(), readable});
+    TPixolanMView grid;
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(TestData("pdf/protected.pdf"), -1, -1, "sesame"));
+    while (grid.ImageCount() > 1)
+        grid.DeleteImage(1);
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(readable));
+    grid.MIO().SaveToFile(file);
+    EXPECT_EQ(Output("pdftotext", {file, "-"}), "");
+    EXPECT_THAT(QString(Output("pdftotext", {"-upw", "sesame", file, "-"})).toStdString(),
+                HasSubstr("Alpha"));
+}
+
+// The second page goes. Its fields have relatives on the first, and the document doesn't count its pages.
+TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
+    const char* const objects[] = {
+        "<< /Type /Catalog /Pages 2 0 R /StructTreeRoot 10 0 R"
+        " /AcroForm << /Fields [5 0 R 7 0 R] /CO [7 0 R] /XFA 9 0 R >> >>",
+        "<< /Type /Pages /Kids [3 0 R 4 0 R] /MediaBox [0 0 300 200] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [8 0 R 12 0 R] >>",
+        "<< /T (family) /Kids [6 0 R 12 0 R] >>",
+        "<< /Subtype /Widget /FT /Tx /T (a) /V (Public) /Parent 5 0 R /Rect [20 20 90 40] >>",
+        "<< /FT /Tx /T (b) /V (Secret value) /Kids [8 0 R] >>",
+        "<< /Subtype /Widget /Parent 7 0 R /Rect [20 20 90 40] >>",
+        "<< /Length 14 >>\nstream\n<a>Secret</a> \nendstream",
+        "<< /Type /StructTreeRoot /K [11 0 R] >>",
+        "<< /S /Figure /P 10 0 R /Alt (Secret picture) /K << /Type /MCR /Pg 4 0 R /MCID 0 >> >>",
+        "<< /Subtype /Widget /FT /Tx /T (c) /V (Secret relative) /Parent 5 0 R /Rect [20 50 90 70] >>",
+    };
+    QByteArray text = "%PDF-1.7\n";
+    int count = 0;
+    for (const char* object : objects)
+        text += QByteArray::number(++count) + " 0 obj\n" + object + "\nendobj\n";
+    const QString form = folder.filePath("form.pdf");
+    QFile draft(form);
+    ASSERT_TRUE(draft.open(QFile::WriteOnly));
+    draft.write(text + "trailer << /Root 1 0 R /Size 13 >>\n%%EOF\n");
+    draft.close();
+
+    TPixolanMView grid;
+    ASSERT_TRUE(grid.MIO().LoadFromFilePDF(form));
+    grid.DeleteImage(1);
+    for (const char* where : {"alone", "among the pages of another document"}) {
+        SCOPED_TRACE(where);
+        grid.MIO().SaveToFile(file);
+        const QByteArray saved = Output("qpdf", {"--qdf", file, "-"});
+        EXPECT_TRUE(saved.contains("Public"));
+        EXPECT_FALSE(saved.contains("Secret"));
+        ASSERT_TRUE(grid.MIO().LoadFromFilePDF(Sample()));
+    }
+}
+
 }

@@ -238,8 +238,10 @@ public:
                 WriteLabels();
             if (!fLostPages.empty() || !fRedrawnPages.empty())
                 ForgetLostPages();
-            if (std::exchange(fSharesResources, false))
+            if (std::exchange(fHasStrayParts, false)) {
                 DropUnusedResources();
+                DropUnseenFields();
+            }
             TBytesPipeline output;
             output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // or it would be moved many times
             PreferLargePages(output.Bytes.data(), output.Bytes.capacity());
@@ -248,7 +250,7 @@ public:
             writer.setCompressStreams(false);
             writer.setDecodeLevel(qpdf_dl_none);
             if (fProtector)
-                writer.copyEncryptionParameters(*fProtector);
+                writer.copyEncryptionParameters(fProtector->fPdf);
             writer.setMinimumPDFVersion("1.4"); // transparency
             writer.write();
             return output.Bytes;
@@ -256,9 +258,18 @@ public:
     }
 
     bool IsProtected() override { return fProtector || fPdf.isEncrypted(); }
-    void ProtectAs(IPdfStructure& source) override {
-        fProtector = &static_cast<TQpdfStructure&>(source).fPdf;
+    bool NeedsPassword() override {
+        if (fProtector)
+            return fProtector->NeedsPassword();
+        try {
+            if (fPdf.isEncrypted())
+                TQpdfStructure(fBytes, {});
+            return false;
+        } catch (const QPDFExc&) {
+            return true;
+        }
     }
+    void ProtectAs(IPdfStructure& source) override { fProtector = &static_cast<TQpdfStructure&>(source); }
 
     bool HasForm() override {
         return Guarded([&] { return !Items(Key(Key(fPdf.getRoot(), "/AcroForm"), "/Fields")).empty(); });
@@ -304,7 +315,7 @@ public:
 
     void InsertPage(int index, QSize size) override {
         Guarded([&] {
-            NoteLabels();
+            StartReordering();
             TObject page = TObject::parse("<< /Type /Page /Resources << >> >>");
             page.replaceKey("/MediaBox", NewBox({{0, 0}, size}));
             Insert(fPdf.makeIndirectObject(page), index);
@@ -315,8 +326,8 @@ public:
         Guarded([&] {
             auto& from = static_cast<TQpdfStructure&>(source);
             QPDFAcroFormDocumentHelper form(from.fPdf);
-            NoteLabels();
-            fSharesResources = true; // with pages that stay where they are
+            StartReordering();
+            fHasStrayParts = true;
             for (const int page : pages) {
                 Insert(from.Page(page), index);
                 if (from.HasForm())
@@ -328,7 +339,7 @@ public:
 
     void MovePages(const std::vector<int>& pages, int index) override {
         Guarded([&] {
-            NoteLabels();
+            StartReordering();
             std::vector<TObject> moved;
             for (const int page : pages)
                 moved.push_back(Page(page));
@@ -341,19 +352,19 @@ public:
 
     void DeletePage(int index) override {
         Guarded([&] {
-            NoteLabels();
+            StartReordering();
             TObject page = Page(index);
-            RemoveAnnotations(page);
+            ForgetAnnotations(page);
             fPdf.removePage(page);
             fLostPages.insert(page.getObjGen());
-            fSharesResources = true;
+            fHasStrayParts = true;
         });
     }
 
     void ReplacePage(int index, int lookIndex) override {
         Guarded([&] {
             TObject page = Page(index), look = Page(lookIndex);
-            RemoveAnnotations(page);
+            ForgetAnnotations(page);
             const std::set<std::string> own{"/Type", "/Parent"};
             for (const std::string& key : page.getKeys())
                 if (!own.contains(key))
@@ -363,7 +374,7 @@ public:
                     page.replaceKey(key, look.getKey(key));
             fPdf.removePage(look);
             fRedrawnPages.insert(page.getObjGen());
-            fSharesResources = true;
+            fHasStrayParts = true;
         });
     }
 
@@ -579,21 +590,57 @@ private:
             OwnDictionary(form, "/DR").removeKey("/XObject");
     }
 
-    void RemoveAnnotations(TObject page) {
-        std::set<QPDFObjGen> fields;
-        QPDFAcroFormDocumentHelper form(fPdf);
-        for (QPDFFormFieldObjectHelper field : form.getFormFieldsForPage(page))
-            fields.insert(field.getObjectHandle().getObjGen());
-        // A field with widgets on other pages stays; its widget here goes with the annotations.
-        std::erase_if(fields, [&](QPDFObjGen field) { return fPdf.getObject(field).hasKey("/Kids"); });
-        form.removeFormFields(fields);
+    void ForgetAnnotations(TObject page) {
         for (const TObject& annotation : Items(page.getKey("/Annots")))
             Forget(annotation);
     }
 
+    // What was filled in on pages that aren't here. A field may have widgets on several pages, and one with a
+    // page here brings its whole family along.
+    void DropUnseenFields() {
+        TObject form = Key(fPdf.getRoot(), "/AcroForm");
+        if (!Key(form, "/Fields").isArray())
+            return;
+        std::set<QPDFObjGen> widgets, seen;
+        for (TObject page : fPdf.getAllPages())
+            for (const TObject& annotation : Items(page.getKey("/Annots")))
+                widgets.insert(annotation.getObjGen());
+        KeepSeenFields(form, "/Fields", widgets, seen);
+    }
+
+    // False when none of those under `key` is left.
+    bool KeepSeenFields(TObject parent, const char* key, const std::set<QPDFObjGen>& widgets,
+                        std::set<QPDFObjGen>& seen, int depth = 0) {
+        constexpr int Deepest = 50;
+        if (depth == Deepest || !seen.insert(parent.getObjGen()).second)
+            return true;
+        std::vector<TObject> fields = Items(parent.getKey(key));
+        const auto isUnseen = [&](TObject field) {
+            const bool isSeen =
+                Key(field, "/Kids").isArray() ? KeepSeenFields(field, "/Kids", widgets, seen, depth + 1)
+                : NameOf(Key(field, "/Subtype")) == "/Widget" ? widgets.contains(field.getObjGen())
+                                                              : field.isDictionary();
+            if (!isSeen)
+                Forget(field); // the order of calculation names it too
+            return !isSeen;
+        };
+        if (std::erase_if(fields, isUnseen) == 0)
+            return true;
+        parent.replaceKey(key, TObject::newArray(fields));
+        return !fields.empty();
+    }
+
     // ---- What the document says of its pages elsewhere ----
 
-    // Pages keep their labels where they go. Call it before their order changes.
+    // Call it before the order of the pages changes.
+    void StartReordering() {
+        // The library counts the pages itself, but refuses to move them where the file counts otherwise.
+        const int count = PageCount();
+        fPdf.getRoot().getKey("/Pages").replaceKey("/Count", TObject::newInteger(count));
+        NoteLabels();
+    }
+
+    // Pages keep their labels where they go.
     void NoteLabels() {
         QPDFPageLabelDocumentHelper labels(fPdf);
         if (!fLabels.empty() || !labels.hasPageLabels())
@@ -622,17 +669,33 @@ private:
         std::set<QPDFObjGen> seen;
         if (!fLostPages.empty())
             PruneBookmarks(Key(root, "/Outlines"), seen);
-        // What is read aloud in place of the pages.
+        // The other description of a form has the texts of all pages, and what was filled in.
+        if (TObject form = Key(root, "/AcroForm"); form.isDictionary())
+            form.removeKey("/XFA");
         fRedrawnPages.insert(fLostPages.begin(), fLostPages.end());
         if (root.hasKey("/StructTreeRoot"))
-            for (TObject object : fPdf.getAllObjects())
-                if (object.isDictionary() && fRedrawnPages.contains(object.getKey("/Pg").getObjGen()))
-                    for (const char* key : {"/ActualText", "/Alt", "/E", "/T"})
-                        object.removeKey(key);
+            DropSpokenTexts(fRedrawnPages);
         fRedrawnPages.clear();
         fOutline.reset();
         for (const QPDFObjGen page : std::exchange(fLostPages, {}))
             fPdf.replaceObject(page, TObject::newNull());
+    }
+
+    // What is read aloud in place of the pages: also of a figure or a chapter that has only a part there.
+    void DropSpokenTexts(const std::set<QPDFObjGen>& pages) {
+        std::set<QPDFObjGen> done;
+        const auto isThere = [&](const TObject& part) {
+            return pages.contains(Key(part, "/Pg").getObjGen());
+        };
+        for (const TObject& object : fPdf.getAllObjects()) {
+            const TObject parts = Key(object, "/K");
+            if (!isThere(object) && !isThere(parts) && !std::ranges::any_of(Items(parts), isThere))
+                continue;
+            for (TObject element = object; element.isDictionary() && done.insert(element.getObjGen()).second;
+                 element = element.getKey("/P"))
+                for (const char* key : {"/ActualText", "/Alt", "/E", "/T"})
+                    element.removeKey(key);
+        }
     }
 
     TObject PageOfBookmark(const TObject& item) {
@@ -879,8 +942,8 @@ private:
     int fLastName = 0;
     std::map<QPDFObjGen, TObject> fLabels;          // of the pages, once their order has changed
     std::set<QPDFObjGen> fLostPages, fRedrawnPages; // whose texts still stand elsewhere
-    bool fSharesResources = false;
-    QPDF* fProtector = nullptr;
+    bool fHasStrayParts = false;                    // of pages that aren't here, or no longer
+    TQpdfStructure* fProtector = nullptr;
 };
 
 class TQpdfEngine final : public IPdfStructureEngine {

@@ -122,6 +122,8 @@ public:
     // Streams keep their coding, and a protected document its protection.
     virtual QByteArray Write() = 0;
     virtual bool IsProtected() = 0;
+    // Many protected documents can be read by anybody, and only not be changed.
+    virtual bool NeedsPassword() = 0;
     // From now on as `source` is, which must live until this is written.
     virtual void ProtectAs(IPdfStructure& source) = 0;
     virtual bool HasForm() = 0;
