@@ -253,9 +253,10 @@ TEST(LayerKinds, GrowWhileTheyAreTurnedWhenTheViewWantsThat) {
     TPixolanView view;
     view.SetLayerOptions({loResizeOnRotate});
     const auto shape = LayerWith(pxlkShape, "Width=200|Height=50", &view);
-    shape->StoreUnrotatedSize();
-    shape->RotateByDelta(false, 45);
-    shape->RotateByDelta(false, 45);
+    for (const double angle : {30, 15, 45}) { // each a drag of its own
+        shape->StoreUnrotatedSize();
+        shape->RotateByDelta(false, angle);
+    }
     EXPECT_EQ(shape->LayerRect(), (TRect{0, 0, 50, 200}));
 }
 

@@ -149,6 +149,10 @@ TDPoint TPXLayer::Stretch() const {
 }
 
 void TPXLayer::StoreUnrotatedSize() {
+    // A box that has grown with the last turn would grow again.
+    if (CalcRotatedExtent(fUnrotatedSize.Width, fUnrotatedSize.Height, GetRotationForInteraction(false)) ==
+        TSize{Width(), Height()})
+        return;
     fUnrotatedSize = CalcRotatedExtent(Width(), Height(), fAspectRatioLocked ? -ProportionsAngle() : 0);
 }
 
