@@ -334,12 +334,12 @@ TEST_F(PdfWriting, ManyPagesThatAnybodyMayReadDontOpenASecretOne) {
                 HasSubstr("Alpha"));
 }
 
-// The second page goes. Its fields have relatives on the first, and the document doesn't count its pages.
+// Its fields have relatives on the first page, which stands twice. The document doesn't count its pages.
 TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
     const char* const objects[] = {
         "<< /Type /Catalog /Pages 2 0 R /StructTreeRoot 10 0 R"
         " /AcroForm << /Fields [5 0 R 7 0 R] /CO [7 0 R] /XFA 9 0 R >> >>",
-        "<< /Type /Pages /Kids [3 0 R 4 0 R] /MediaBox [0 0 300 200] >>",
+        "<< /Type /Pages /Kids [3 0 R 3 0 R 4 0 R] /MediaBox [0 0 300 200] >>",
         "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>",
         "<< /Type /Page /Parent 2 0 R /Annots [8 0 R 12 0 R] >>",
         "<< /T (family) /Kids [6 0 R 12 0 R] >>",
@@ -363,6 +363,7 @@ TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
 
     TPixolanMView grid;
     ASSERT_TRUE(grid.MIO().LoadFromFilePDF(form));
+    grid.DeleteImage(2);
     grid.DeleteImage(1);
     for (const char* where : {"alone", "among the pages of another document"}) {
         SCOPED_TRACE(where);

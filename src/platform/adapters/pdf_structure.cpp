@@ -66,6 +66,11 @@ std::vector<TObject> Items(TObject array) {
     return array.isArray() ? array.getArrayAsVector() : std::vector<TObject>();
 }
 
+// So that what many share is looked at once.
+bool IsNew(const TObject& object, std::set<QPDFObjGen>& seen) {
+    return !object.isIndirect() || seen.insert(object.getObjGen()).second;
+}
+
 double NumberOf(TObject object) {
     return object.isNumber() ? object.getNumericValue() : 0;
 }
@@ -240,7 +245,7 @@ public:
                 ForgetLostPages();
             if (std::exchange(fHasStrayParts, false)) {
                 DropUnusedResources();
-                DropUnseenFields();
+                DropUnseenAnnotations();
             }
             TBytesPipeline output;
             output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // or it would be moved many times
@@ -354,7 +359,7 @@ public:
         Guarded([&] {
             StartReordering();
             TObject page = Page(index);
-            ForgetAnnotations(page);
+            LoseAnnotations(page);
             fPdf.removePage(page);
             fLostPages.insert(page.getObjGen());
             fHasStrayParts = true;
@@ -364,7 +369,7 @@ public:
     void ReplacePage(int index, int lookIndex) override {
         Guarded([&] {
             TObject page = Page(index), look = Page(lookIndex);
-            ForgetAnnotations(page);
+            LoseAnnotations(page);
             const std::set<std::string> own{"/Type", "/Parent"};
             for (const std::string& key : page.getKeys())
                 if (!own.contains(key))
@@ -590,31 +595,36 @@ private:
             OwnDictionary(form, "/DR").removeKey("/XObject");
     }
 
-    void ForgetAnnotations(TObject page) {
+    void LoseAnnotations(TObject page) {
         for (const TObject& annotation : Items(page.getKey("/Annots")))
-            Forget(annotation);
+            if (annotation.isIndirect())
+                fLostAnnotations.insert(annotation.getObjGen());
     }
 
-    // What was filled in on pages that aren't here. A field may have widgets on several pages, and one with a
-    // page here brings its whole family along.
-    void DropUnseenFields() {
-        TObject form = Key(fPdf.getRoot(), "/AcroForm");
-        if (!Key(form, "/Fields").isArray())
-            return;
-        std::set<QPDFObjGen> widgets, seen;
+    // And what was filled in on pages that aren't here. A page that stands twice shares its annotations with
+    // itself, a field may have widgets on several pages, and one with a page here brings its whole family.
+    void DropUnseenAnnotations() {
+        // The list of a page may be the form's as well.
+        std::set<QPDFObjGen> onPages, seenLists, seenFields;
         for (TObject page : fPdf.getAllPages())
-            for (const TObject& annotation : Items(page.getKey("/Annots")))
-                widgets.insert(annotation.getObjGen());
-        KeepSeenFields(form, "/Fields", widgets, seen);
+            if (const TObject annotations = page.getKey("/Annots"); IsNew(annotations, seenLists))
+                for (const TObject& annotation : Items(annotations))
+                    onPages.insert(annotation.getObjGen());
+        for (const QPDFObjGen lost : std::exchange(fLostAnnotations, {}))
+            if (!onPages.contains(lost))
+                fPdf.replaceObject(lost, TObject::newNull());
+        if (TObject form = Key(fPdf.getRoot(), "/AcroForm"); Key(form, "/Fields").isArray())
+            KeepSeenFields(form, "/Fields", onPages, seenFields);
     }
 
     // False when none of those under `key` is left.
     bool KeepSeenFields(TObject parent, const char* key, const std::set<QPDFObjGen>& widgets,
                         std::set<QPDFObjGen>& seen, int depth = 0) {
         constexpr int Deepest = 50;
-        if (depth == Deepest || !seen.insert(parent.getObjGen()).second)
+        const TObject children = parent.getKey(key);
+        if (depth == Deepest || !IsNew(parent, seen) || !IsNew(children, seen))
             return true;
-        std::vector<TObject> fields = Items(parent.getKey(key));
+        std::vector<TObject> fields = Items(children);
         const auto isUnseen = [&](TObject field) {
             const bool isSeen =
                 Key(field, "/Kids").isArray() ? KeepSeenFields(field, "/Kids", widgets, seen, depth + 1)
@@ -687,9 +697,15 @@ private:
         const auto isThere = [&](const TObject& part) {
             return pages.contains(Key(part, "/Pg").getObjGen());
         };
+        std::map<QPDFObjGen, bool> shared; // lists of parts
+        const auto hasPartThere = [&](const TObject& parts) {
+            const auto [known, isNew] = shared.try_emplace(parts.getObjGen());
+            if (isNew || !parts.isIndirect())
+                known->second = isThere(parts) || std::ranges::any_of(Items(parts), isThere);
+            return known->second;
+        };
         for (const TObject& object : fPdf.getAllObjects()) {
-            const TObject parts = Key(object, "/K");
-            if (!isThere(object) && !isThere(parts) && !std::ranges::any_of(Items(parts), isThere))
+            if (!isThere(object) && !hasPartThere(Key(object, "/K")))
                 continue;
             for (TObject element = object; element.isDictionary() && done.insert(element.getObjGen()).second;
                  element = element.getKey("/P"))
@@ -942,7 +958,8 @@ private:
     int fLastName = 0;
     std::map<QPDFObjGen, TObject> fLabels;          // of the pages, once their order has changed
     std::set<QPDFObjGen> fLostPages, fRedrawnPages; // whose texts still stand elsewhere
-    bool fHasStrayParts = false;                    // of pages that aren't here, or no longer
+    std::set<QPDFObjGen> fLostAnnotations;
+    bool fHasStrayParts = false; // of pages that aren't here, or no longer
     TQpdfStructure* fProtector = nullptr;
 };
 
