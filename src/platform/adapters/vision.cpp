@@ -183,6 +183,12 @@ public:
     std::shared_ptr<TPXVisionImage> Denoise(const TPXVisionImage& image, double strength,
                                             double colorStrength, int patchSize, int windowSize) override {
         return Derived(image, [&](const cv::Mat& source, cv::Mat& result) {
+            // The library makes its tables of colours at their first use, and threads would do so together.
+            [[maybe_unused]] static const bool hasTables = [] {
+                cv::Mat lab;
+                cv::cvtColor(cv::Mat3b::zeros(1, 1), lab, cv::COLOR_LBGR2Lab);
+                return true;
+            }();
             cv::fastNlMeansDenoisingColored(source, result, float(strength), float(colorStrength), patchSize,
                                             windowSize);
         });

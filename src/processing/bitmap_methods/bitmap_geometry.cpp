@@ -46,7 +46,7 @@ void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
         canvas.Fill(background);
     const bool keepsAll = place.X >= 0 && place.Y >= 0 && place.X <= size.Width - image.Width() &&
                           place.Y <= size.Height - image.Height();
-    if (keepsAll && image.PixelFormat() != px1g && !image.IsVirtual()) {
+    if (keepsAll && !image.IsEmpty() && image.PixelFormat() != px1g && !image.IsVirtual()) {
         const int pixelSize = image.BitCount() / 8;
         RunInBands(image.Width(), image.Height(), [&](int, int first, int end) {
             for (int y = first; y < end; ++y)
