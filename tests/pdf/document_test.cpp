@@ -50,6 +50,8 @@ TEST(PdfLoading, FilledFieldsAreSeenWhateverTheFileHasForThem) {
     QStringList lines;
     for (const QString& line : form.PageText(0).Text.split('\n', Qt::SkipEmptyParts))
         lines += line.trimmed();
+    // Where no installed font has the mark, its text is its number in the font of marks.
+    lines.replaceInStrings("7", "✗");
     lines.sort();
     EXPECT_EQ(lines, QStringList({"Assam", "Britain", "Ceylon", "First line", "Half seen", "Plain",
                                   "and a second one that is", "longer", "Łódź", "✗"}));
