@@ -20,10 +20,10 @@ TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
     for (const TPdfPageOf& page : pages)
         wanted[page.Document].insert(page.Index);
     size_t most = 0;
-    for (const auto& [document, indexes] : wanted)
-        if (indexes.size() > most && Source(document)) {
-            most = indexes.size();
-            fBase = document;
+    for (const TPdfPageOf& page : pages)
+        if (const size_t count = wanted[page.Document].size(); count > most && Source(page.Document)) {
+            most = count;
+            fBase = page.Document;
         }
     if (!fBase) {
         fDocument = Engine<IPdfStructureEngine>().Create();
@@ -34,7 +34,7 @@ TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
     for (int page = fBase->PageCount() - 1; page >= 0; --page)
         if (!wanted[fBase].contains(page))
             fDocument->DeletePage(page);
-    for (const auto& [document, indexes] : wanted)
+    for (const auto& [document, index] : pages)
         if (document->IsProtected() && Source(document) && !fDocument->NeedsPassword() &&
             (!fDocument->IsProtected() || Source(document)->NeedsPassword()))
             fDocument->ProtectAs(*Source(document));

@@ -21,7 +21,7 @@ struct TPdfPageOf {
 };
 
 // What belongs to no single page, such as bookmarks and attached files, comes from the document that most of
-// the pages are from. The whole is protected as the most secret of them.
+// the pages are from. The whole is protected as the most secret of them. Among equals the first one counts.
 class TPdfBinder {
 public:
     // All pages that will come, also those that pictures take the place of.

@@ -334,6 +334,20 @@ TEST_F(PdfWriting, ManyPagesThatAnybodyMayReadDontOpenASecretOne) {
                 HasSubstr("Alpha"));
 }
 
+TEST_F(PdfWriting, OfTwoSecretDocumentsTheFirstOnesPasswordOpensBoth) {
+    const QStringList passwords{"one", "two"};
+    for (const QString& password : passwords)
+        Output("qpdf", {"--encrypt", password, "owner", "256", "--", Sample(), folder.filePath(password)});
+    for (const int first : {0, 1}) {
+        TPixolanMView grid;
+        for (const int each : {first, 1 - first})
+            ASSERT_TRUE(grid.MIO().LoadFromFilePDF(folder.filePath(passwords[each]), -1, -1, passwords[each]));
+        grid.MIO().SaveToFile(file);
+        EXPECT_THAT(QString(Output("pdftotext", {"-upw", passwords[first], file, "-"})).toStdString(),
+                    HasSubstr("Alpha"));
+    }
+}
+
 // Its fields have relatives on the first page, which stands twice. The document doesn't count its pages.
 TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
     const char* const objects[] = {
