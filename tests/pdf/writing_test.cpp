@@ -348,6 +348,18 @@ TEST_F(PdfWriting, OfTwoSecretDocumentsTheFirstOnesPasswordOpensBoth) {
     }
 }
 
+TEST_F(PdfWriting, FormsThatAreJoinedShowWhatWasFilledIn) {
+    const QString form = folder.filePath("form.pdf");
+    Output("sed", {"s/NeedAppearances true/NeedAppearances null/;w " + form, TestData("pdf/form.pdf")});
+    const QString text = TextOf(form);
+    ASSERT_THAT(text.toStdString(), HasSubstr("Outdated"));
+    TPixolanMView grid;
+    for (int copy = 0; copy < 2; ++copy)
+        ASSERT_TRUE(grid.MIO().LoadFromFilePDF(form));
+    grid.MIO().SaveToFile(file);
+    EXPECT_EQ(TextOf(file), text + '|' + text);
+}
+
 // Its fields have relatives on the first page, which stands twice. The document doesn't count its pages.
 TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
     const char* const objects[] = {

@@ -244,6 +244,7 @@ public:
             if (!fLostPages.empty() || !fRedrawnPages.empty())
                 ForgetLostPages();
             if (std::exchange(fHasStrayParts, false)) {
+                RunFilters();
                 DropUnusedResources();
                 DropUnseenAnnotations();
             }
@@ -286,10 +287,7 @@ public:
             TQpdfStructure copy(bytes, fPassword);
             copy.PaintTexts(paint);
             QPDFAcroFormDocumentHelper(copy.fPdf).generateAppearancesIfNeeded();
-            // The new looks are filters, which a writer that keeps every coding doesn't run.
-            for (TObject object : copy.fPdf.getAllObjects())
-                if (object.isStream() && object.isDataModified())
-                    object.replaceStreamData(object.getStreamData(), TObject::newNull(), TObject::newNull());
+            copy.RunFilters();
             QPDFPageDocumentHelper(copy.fPdf).flattenAnnotations(0, an_invisible | an_hidden | an_no_view);
             return copy.Write();
         });
@@ -586,6 +584,14 @@ private:
             fPdf.addPage(page, false);
         else
             fPdf.addPageAt(page, true, Page(index));
+    }
+
+    // The library changes the looks of form fields by filters, which a writer that keeps every coding doesn't
+    // run.
+    void RunFilters() {
+        for (TObject object : fPdf.getAllObjects())
+            if (object.isStream() && object.isDataModified())
+                object.replaceStreamData(object.getStreamData(), TObject::newNull(), TObject::newNull());
     }
 
     // Pages and the form may share one dictionary of resources, which would keep a deleted page's pictures.
