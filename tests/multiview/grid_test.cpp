@@ -434,7 +434,8 @@ TEST_F(Grid, ALongDocumentOutlivesItsFile) {
 TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
     Shell(folder.path(), R"(
         convert -size 160x120 -seed 1 plasma: plasma: plasma: plasma: plasma: -compress JPEG -quality 30 little.tif
-        convert little.tif -define tiff:endian=msb -compress LZW big.tif
+        convert -size 160x120 -seed 1 plasma: plasma: plasma: plasma: plasma: \
+            -depth 16 -define tiff:endian=msb -compress LZW big.tif
         tiffset -d 3 -s 305 "a scanner" little.tif)");
     const QString saved = folder.filePath("saved.tif");
     for (const char* name : {"little.tif", "big.tif"}) {
@@ -459,6 +460,8 @@ TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
             EXPECT_EQ(after.ImageHash(2), before.ImageHash(4)) << name;
             EXPECT_EQ(after.ImageHash(3), before.ImageHash(3)) << name;
         }
+        EXPECT_EQ(Shell(folder.path(), "tiffinfo saved.tif 2>&1").count("Bits/Sample: 16"),
+                  name == QString("big.tif") ? 2 : 0);
         EXPECT_EQ(Shell(folder.path(), "tiffinfo saved.tif 2>&1").count("a scanner"),
                   name == QString("little.tif"));
         // Called off in the middle, it leaves the file.

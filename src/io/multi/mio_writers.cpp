@@ -5,6 +5,7 @@
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/written_picture.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "io/multi/stored_tiff.h"
@@ -17,27 +18,40 @@ namespace pixolan {
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
     TTIFFPageTable pages;
-    const auto append = [&](auto& page, const auto& write) {
+    const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
-        page.Params.TIFF_Pages = std::move(pages);
-        write(page.Index > 0);
-        pages = std::exchange(page.Params.TIFF_Pages, {});
+        params.SetImageIndex(index);
+        params.TIFF_Pages = std::move(pages);
+        write(index > 0);
+        pages = std::exchange(params.TIFF_Pages, {});
     };
     const auto write = [&](TPXImageWrite& page) {
-        append(page, [&](bool insert) {
+        append(page.Index, page.Params, [&](bool insert) {
             TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress);
         });
     };
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
-        const TTIFFDirectory* found = stored && !stored->AllowMalformed
-                                          ? stored->File->PageAsItIs(stored->Index, page.Params)
-                                          : nullptr;
-        if (!found)
+        if (!stored || stored->AllowMalformed || !stored->File->IsMeantBy(stored->Index, page.Params))
             return false;
-        page.Params.SetImageIndex(page.Index);
-        append(page, [&](bool insert) { TiffCopyPage(stream, insert, *found, page.Params, page.Progress); });
+        if (const TTIFFDirectory* found = stored->File->PageToCopy(stored->Index)) {
+            append(page.Index, page.Params, [&](bool insert) {
+                TiffCopyPage(stream, insert, *found, page.Params, page.Progress);
+            });
+            return true;
+        }
+        // Another byte order: the page is coded anew, in its own depth and colours.
+        TIOParams own;
+        own.SetImageIndex(stored->Index);
+        own.NativePixelFormat = true;
+        const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
+        if (!bitmap)
+            return false;
+        TWrittenPicture picture(*bitmap, own, ioTIFF);
+        append(page.Index, own, [&](bool insert) {
+            TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress);
+        });
         return true;
     };
     SaveImages(ioTIFF, selectedOnly, write, {}, copy);

@@ -45,12 +45,9 @@ bool TStoredTIFF::CanDecodeLater(TIOParams& page) {
     return true;
 }
 
-std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(int page, bool nativePixelFormat, bool allowMalformed) {
-    TIOParams params;
-    params.SetImageIndex(page);
-    params.NativePixelFormat = nativePixelFormat;
+std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(TIOParams& page, bool allowMalformed) {
     auto bitmap = std::make_unique<TPXBitmap>();
-    const bool isWhole = Read(params, bitmap.get()) && !bitmap->IsEmpty();
+    const bool isWhole = Read(page, bitmap.get()) && !bitmap->IsEmpty();
     if (bitmap->IsEmpty())
         bitmap->Allocate(1, 1, clWhite);
     return isWhole || allowMalformed ? std::move(bitmap) : nullptr;
@@ -69,19 +66,20 @@ static QByteArray WantedForm(const TIOParams& params) {
     return stream.Bytes();
 }
 
-const TTIFFDirectory* TStoredTIFF::PageAsItIs(int page, const TIOParams& params) {
+bool TStoredTIFF::IsMeantBy(int page, const TIOParams& params) {
+    TIOParams read;
+    read.SetImageIndex(page);
+    read.NativePixelFormat = params.NativePixelFormat;
+    return !params.IsDepthSetByCaller() && Read(read, nullptr) && WantedForm(read) == WantedForm(params);
+}
+
+const TTIFFDirectory* TStoredTIFF::PageToCopy(int page) {
     if (!fTree) {
         const std::shared_ptr<TStream> bytes(std::shared_ptr<void>(), &fBytes);
         fTree = ReadTIFFTree(bytes).value_or(TTIFFTree());
     }
-    if (!fTree->LittleEndian || page >= std::ssize(fTree->Pages) || fTree->Pages[size_t(page)].IsDamaged)
-        return nullptr;
-    TIOParams read;
-    read.SetImageIndex(page);
-    read.NativePixelFormat = params.NativePixelFormat;
-    const bool isSame =
-        !params.IsDepthSetByCaller() && Read(read, nullptr) && WantedForm(read) == WantedForm(params);
-    return isSame ? &fTree->Pages[size_t(page)] : nullptr;
+    const bool isThere = fTree->LittleEndian && page < std::ssize(fTree->Pages);
+    return isThere && !fTree->Pages[size_t(page)].IsDamaged ? &fTree->Pages[size_t(page)] : nullptr;
 }
 
 }

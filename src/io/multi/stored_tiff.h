@@ -20,10 +20,13 @@ public:
     // Reads what the file says of the page that `page` names. False, and nothing read, when it takes the
     // pixels to know the rest, and for a damaged page, which is to fail now.
     bool CanDecodeLater(TIOParams& page);
-    // Null for a damaged page, unless that is allowed: then what can be read of it.
-    std::unique_ptr<TPXBitmap> Decode(int page, bool nativePixelFormat, bool allowMalformed);
-    // The page for `TiffCopyPage`. Null when `params` want it otherwise than it is, or it can't be copied.
-    const TTIFFDirectory* PageAsItIs(int page, const TIOParams& params);
+    // The page that `page` names, in the pixel format that it asks for. Null for a damaged page, unless that is
+    // allowed: then what can be read of it.
+    std::unique_ptr<TPXBitmap> Decode(TIOParams& page, bool allowMalformed);
+    // Whether `params` want the page as it is there.
+    bool IsMeantBy(int page, const TIOParams& params);
+    // For `TiffCopyPage`. Null for a damaged page, and in a big-endian file or a BigTIFF.
+    const TTIFFDirectory* PageToCopy(int page);
 
 private:
     bool Read(TIOParams& page, TPXBitmap* bitmap);
@@ -41,7 +44,10 @@ struct TStoredTIFFPage {
     bool AllowMalformed;
 
     std::unique_ptr<TPXBitmap> operator()() const {
-        return File->Decode(Index, NativePixelFormat, AllowMalformed);
+        TIOParams page;
+        page.SetImageIndex(Index);
+        page.NativePixelFormat = NativePixelFormat;
+        return File->Decode(page, AllowMalformed);
     }
 };
 
