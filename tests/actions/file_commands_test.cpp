@@ -296,6 +296,17 @@ TEST_F(FileCommands, AnUndoStepDoesNotFollowToAnotherPage) {
     EXPECT_FALSE(view.Proc().CanUndo());
 }
 
+TEST_F(FileCommands, APageThatWasSavedAloneHasNoOthersBesideIt) {
+    WritePages("pages.tif", 3, 16);
+    for (const char* name : {"page.png", "page.tif"}) {
+        ASSERT_TRUE(OpenPicture(view, {Path("pages.tif::1")}));
+        EXPECT_TRUE(IsEnabled(For<TPixolanViewSeekNext>(view)));
+        ASSERT_TRUE(SavePicture(view, Path(name)));
+        EXPECT_FALSE(IsEnabled(For<TPixolanViewSeekNext>(view))) << name;
+        EXPECT_EQ(view.IO().Params().ImageIndex(), 0) << name;
+    }
+}
+
 TEST_F(FileCommands, ASaveInTheBackgroundAnswersForItselfAlone) {
     Shell("convert -size 30x20 xc:red photo.bmp");
     OpenAndChange("photo.bmp");

@@ -313,6 +313,11 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
             } else if (!isCopy && setsName && isStillThat()) {
                 view.IO().TakeNameOfSaved(fileName, GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
             }
+            // The new file has this page alone.
+            if (!document && !isCopy && view.IO().Params().Filename == fileName) {
+                view.IO().Params().SetImageIndex(0);
+                view.IO().Params().SetImageCount(1);
+            }
             // All that is in the file now came from here.
             if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0 &&
                 view.IO().PictureSource.FileName == fileName)
