@@ -201,6 +201,28 @@ TEST_F(Brushes, StrokesAreUndoneAmongStepsThatKeepTheWholePicture) {
     EXPECT_EQ(view.Proc().UndoCount(), int(last));
 }
 
+TEST_F(Brushes, UndoBringsColoursBackWhosePlaceInAFullPaletteTheStrokeHasTaken) {
+    TPXBitmap picture(400, 300, px8p);
+    picture.SetPaletteUsed(256);
+    for (int i = 0; i < 256; ++i)
+        picture.SetPalette(i, i < 255 ? TRGB{uint8_t(i), uint8_t(i), uint8_t(i)} : TRGB{255, 0, 255});
+    for (int y = 0; y < 300; ++y)
+        for (int x = 0; x < 400; ++x)
+            picture.Scanline(y)[x] = TRect{200, 200, 205, 205}.Contains({x, y}) ? 255 : uint8_t((x + y) % 255);
+    view.Assign(picture);
+    const QByteArray before = Hash();
+    brush.BrushColor = clLime;
+    Press({203, 203});
+    for (const int place : {180, 140, 50}) {
+        view.Repaint();
+        Move({place, place});
+    }
+    Release({50, 50});
+    view.Proc().Undo();
+    EXPECT_EQ(Picture().Pixels(202, 202), (TRGB{255, 0, 255}));
+    EXPECT_EQ(Hash(), before);
+}
+
 TEST_F(Brushes, UndoLeavesNoPatchesInAPictureThatWasChangedWithoutAStep) {
     const std::function<void()> changes[] = {
         [&] { view.Proc().Negative(); },

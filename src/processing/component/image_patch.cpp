@@ -46,9 +46,10 @@ void TImagePatch::Keep(const TPXBitmap& image, const TRect& area) {
             auto tile = NewBitmap(std::min(TileSize, image.Width() - left),
                                   std::min(TileSize, image.Height() - top), image.PixelFormat());
             tile->SetAlphaLocation(image.AlphaLocation());
-            // All get the first palette, whose entries keep their colours.
-            (firstTile ? *firstTile : image).CopyPaletteTo(*tile);
             image.CopyRectTo(*tile, left, top, 0, 0, tile->Width(), tile->Height(), true);
+            // The palette from before the change, which may give entries that it has freed other colours.
+            if (firstTile)
+                firstTile->CopyPaletteTo(*tile);
             fTiles[{top, left}] = {std::move(tile), {}};
         }
 }
