@@ -302,6 +302,25 @@ TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
     }
 }
 
+TEST_F(Brushes, UndoingWhileTheButtonIsDownEndsTheStroke) {
+    const QByteArray before = Hash();
+    for (const TPXPaintMode mode : {pxpmContinuous, pxpmDiscrete}) {
+        brush.PaintMode = mode;
+        Press({50, 50});
+        for (const int x : {70, 90}) {
+            Move({x, 50});
+            QApplication::processEvents();
+            view.Repaint();
+            EXPECT_EQ(Picture().Pixels(x, 50), TRGB{}) << mode;
+        }
+        view.Proc().Undo();
+        Move({110, 60});
+        Release({110, 60});
+        EXPECT_EQ(Hash(), before) << mode;
+        EXPECT_EQ(view.Proc().UndoCount(), 0) << mode;
+    }
+}
+
 TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {
     view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) {};
     view.SetMouseInteractGeneral({miBrushTool, miDblClickZoom});

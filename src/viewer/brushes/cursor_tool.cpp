@@ -133,7 +133,7 @@ void TPXCursorToolInteraction::Cancel() {
 }
 
 void TPXCursorToolInteraction::Reset() {
-    if (fStroke)
+    if (fStroke || fPressed)
         Cancel();
 }
 
