@@ -137,6 +137,16 @@ TEST_F(Brushes, WhatAStrokeChangesBesideItsDabsIsUndoneToo) {
         view.Proc().Undo();
         EXPECT_EQ(Hash(), before) << erases;
     }
+
+    // Also while the stroke is under way.
+    view.SetMouseInteractGeneral({miRetouchTool});
+    const QByteArray before = Hash();
+    retouch.StartPainting(-10, 20);
+    retouch.AddToPainting(-10, 280);
+    view.Repaint();
+    EXPECT_NE(Hash(), before);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), before);
 }
 
 TEST_F(Brushes, AStrokeOnALayerGoesOnWhenTheViewIsZoomed) {

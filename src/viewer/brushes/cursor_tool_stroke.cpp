@@ -177,6 +177,11 @@ std::unique_ptr<TPXBitmap> TPXCursorToolInteraction::PictureBefore(const TRect& 
 }
 
 void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixels) {
+    // Soft edges and whole blocks reach farther than the dabs.
+    if (fUndoPending)
+        SaveUndoStep();
+    if (!StrokeHasItsPicture())
+        return;
     TPXBitmap& picture = *fParent.PXBitmap();
     if (fStep)
         fStep->Keep(picture, Bounds(place.X, place.Y, pixels.Width(), pixels.Height()));
@@ -231,9 +236,6 @@ TRect TPXCursorToolInteraction::EndStroke() {
         changed = ToClient(area);
         MergeOverlay(fStroke->IsRough ? area : fStroke->Unmerged, TMerging::ToKeep);
     }
-    // Soft edges and whole blocks reach farther than the dabs.
-    if (StrokeHasItsPicture() && fUndoPending && fStep && !fStep->IsEmpty())
-        SaveUndoStep();
     if (!StrokeHasItsPicture())
         return {};
     if (fStep)
