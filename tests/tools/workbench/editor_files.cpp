@@ -57,14 +57,29 @@ void TEditorWindow::AskAndOpen() {
 }
 
 bool TEditorWindow::Open(const QString& fileName, int frame) {
-    if (!CheckFileExists(GetArchiveFileOfPath(fileName, true)) || !MayDiscardPicture())
+    const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
+    if (fileName.isEmpty() || (exists && !MayDiscardPicture()))
         return false;
-    const bool loaded = ShowFile(fView, fileName, frame);
+    const bool loaded = exists && ShowFile(fView, fileName, frame);
     // A photograph that is saved as a document fills its page.
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;
     statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
     return loaded;
+}
+
+// After the drop: the program that the files come from waits for its end.
+void TEditorWindow::OpenDroppedFiles() {
+    fDrops.DropActions = {pxdaCopy};
+    fDrops.SetDropControl(this);
+    fDrops.SetEnableDropping(true);
+    fDrops.OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect&) {
+        const auto open = [this, file = files.front()] {
+            if (IsDirectoryPath(file) || Open(file))
+                Browse(file);
+        };
+        QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+    };
 }
 
 void TEditorWindow::SaveAs() {

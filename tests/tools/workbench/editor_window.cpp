@@ -5,6 +5,7 @@
 #include <QDockWidget>
 #include <QLabel>
 #include <QMenuBar>
+#include <QScreen>
 #include <QSlider>
 #include <QStatusBar>
 #include <QVBoxLayout>
@@ -75,7 +76,7 @@ static void KeepTurnedTextWhole(TPixolanView& view, int, TPXLayerEvent event) {
 }
 
 TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
-    resize(1260, 820);
+    resize(QSize(1260, 820).boundedTo(screen()->availableSize()));
     setCentralWidget(&center);
     view.SetBorder(false);
     view.SetBackground(0x585858);
@@ -104,6 +105,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     AddMenus();
     PasteAsLayers();
     AddStatusBar();
+    OpenDroppedFiles();
 }
 
 // They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
@@ -187,6 +189,10 @@ void TEditorWindow::AddFolder() {
     add(choose, 2017);
     add(new TPXFolderMViewOpenParentFolder(this), 2095);
     add(new TPXFolderMViewRefreshFileList(this), 2094);
+    auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
+    deleteFiles->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
+    deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
+    fFolder.addAction(deleteFiles);
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
     resizeDocks({dock}, {250}, Qt::Horizontal);
     auto* name = new QLabel;
@@ -206,14 +212,21 @@ void TEditorWindow::AddFolder() {
         name->setToolTip("<p>" + folder.Folder().toHtmlEscaped());
         QDir::setCurrent(folder.Folder()); // where the dialogs for files begin
     };
-    // After the click, which a question would interrupt. A picture that isn't left is marked again.
+    // After the click, which a question would interrupt. A picture that isn't left is marked again. Who
+    // selects several files means to do something to them.
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
         const auto open = [this, file = fFolder.ImageFileName(idx)] {
             if ((file != FileName() || ShownEntry() < 0) && !Open(file) && fView.Modified())
                 fFolder.SetSelectedImage(ShownEntry());
         };
-        if (fFolder.GetImageType(idx) != pxftFolder)
+        if (fFolder.GetImageType(idx) != pxftFolder && fFolder.MultiSelectedImagesCount() <= 1)
             QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+    };
+    // A link doesn't change with the file that it leads to.
+    fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
+        if (event == pxftAfterSave)
+            QMetaObject::invokeMethod(
+                &fFolder, [this] { fFolder.RefreshFileList(); }, Qt::QueuedConnection);
     };
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         const bool isAsInFile = !fView.Modified() && !fView.Proc().CanUndo();

@@ -11,6 +11,7 @@
 
 #include "layers/pxxRichEdit.h"
 #include "multiview/pxxFolderMView.h"
+#include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
 
 class QMenu;
@@ -54,6 +55,7 @@ private:
     int ShownEntry(); // of the picture's own file in the folder, or -1
     void MarkShownFile();
     void AskAndOpen();
+    void OpenDroppedFiles();
     void SaveAs();
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
@@ -66,6 +68,7 @@ private:
     TPixolanView& fView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
+    TPXFileDragDrop fDrops;
     QString fMarkedFile; // in the folder
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };

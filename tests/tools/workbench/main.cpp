@@ -133,8 +133,8 @@ int main(int argc, char** argv) {
             return 1;
     } else {
         auto editor = std::make_unique<TEditorWindow>(view, *window.release());
-        if (!IsDirectoryPath(path) && !editor->Open(path))
-            return 1;
+        if (!IsDirectoryPath(path))
+            editor->Open(path);
         editor->Browse(path);
         editor->Notes().SetAutoToolbar(arguments.isSet("hover"));
         window = std::move(editor);
