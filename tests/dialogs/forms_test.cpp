@@ -2,6 +2,9 @@
 
 #include <QLabel>
 #include <QLineEdit>
+#include <QScreen>
+#include <QScrollArea>
+#include <QVBoxLayout>
 
 #include "dialogs/forms/dialog_form.h"
 #include "dialogs/forms/list_items.h"
@@ -47,6 +50,24 @@ TEST(DialogForm, StoresItsPlaceOnlyOnceItWasMoved) {
     TPXDialogForm form;
     form.KeepBoundsIn(stored);
     EXPECT_EQ(form.geometry(), QRect(40, 50, 300, 200));
+}
+
+TEST(DialogForm, ScrollsToWhatASmallMonitorHasNoRoomFor) {
+    TPXDialogForm form;
+    auto* rows = new QVBoxLayout(&form);
+    auto* tall = new QLabel;
+    tall->setMinimumHeight(5000);
+    rows->addWidget(tall);
+    auto* last = new QLineEdit;
+    rows->addWidget(last);
+    const TInDialog<> user([&](QDialog& dialog) {
+        EXPECT_TRUE(dialog.screen()->availableGeometry().contains(dialog.geometry()));
+        EXPECT_TRUE(last->visibleRegion().isEmpty());
+        dialog.findChild<QScrollArea*>()->ensureWidgetVisible(last);
+        EXPECT_FALSE(last->visibleRegion().isEmpty());
+    });
+    form.ShowModal(nullptr, pxfLayerProperties);
+    EXPECT_EQ(user.Count, 1);
 }
 
 TEST(ListItems, SamplesStayInTheirSquare) {

@@ -3,8 +3,11 @@
 #include <QApplication>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QShowEvent>
 #include <QStyle>
+#include <QVBoxLayout>
 #include <QWindow>
 
 #include "platform/desktop/message_box.h"
@@ -66,9 +69,28 @@ void TPXDialogForm::KeepBoundsIn(TPXSizeRect& stored) {
         move(stored.Left, stored.Top);
 }
 
+// With large letters on a small monitor, OK would lie below its edge.
+void TPXDialogForm::ScrollIfTooLarge() {
+    const QSize least = minimumSizeHint();
+    if (!layout() || least == least.boundedTo(screen()->availableSize()))
+        return;
+    auto* content = new QWidget;
+    content->setLayout(layout()); // which takes the controls along
+    auto* frame = new QScrollArea;
+    frame->setFrameShape(QFrame::NoFrame);
+    frame->setWidgetResizable(true);
+    frame->setWidget(content);
+    auto* whole = new QVBoxLayout(this);
+    whole->setContentsMargins({});
+    whole->addWidget(frame);
+    resize(size() + QSize(frame->verticalScrollBar()->sizeHint().width(), 0));
+    CenterFormOnMonitor(*this);
+}
+
 bool TPXDialogForm::ShowModal(TPXView* view, TPXDlgType kind) {
     if (view)
         view->Fire(view->OnShowDialog, *view, kind, *this);
+    ScrollIfTooLarge();
     if (!testAttribute(Qt::WA_Moved)) { // or the window manager would put it anywhere
         if (!testAttribute(Qt::WA_Resized))
             adjustSize();

@@ -70,6 +70,8 @@ protected:
     TPXCaptions fCaptions;
 
 private:
+    void ScrollIfTooLarge();
+
     QPointer<QWidget> fOver;
     TPXSizeRect* fStoredBounds = nullptr;
     QPoint fFirstPlace;

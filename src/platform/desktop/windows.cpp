@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QMessageBox>
 #include <QScreen>
+#include <QStyle>
 #include <QWidget>
 
 namespace pixolan {
@@ -27,7 +28,9 @@ void CenterWindowInRect(QWidget& window, const TRect& area) {
 
 void CenterFormOnMonitor(QWidget& window) {
     const TRect area = GetMonitorArea(&window);
-    const QSize frame = window.frameSize() - window.size();
+    // The window manager has put none around a window that wasn't shown yet.
+    const QSize frame = (window.frameSize() - window.size())
+                            .expandedTo({0, window.style()->pixelMetric(QStyle::PM_TitleBarHeight)});
     window.resize(window.size().boundedTo(QSize(area.Width(), area.Height()) - frame));
     CenterWindowInRect(window, area);
 }
