@@ -124,6 +124,9 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     EXPECT_EQ(Choose(save, {}), 1);
     SaveAsProposed();
     EXPECT_EQ(Shell("identify -format %Q 'phone (2).jpg'"), "97");
+    OpenAndChange("phone.jpg");
+    Choose(For<TPixolanViewPromptToSave>(view), Path("copy.jpg"));
+    EXPECT_EQ(Shell("identify -format %Q copy.jpg"), "97");
     EXPECT_EQ(view.IO().Params().JPEG_Quality, usual);
     OpenAndChange("moving.webp");
     Choose(save, Path("copy.png"));

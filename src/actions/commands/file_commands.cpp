@@ -78,9 +78,8 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
     return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
-bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge,
-                                    bool keepsQuality) {
-    const std::function<void()> restoreQuality = keepsQuality ? KeepQualityOfPicture(view) : [] {};
+bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
+    const std::function<void()> restoreQuality = KeepQualityOfPicture(view);
     const QString name = Guarded(view, [&] {
         TPixolanIO& io = view.IO();
         TPXDoPreviewsEvent showOptions = io.OnDoPreviews;
@@ -119,7 +118,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
                mayMerge = merging != TMerging::Never;
     // A page is replaced by one picture, not by layers.
     if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
-        return SaveAs(view, options, mayMerge, /*keepsQuality=*/true);
+        return SaveAs(view, options, mayMerge);
     if (merging == TMerging::IfAgreed && view.LayersCount() > 1 && !HoldsLayers(name) &&
         view.IO().PictureSource.MergedFile != name) {
         const auto answer = Guarded(view, [&] { return AskToMerge(view, name); });

@@ -75,9 +75,10 @@ struct TJpegFineness {
 TJpegFineness FinenessOfJpeg(const QString& fileName) try {
     constexpr double standardSum = 3688;
     TFileStream file(fileName, fmOpenRead);
-    const QByteArray bytes = file.ReadBytes(file.Size());
-    if (!bytes.startsWith("\xFF\xD8"))
+    if (file.ReadBytes(2) != "\xFF\xD8")
         return {};
+    file.SetPosition(0);
+    const QByteArray bytes = file.ReadBytes(file.Size());
     const TJpegScans scans(bytes);
     TJpegFineness found;
     const std::array<uint16_t, 64>& table = scans.Quantization(0);
@@ -274,7 +275,9 @@ QString WhyNoWayBack(const QString& fileName, TPixolanIO& io) {
 }
 
 void KeepQualityOfFile(const QString& fileName, TIOParams& params) {
-    params.J2000_Rate = 1;
+    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    if (type == ioJP2 || type == ioJ2K)
+        params.J2000_Rate = 1;
     if (!CheckFileExists(fileName))
         return;
     const TJpegFineness jpeg = FinenessOfJpeg(fileName);
