@@ -125,6 +125,19 @@ TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {
     EXPECT_EQ(NumberShown(25), 99);
 }
 
+TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {
+    Save("1.bmp", 1);
+    view.SetAutoRefresh(true);
+    view.SetFolder(folder.path());
+    const auto lists = [&](int count) { return WaitUntil([&] { return view.ImageCount() == count; }); };
+    ASSERT_TRUE(QDir().rename(folder.path(), folder.path() + "-away"));
+    EXPECT_TRUE(lists(0));
+    ASSERT_TRUE(QDir().rename(folder.path() + "-away", folder.path()));
+    EXPECT_TRUE(lists(1));
+    Save("2.bmp", 2);
+    EXPECT_TRUE(lists(2));
+}
+
 TEST_F(FolderView, AnEditedPictureOutlivesItsFile) {
     for (const char* name : {"edited.bmp", "seen.bmp"})
         Save(name, 10);

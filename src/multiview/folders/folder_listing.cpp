@@ -72,9 +72,17 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
     SetEnableMultiSelect(true);
     fSortOrder = pxsbFilenameWithoutPath;
     fRefreshTimer.SetInterval(RefreshDelay);
-    fRefreshTimer.OnTimer = [this] { RefreshFileList(); };
+    fRefreshTimer.OnTimer = [this] {
+        if (!fWatch.Running())
+            Watch();
+        RefreshFileList();
+    };
     fWatch.OnNotify = [this](void*, TWatchAction, const QString&) { fRefreshTimer.SetEnabled(true); };
-    fWatch.OnError = [this](void*, int, const QString&) { fRefreshTimer.SetEnabled(true); };
+    fWatch.OnError = [this](void*, int code, const QString&) {
+        if (code != TFolderMonitor::EventsLost)
+            fWatch.Stop(); // another folder may come in the place of this one
+        fRefreshTimer.SetEnabled(true);
+    };
     fDragDrop.SetDropControl(this);
     fDragDrop.OnFileDrop = [this](int x, int y, const QStringList& files, TPXDropEffect& effect) {
         TakeDropped({x, y}, files, effect);
@@ -197,7 +205,8 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 }
 
 void TPixolanFolderMView::ShowFiles(bool unlocks) {
-    fRefreshTimer.SetEnabled(false);
+    // A folder that has gone, with its card, say, may come back.
+    fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && !IsDirectoryPath(fFolder));
     const QString folder = fFolder;
     const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()
                                         : fIsInArchive    ? ListMembers(unlocks)
