@@ -210,7 +210,9 @@ void TEditorWindow::AddFolder() {
     fFolder.OnFolderChanged = [name](TPixolanFolderMView& folder) {
         name->setText(' ' + QDir(folder.Folder()).dirName());
         name->setToolTip("<p>" + folder.Folder().toHtmlEscaped());
-        QDir::setCurrent(folder.Folder()); // where the dialogs for files begin
+        // Where the dialogs for files begin. A card that is the current folder can't be ejected.
+        if (!folder.Folder().startsWith("/media/") && !folder.Folder().startsWith("/run/media/"))
+            QDir::setCurrent(folder.Folder());
     };
     // After the click, which a question would interrupt. A picture that isn't left is marked again. Who
     // selects several files means to do something to them.
