@@ -127,6 +127,8 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     OpenAndChange("phone.jpg");
     Choose(For<TPixolanViewPromptToSave>(view), Path("copy.jpg"));
     EXPECT_EQ(Shell("identify -format %Q copy.jpg"), "97");
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("without extension"));
+    EXPECT_EQ(Shell("identify -format %m 'without extension'.*"), "JPEG");
     EXPECT_EQ(view.IO().Params().JPEG_Quality, usual);
     OpenAndChange("moving.webp");
     Choose(save, Path("copy.png"));

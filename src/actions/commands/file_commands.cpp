@@ -35,6 +35,12 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
             .ShowFormats = pxsfLayerFormatsPriority};
 }
 
+// Then it keeps its type.
+bool IsPictureWithoutLayers(TPixolanView& view) {
+    const QString& name = view.IO().Params().Filename;
+    return !name.isEmpty() && view.LayersCount() == 1 && !HoldsLayers(name);
+}
+
 QMessageBox::StandardButton AskToMerge(TPixolanView& view, const QString& name) {
     return ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
                           FormatText("%s can't hold layers. Save them as one picture?\n\n"
@@ -209,10 +215,7 @@ bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
-    // A picture keeps its type as long as it has no layers.
-    const QString& name = view.IO().Params().Filename;
-    const bool isPicture = view.LayersCount() == 1 && !HoldsLayers(name);
-    return SaveBack(view, isPicture ? ForPictures() : ForLayers(),
+    return SaveBack(view, IsPictureWithoutLayers(view) ? ForPictures() : ForLayers(),
                     AutoSaveMerged ? TMerging::IfAgreed : TMerging::Never);
 }
 
@@ -222,7 +225,10 @@ constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
                                                                  .hint = PXMsg_SaveThisImageToANewFilename};
 
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
-    return SaveAs(view, ForLayers(DialogTitle, LockToQZN), AutoSaveMerged);
+    TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
+    if (!LockToQZN && IsPictureWithoutLayers(view))
+        options.DefaultFileType = -1;
+    return SaveAs(view, options, AutoSaveMerged);
 }
 
 }
