@@ -125,6 +125,7 @@ public:
             fComplete = false;
         }
         delete fProgress;
+        fErrors.removeDuplicates(); // a disk that is full is so for all files
         if (!fErrors.isEmpty() && fOptions.Has(pxfoShowErrors))
             ShowMessageBox(fParent, QMessageBox::Warning, {}, fErrors.mid(0, 10).join(QLatin1Char('\n')));
         return fComplete && fErrors.isEmpty() && !names.isEmpty();
