@@ -14,6 +14,7 @@
 #include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsFolder.h"
+#include "actions/pxxActionsMulti.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
 #include "foundation/desktop/dialogs.h"
@@ -190,9 +191,13 @@ void TEditorWindow::AddFolder() {
     add(new TPXFolderMViewOpenParentFolder(this), 2095);
     add(new TPXFolderMViewRefreshFileList(this), 2094);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
-    deleteFiles->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
-    fFolder.addAction(deleteFiles);
+    for (TPXAction* command :
+         {static_cast<TPXAction*>(deleteFiles), static_cast<TPXAction*>(new TPixolanMViewSelectAll(this))}) {
+        command->BindTo(&fFolder);
+        command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
+        fFolder.addAction(command);
+    }
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
     resizeDocks({dock}, {250}, Qt::Horizontal);
     auto* name = new QLabel;
