@@ -28,6 +28,19 @@ protected:
     const QString file = folder.filePath("written.pdf");
 
     std::string Info() { return QString(Output("pdfinfo", {file})).simplified().toStdString(); }
+
+    // The first object is the catalogue. The readers find the others themselves.
+    QString WrittenDocument(const QByteArrayList& objects) {
+        const QString name = folder.filePath("by_hand.pdf");
+        QFile document(name);
+        EXPECT_TRUE(document.open(QFile::WriteOnly));
+        document.write("%PDF-1.7\n");
+        for (int number = 1; const QByteArray& object : objects)
+            document.write(QByteArray::number(number++) + " 0 obj\n" + object + "\nendobj\n");
+        document.write("trailer << /Root 1 0 R /Size " + QByteArray::number(objects.size() + 1) +
+                       " >>\n%%EOF\n");
+        return name;
+    }
 };
 
 // Rows that end within a byte, and no symmetry.
@@ -341,7 +354,8 @@ TEST_F(PdfWriting, OfTwoSecretDocumentsTheFirstOnesPasswordOpensBoth) {
     for (const int first : {0, 1}) {
         TPixolanMView grid;
         for (const int each : {first, 1 - first})
-            ASSERT_TRUE(grid.MIO().LoadFromFilePDF(folder.filePath(passwords[each]), -1, -1, passwords[each]));
+            ASSERT_TRUE(
+                grid.MIO().LoadFromFilePDF(folder.filePath(passwords[each]), -1, -1, passwords[each]));
         grid.MIO().SaveToFile(file);
         EXPECT_THAT(QString(Output("pdftotext", {"-upw", passwords[first], file, "-"})).toStdString(),
                     HasSubstr("Alpha"));
@@ -362,7 +376,7 @@ TEST_F(PdfWriting, FormsThatAreJoinedShowWhatWasFilledIn) {
 
 // Its fields have relatives on the first page, which stands twice. The document doesn't count its pages.
 TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
-    const char* const objects[] = {
+    const QString form = WrittenDocument({
         "<< /Type /Catalog /Pages 2 0 R /StructTreeRoot 10 0 R"
         " /AcroForm << /Fields [5 0 R 7 0 R] /CO [7 0 R] /XFA 9 0 R >> >>",
         "<< /Type /Pages /Kids [3 0 R 3 0 R 4 0 R] /MediaBox [0 0 300 200] >>",
@@ -376,16 +390,7 @@ TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
         "<< /Type /StructTreeRoot /K [11 0 R] >>",
         "<< /S /Figure /P 10 0 R /Alt (Secret picture) /K << /Type /MCR /Pg 4 0 R /MCID 0 >> >>",
         "<< /Subtype /Widget /FT /Tx /T (c) /V (Secret relative) /Parent 5 0 R /Rect [20 50 90 70] >>",
-    };
-    QByteArray text = "%PDF-1.7\n";
-    int count = 0;
-    for (const char* object : objects)
-        text += QByteArray::number(++count) + " 0 obj\n" + object + "\nendobj\n";
-    const QString form = folder.filePath("form.pdf");
-    QFile draft(form);
-    ASSERT_TRUE(draft.open(QFile::WriteOnly));
-    draft.write(text + "trailer << /Root 1 0 R /Size 13 >>\n%%EOF\n");
-    draft.close();
+    });
 
     TPixolanMView grid;
     ASSERT_TRUE(grid.MIO().LoadFromFilePDF(form));
@@ -398,6 +403,33 @@ TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
         EXPECT_TRUE(saved.contains("Public"));
         EXPECT_FALSE(saved.contains("Secret"));
         ASSERT_TRUE(grid.MIO().LoadFromFilePDF(Sample()));
+    }
+}
+
+// Each page shows one of two pictures, and names both.
+TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
+    const QByteArray both = "<< /A 8 0 R /B 9 0 R >>",
+                     picture = "<< /Subtype /Image /Width 2 /Height 2 /BitsPerComponent 8 /ColorSpace"
+                               " /DeviceRGB /Length 12 >>\nstream\n",
+                     form = "<< /Subtype /Form /BBox [0 0 1 1] /Resources 6 0 R /Length 5 >>\nstream\n";
+    for (const QByteArray& resources :
+         {QByteArray("6 0 R"), QByteArray("<< /XObject 7 0 R >>"), "<< /XObject " + both + " >>",
+          QByteArray("<< /XObject << /A 10 0 R /B 11 0 R >> >>")}) {
+        SCOPED_TRACE(resources.constData());
+        const QByteArray page = "<< /Type /Page /Parent 2 0 R /Resources " + resources + " /Contents ";
+        const QString document = WrittenDocument(
+            {"<< /Type /Catalog /Pages 2 0 R >>",
+             "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] /MediaBox [0 0 99 99] >>", page + "12 0 R >>",
+             page + "13 0 R >>", "null", "<< /XObject 7 0 R >>", both, picture + "FIRSTPICTURE\nendstream",
+             picture + "OTHERPICTURE\nendstream", form + "/A Do\nendstream", form + "/B Do\nendstream",
+             "<< /Length 5 >>\nstream\n/A Do\nendstream", "<< /Length 5 >>\nstream\n/B Do\nendstream"});
+        TPixolanMView grid;
+        ASSERT_TRUE(grid.MIO().LoadFromFilePDF(document));
+        grid.DeleteImage(1);
+        grid.MIO().SaveToFile(file);
+        const QByteArray saved = Output("cat", {file});
+        EXPECT_TRUE(saved.contains("FIRSTPICTURE"));
+        EXPECT_FALSE(saved.contains("OTHERPICTURE"));
     }
 }
 

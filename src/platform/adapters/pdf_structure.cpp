@@ -333,6 +333,7 @@ public:
             fHasStrayParts = true;
             for (const int page : pages) {
                 Insert(from.Page(page), index);
+                fImportedPages.insert(Page(index).getObjGen());
                 if (from.HasForm())
                     QPDFAcroFormDocumentHelper(fPdf).fixCopiedAnnotations(Page(index), from.Page(page), form);
                 ++index;
@@ -357,7 +358,7 @@ public:
         Guarded([&] {
             StartReordering();
             TObject page = Page(index);
-            LoseAnnotations(page);
+            LoseContent(page);
             fPdf.removePage(page);
             fLostPages.insert(page.getObjGen());
             fHasStrayParts = true;
@@ -367,7 +368,7 @@ public:
     void ReplacePage(int index, int lookIndex) override {
         Guarded([&] {
             TObject page = Page(index), look = Page(lookIndex);
-            LoseAnnotations(page);
+            LoseContent(page);
             const std::set<std::string> own{"/Type", "/Parent"};
             for (const std::string& key : page.getKeys())
                 if (!own.contains(key))
@@ -594,14 +595,42 @@ private:
                 object.replaceStreamData(object.getStreamData(), TObject::newNull(), TObject::newNull());
     }
 
-    // Pages and the form may share one dictionary of resources, which would keep a deleted page's pictures.
+    // Pages and the form may have resources in common, which would keep a deleted page's pictures. To find
+    // out what a page uses takes long.
     void DropUnusedResources() {
-        QPDFPageDocumentHelper(fPdf).removeUnreferencedResources();
+        const auto isLost = [this](const QPDFObjGen& resource) { return fLostResources.contains(resource); };
+        for (const TObject& page : fPdf.getAllPages())
+            if (fImportedPages.contains(page.getObjGen()) ||
+                std::ranges::any_of(SharedResources(page), isLost))
+                QPDFPageObjectHelper(page).removeUnreferencedResources();
+        fImportedPages.clear();
+        fLostResources.clear();
         if (TObject form = Key(fPdf.getRoot(), "/AcroForm"); Key(Key(form, "/DR"), "/XObject").isDictionary())
             OwnDictionary(form, "/DR").removeKey("/XObject");
     }
 
-    void LoseAnnotations(TObject page) {
+    // What other pages may have as well: dictionaries, pictures and forms, also within forms.
+    static std::set<QPDFObjGen> SharedResources(const TObject& page) {
+        std::set<QPDFObjGen> found;
+        for (std::vector<TObject> owners{page}; !owners.empty();) {
+            const TObject resources = Key(owners.back(), "/Resources");
+            TObject objects = Key(resources, "/XObject");
+            owners.pop_back();
+            for (const TObject& dictionary : {resources, Key(resources, "/Font"), objects})
+                if (dictionary.isIndirect())
+                    found.insert(dictionary.getObjGen());
+            if (objects.isDictionary())
+                for (const auto& [name, object] : objects.getDictAsMap())
+                    if (IsNew(object, found))
+                        owners.push_back(object);
+        }
+        return found;
+    }
+
+    // Call it while the page is still there.
+    void LoseContent(TObject page) {
+        QPDFPageDocumentHelper(fPdf).pushInheritedAttributesToPage();
+        fLostResources.merge(SharedResources(page));
         for (const TObject& annotation : Items(page.getKey("/Annots")))
             if (annotation.isIndirect())
                 fLostAnnotations.insert(annotation.getObjGen());
@@ -964,7 +993,7 @@ private:
     int fLastName = 0;
     std::map<QPDFObjGen, TObject> fLabels;          // of the pages, once their order has changed
     std::set<QPDFObjGen> fLostPages, fRedrawnPages; // whose texts still stand elsewhere
-    std::set<QPDFObjGen> fLostAnnotations;
+    std::set<QPDFObjGen> fLostAnnotations, fLostResources, fImportedPages;
     bool fHasStrayParts = false; // of pages that aren't here, or no longer
     TQpdfStructure* fProtector = nullptr;
 };
