@@ -95,6 +95,15 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
         EXPECT_EQ(Choose(save, {}), 0);
         EXPECT_EQ(greys(), "1 2 252 4 5 6");
         EXPECT_FALSE(IsEnabled(save));
+
+        // Also when the document itself is chosen as the new name.
+        For<TPixolanViewNegative>(view).trigger();
+        const hand::TInDialog<QMessageBox> careless(
+            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+        Choose(For<TPixolanViewPromptToSave>(view), Path(name));
+        EXPECT_EQ(careless.Count, 1);
+        EXPECT_EQ(greys(), "1 2 3 4 5 6");
+        EXPECT_FALSE(IsEnabled(save));
     }
 }
 

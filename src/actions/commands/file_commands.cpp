@@ -3,6 +3,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
+#include "io/component/picture_facts.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/desktop/message_box.h"
@@ -53,6 +54,10 @@ QMessageBox::StandardButton AskToMerge(TPixolanView& view, const QString& name) 
 QString TitleForOtherName(const QString& name, const QString& reason) {
     const QString text = FormatText("Unable to save to %s", ExtractFileName(name));
     return reason.isEmpty() ? text : text + ": " + reason;
+}
+
+bool IsPage(TWayBack way) {
+    return way == TWayBack::TiffPage || way == TWayBack::GifFrame;
 }
 
 }
@@ -107,7 +112,12 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& op
         restoreQuality();
         told(outcome);
     };
-    Guarded(view, [&] { SavePicture(view, name, mayMerge, ended); });
+    // Whoever chooses the document itself doesn't want to lose its other pages.
+    const TWayBack way =
+        IsFileOfPicture(view.IO(), name) ? WayBackInto(name, view.IO()) : TWayBack::WholeFile;
+    Guarded(view, [&] {
+        IsPage(way) ? SavePictureBack(view, way, mayMerge, ended) : SavePicture(view, name, mayMerge, ended);
+    });
     return true;
 }
 
@@ -120,8 +130,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     // Whoever only wanted to save wonders why there is a dialog.
     if (!name.isEmpty())
         options.Title = TitleForOtherName(name, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
-    const bool isPage = way == TWayBack::TiffPage || way == TWayBack::GifFrame,
-               mayMerge = merging != TMerging::Never;
+    const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     // A page is replaced by one picture, not by layers.
     if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
         return SaveAs(view, options, mayMerge);
