@@ -14,6 +14,7 @@
 #include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsFolder.h"
+#include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
@@ -280,6 +281,11 @@ void TEditorWindow::AddLayerList() {
     list.SetEnableMultiSelect(true);
     list.PopupMenus = {pxmvDefault, pxmvSelection};
     list.SetAttachedPixolanView(&fView);
+    auto* remove = new TPixolanViewLayersRemoveCurrent(this);
+    remove->BindTo(&fView);
+    remove->setShortcut(Qt::Key_Delete);
+    remove->setShortcutContext(Qt::WidgetShortcut); // the view has its own
+    list.addAction(remove);
     resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {270}, Qt::Horizontal);
 }
 
