@@ -224,8 +224,11 @@ void TEditorWindow::AddFolder() {
     // selects several files means to do something to them.
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
         const auto open = [this, file = fFolder.ImageFileName(idx)] {
+            if (file != fFolder.SelectedFilename())
+                return; // the user has gone on
             if ((file != FileName() || ShownEntry() < 0) && !Open(file) && fView.Modified())
                 fFolder.SetSelectedImage(ShownEntry());
+            fMarkedFile = FileName();
         };
         if (fFolder.GetImageType(idx) != pxftFolder && fFolder.MultiSelectedImagesCount() <= 1)
             QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
