@@ -147,20 +147,36 @@ void TurnView(TPlacedBitmap& look, double angle) {
     look.Take(std::move(turned));
 }
 
-void Turn(TPlacedBitmap& look, const TPXLayer& layer, const TLookOptions& how) {
+bool CastsShadow(const TPXLayer& layer, const TLookOptions& how) {
+    return layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0;
+}
+
+// A turned picture that next gets its shadow has the room for that from the start: a large one would take
+// long to be copied.
+int RoomForShadow(const TPXLayer& layer, double scale, const TLookOptions& how) {
+    const bool isNext = how.Shades && CastsShadow(layer, how) && layer.Flip() == fdNone &&
+                        layer.AlphaEdgeFeathering() == 0 && !layer.InnerGlow.Enabled &&
+                        !(layer.Owner() && layer.Owner()->HasBeforeDrawLayer());
+    const TShadow shadow = ScaledShadow(layer.SoftShadow, scale);
+    return isNext ? CalcShadowExtent(shadow.OffsetX, shadow.OffsetY, shadow.Radius) : 0;
+}
+
+void Turn(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     const TSize upright = BitmapSize(*look);
+    int room = 0;
     if (how.ForScreen && how.RotationFilter == pxrNone) {
         TurnView(look, layer.Rotate());
     } else if (how.RotationFilter == pxrNone || QuarterTurnsOf(layer.Rotate()) >= 0) {
         look.Change().Rotate(layer.Rotate(), pxrNone, clNone);
     } else { // shearing doesn't keep a picture in the middle of its result
         auto turned = std::make_unique<TPXBitmap>();
+        room = RoomForShadow(layer, scale, how);
         RotateSmoothly(*look, look.Alpha(), *turned, layer.Rotate(),
-                       how.RotationFilter == pxrFast ? pxrBilinear : how.RotationFilter, {clNone, 0});
+                       how.RotationFilter == pxrFast ? pxrBilinear : how.RotationFilter, {clNone, 0, room});
         look.Take(std::move(turned));
     }
-    const TSize turned = BitmapSize(*look);
-    look.Own = Bounds(0, 0, turned.Width, turned.Height);
+    const TSize turned{look->Width() - room, look->Height() - room};
+    look.Own = Bounds(room / 2, room / 2, turned.Width, turned.Height);
     // One that has the pixels of the picture keeps them. On the screen a hasty one lies where the good one
     // will.
     const bool keepsPixels = !how.ForScreen && upright == TSize{layer.Width(), layer.Height()};
@@ -182,10 +198,6 @@ TPlacedBitmap Upright(TPXImageLayer& layer, TSize size, TResampleFilter filter) 
     look.Stretch(double(size.Width) / own.Width(), double(size.Height) / own.Height(),
                  layer.UseResampleFilter() ? layer.ResampleFilter() : filter);
     return look;
-}
-
-bool CastsShadow(const TPXLayer& layer, const TLookOptions& how) {
-    return layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0;
 }
 
 // Tints what is partly transparent. So it comes first: the edges of a mask, and soft ones, are none of the
@@ -212,6 +224,7 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
         ApplySoftShadow(
             look.Change(), ScaledShadow(layer.SoftShadow, scale),
             {.Intensity = layer.SoftShadow.Intensity,
+             .AdaptSize = look.Own.Width() == before.Width,
              .AlphaThreshold = how.ShadowOnly ? everything : PXGlobalSettings().LayerShadowAlphaThreshold()});
         look.Own.Offset((look->Width() - before.Width) / 2, (look->Height() - before.Height) / 2);
     }
@@ -254,7 +267,7 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
         if (const int border = layer.ScaledBorderWidth(meanScale); border > 0)
             DrawBorder(look.Change(), layer.BorderColor(), border);
         if (layer.Rotate() != 0)
-            Turn(look, layer, how);
+            Turn(look, layer, meanScale, how);
         // The handler knows layers by their index; one that isn't in the view yet has none.
         if (TPXLayerHost* view = layer.Owner(); view && view->HasBeforeDrawLayer() && layer.LayerIndex() >= 0)
             view->DoBeforeDrawLayer(look.Change(), layer.LayerIndex());

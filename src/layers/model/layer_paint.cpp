@@ -142,6 +142,8 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
         const TLookOrigin origin = LookOriginOf(layerIndex, painting, WorkingScale(dest, false));
         auto kept = std::ranges::find(fKeptLooks, origin, &TKeptLook::Origin);
         if (kept == fKeptLooks.end() && !hasty.FastDrawing) {
+            if (!fOwner->IsLayerTransforming())
+                fKeptLooks.clear(); // its memory is needed
             TPlacedBitmap look = LookOf(*this, painting.Mask, origin.Scale, origin.Options);
             if (look->IsVirtual())
                 look.Change(); // it would be worked out at each painting

@@ -93,45 +93,54 @@ void TGaussian::Blur(const float* samples, int64_t step, int count, float* out) 
     });
 }
 
-void CopyToFloats(const uint8_t* bytes, int count, float* out) {
-    int i = 0;
-    for (; i + 4 <= count; i += 4) {
-        const TLanes four = FourBytes(bytes + i);
-        std::memcpy(out + i, &four, sizeof(four));
-    }
-    for (; i < count; ++i)
-        out[i] = bytes[i];
-}
-
-void CopyToFloats(const float* samples, int count, float* out) {
-    std::copy_n(samples, count, out);
-}
-
 // Whether each of these samples is as the one `step` before it. Blurred bytes are then what they were: most
 // of a mask is flat.
 template <typename T>
-bool IsFlat(const float* samples, int64_t step, int64_t count) {
-    return std::is_same_v<T, uint8_t> &&
-           std::memcmp(samples, samples - step, size_t(count) * sizeof(float)) == 0;
+bool IsFlat(const T* samples, int64_t step, int64_t count) {
+    return std::is_same_v<T, uint8_t> && std::memcmp(samples, samples - step, size_t(count)) == 0;
 }
+
+// `count` samples and 16 behind them, which may be anything.
+const float* AsFloats(const uint8_t* bytes, int count, std::vector<float>& room) {
+    room.resize(size_t(count) + 16);
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        const TLanes four = FourBytes(bytes + i);
+        std::memcpy(&room[size_t(i)], &four, sizeof(four));
+    }
+    for (; i < count; ++i)
+        room[size_t(i)] = bytes[i];
+    return room.data();
+}
+
+const float* AsFloats(const float* samples, int, std::vector<float>&) {
+    return samples;
+}
+
+template <typename T>
+struct TBlurRoom {
+    std::vector<T> Samples; // as they were
+    std::vector<float> Floats;
+};
 
 // `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the ends the
 // first and the last pixel go on.
 template <typename T>
-void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, std::vector<float>& line) {
+void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, TBlurRoom<T>& room) {
     constexpr int samplesAtOnce = 256;
     const int border = gaussian.Radius() * channels;
-    line.resize(size_t(count) + 2 * border + 16);
-    float* samples = line.data() + border;
-    CopyToFloats(row, count, samples);
+    room.Samples.resize(size_t(count) + 2 * border + 16);
+    T* samples = room.Samples.data() + border;
+    std::copy_n(row, count, samples);
     for (int i = 1; i <= border; ++i)
         samples[-i] = samples[channels - i];
     for (int i = count; i < count + border; ++i)
         samples[i] = samples[i - channels];
     for (int i = 0; i < count; i += samplesAtOnce) {
         const int part = std::min(samplesAtOnce, count - i);
-        if (!IsFlat<T>(samples + i - border + channels, channels, part + 2 * border - channels))
-            gaussian.Blur(samples + i, channels, part, row + i);
+        const T* first = samples + i - border;
+        if (!IsFlat(first + channels, channels, part + 2 * border - channels))
+            gaussian.Blur(AsFloats(first, part + 2 * border, room.Floats) + border, channels, part, row + i);
     }
 }
 
@@ -140,26 +149,29 @@ constexpr int StripWidth = 64;
 
 template <typename T>
 void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& area, int first, int count,
-               std::vector<float>& window) {
+               TBlurRoom<T>& room) {
     constexpr int rowsAtOnce = 128;
     const int radius = gaussian.Radius();
+    std::vector<T>& window = room.Samples;
     window.resize(size_t(rowsAtOnce + 2 * radius) * StripWidth);
     int loaded = area.Top - radius;
     for (int top = area.Top; top < area.Bottom; top += rowsAtOnce) {
         // The window begins `radius` rows above `top`. Rows that are blurred already stay there as they were.
         if (top > area.Top)
             std::memmove(window.data(), &window[size_t(rowsAtOnce) * StripWidth],
-                         size_t(2 * radius) * StripWidth * sizeof(float));
+                         size_t(2 * radius) * StripWidth * sizeof(T));
         const int end = std::min(top + rowsAtOnce, area.Bottom);
         for (; loaded < end + radius; ++loaded) {
             const int row = std::clamp(loaded, area.Top, area.Bottom - 1);
-            CopyToFloats(ReadRow<T>(bitmap, row) + first, count,
-                         &window[size_t(loaded - top + radius) * StripWidth]);
+            std::copy_n(ReadRow<T>(bitmap, row) + first, count,
+                        &window[size_t(loaded - top + radius) * StripWidth]);
         }
-        if (IsFlat<T>(&window[StripWidth], StripWidth, int64_t(end - top + 2 * radius - 1) * StripWidth))
+        const int samples = (end - top + 2 * radius) * StripWidth;
+        if (IsFlat(&window[StripWidth], StripWidth, samples - StripWidth))
             continue;
+        const float* rows = AsFloats(window.data(), samples, room.Floats);
         for (int y = top; y < end; ++y)
-            gaussian.Blur(&window[size_t(y - top + radius) * StripWidth], StripWidth, count,
+            gaussian.Blur(rows + int64_t(y - top + radius) * StripWidth, StripWidth, count,
                           WriteRow<T>(bitmap, y) + first);
     }
 }
@@ -176,19 +188,19 @@ void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TP
     const double lines = double(area.Width()) + area.Height();
 
     RunRowsInBands(area.Top, area.Bottom, bands, [&](int band, int top, int end) {
-        std::vector<float> line;
+        TBlurRoom<T> room;
         for (int y = top; y < end; ++y) {
-            BlurRow(gaussian, WriteRow<T>(bitmap, y) + first, count, channels, line);
+            BlurRow(gaussian, WriteRow<T>(bitmap, y) + first, count, channels, room);
             if (band == 0)
                 report(double(y - top) / (end - top) * area.Height() * 100 / lines);
         }
     });
     const int strips = (count + StripWidth - 1) / StripWidth;
     RunInBandCount(bands, strips, [&](int band, int begin, int end) {
-        std::vector<float> window;
+        TBlurRoom<T> room;
         for (int strip = begin; strip < end; ++strip) {
             const int left = strip * StripWidth;
-            BlurStrip<T>(gaussian, bitmap, area, first + left, std::min(StripWidth, count - left), window);
+            BlurStrip<T>(gaussian, bitmap, area, first + left, std::min(StripWidth, count - left), room);
             if (band == 0)
                 report((double(strip - begin) / (end - begin) * area.Width() + area.Height()) * 100 / lines);
         }

@@ -58,6 +58,7 @@ using TChannelWork = std::function<void(const TMixedChannel& channel)>;
 struct TUncovered {
     TColor Color = clBlack;
     int Alpha = 255;
+    int Room = 0; // so many more columns and rows around a px24RGB picture with alpha, of transparent black
 };
 
 // Runs the work on every channel and on the alpha. An opaque picture gets an alpha channel when uncovered

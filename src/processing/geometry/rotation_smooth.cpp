@@ -6,6 +6,7 @@
 #include <cstring>
 #include <functional>
 #include <numbers>
+#include <tuple>
 #include <vector>
 
 #include "foundation/colors/color_spaces.h"
@@ -141,47 +142,91 @@ auto Bicubic(double x, double y, const TRead& at) {
     return sum;
 }
 
+// Bilinear for the columns `first` to `end` - 1 of a row. Their path keeps away from the source's borders.
+void BlendOpaqueBytes(const uint8_t* const* rows, const TPath& path, int first, int end, uint8_t* target) {
+    constexpr float toEven = 3 << 22; // where floats have no fractions left
+    for (int x = first; x < end; ++x) {
+        const double fromX = path.XAt(x), fromY = path.YAt(x);
+        const int column = int(fromX), row = int(fromY);
+        const float right = float(fromX - column), down = float(fromY - row);
+        const uint8_t *upper = rows[row] + int64_t(column) * 3, *lower = rows[row + 1] + int64_t(column) * 3;
+        const TLanes a = FourBytes(upper), b = FourBytes(upper + 3);
+        const TLanes c = FourBytes(lower), d = FourBytes(lower + 3);
+        const TLanes top = a + (b - a) * right, bottom = c + (d - c) * right;
+        const uint32_t bytes = CutToBytes(top + (bottom - top) * down + toEven - toEven);
+        std::memcpy(target + int64_t(x) * 3, &bytes, 3);
+    }
+}
+
+// Of one row of the target: from the reach on, something of the source shows; in the inner run no neighbour
+// is missing.
+struct TTurnedRow {
+    TPath Path;
+    int ReachFirst, InnerFirst, InnerEnd, ReachEnd;
+
+    TTurnedRow(const TPath& path, TSize source, int columns, bool isCubic) : Path(path) {
+        const int w = source.Width, h = source.Height;
+        std::tie(ReachFirst, ReachEnd) = path.Run(columns, -2, w, h);
+        std::tie(InnerFirst, InnerEnd) = path.Run(columns, isCubic ? 1 : 0, w - 5, h - 1);
+        if (InnerFirst >= InnerEnd)
+            InnerFirst = InnerEnd = ReachEnd;
+    }
+};
+
+// The columns `first` to `end` - 1 of row `y`.
+template <typename TPixels>
+void DrawBlended(const TPixels& pixels, const TTurnedRow& row, int y, int first, int end, bool isCubic) {
+    const auto column = [=](int x) { return std::clamp(x, first, end); };
+    const int reachFirst = column(row.ReachFirst), reachEnd = column(row.ReachEnd);
+    const int innerFirst = column(row.InnerFirst), innerEnd = column(row.InnerEnd);
+    const auto put = pixels.Writer(y);
+    const auto blend = [&](int from, int to, const auto& read) {
+        for (int x = from; x < to; ++x) {
+            const double fromX = row.Path.XAt(x), fromY = row.Path.YAt(x);
+            put(x, isCubic ? Bicubic(fromX, fromY, read) : Bilinear(fromX, fromY, read));
+        }
+    };
+    const auto at = [&](int fromX, int fromY) { return pixels.At(fromX, fromY); };
+    const auto blendInner = [&] {
+        if constexpr (requires { pixels.HasOpaqueBytes(); })
+            if (!isCubic && pixels.HasOpaqueBytes())
+                return BlendOpaqueBytes(pixels.Rows(), row.Path, innerFirst, innerEnd,
+                                        pixels.OpaqueRow(y, innerFirst, innerEnd));
+        blend(innerFirst, innerEnd, [&](int fromX, int fromY) { return pixels.Inside(fromX, fromY); });
+    };
+    pixels.PutBackground(y, first, reachFirst);
+    blend(reachFirst, innerFirst, at);
+    blendInner();
+    blend(innerEnd, reachEnd, at);
+    pixels.PutBackground(y, reachEnd, end);
+}
+
 template <typename TPixels>
 void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle, bool isCubic,
                  const TPercentEvent& onPercent) {
-    const int w = source.Width, h = source.Height;
     const double radians = angle * std::numbers::pi / 180;
     const double c = std::cos(radians), s = std::sin(radians);
     const double targetX = (target.Width - 1) / 2.0, targetY = (target.Height - 1) / 2.0;
-    const auto at = [&](int x, int y) { return pixels.At(x, y); };
-    const auto inside = [&](int x, int y) { return pixels.Inside(x, y); };
-    ForEachRow({0, 0, target.Width, target.Height}, onPercent, [&](int y) {
-        const TPath path{-targetX * c + (w - 1) / 2.0 - (y - targetY) * s,
-                         -targetX * s + (h - 1) / 2.0 + (y - targetY) * c, c, s};
-        // Outside the source's reach there is background only, in the inner run no neighbour is missing.
-        const auto [reachFirst, reachEnd] = path.Run(target.Width, -2, w, h);
-        auto [innerFirst, innerEnd] = path.Run(target.Width, isCubic ? 1 : 0, w - 5, h - 1);
-        if (innerFirst >= innerEnd)
-            innerFirst = innerEnd = reachEnd;
-        const auto put = pixels.Writer(y);
-        const auto blend = [&](int first, int last, const auto& read) {
-            for (int x = first; x < last; ++x) {
-                const double fromX = path.XAt(x), fromY = path.YAt(x);
-                put(x, isCubic ? Bicubic(fromX, fromY, read) : Bilinear(fromX, fromY, read));
-            }
-        };
-        const auto blendInner = [&] {
-            if constexpr (requires { pixels.OpaqueWriter(y); }) {
-                if (!isCubic && pixels.HasOpaqueBytes()) {
-                    const auto read = [&](int column, int row) { return pixels.OpaqueInside(column, row); };
-                    const auto putOpaque = pixels.OpaqueWriter(y);
-                    for (int x = innerFirst; x < innerEnd; ++x)
-                        putOpaque(x, Bilinear(path.XAt(x), path.YAt(x), read));
-                    return;
-                }
-            }
-            blend(innerFirst, innerEnd, inside);
-        };
-        pixels.PutBackground(y, 0, reachFirst);
-        blend(reachFirst, innerFirst, at);
-        blendInner();
-        blend(innerEnd, reachEnd, at);
-        pixels.PutBackground(y, reachEnd, target.Width);
+    const double middleX = (source.Width - 1) / 2.0, middleY = (source.Height - 1) / 2.0;
+    // A long row of the target crosses so many of the source that the next one would find none of them in the
+    // processor's cache.
+    constexpr int tileWidth = 256, tileHeight = 32;
+    const int bands = GetImageProcThreadCount(target.Width, target.Height);
+    RunRowsInBands(0, target.Height, bands, [&](int band, int first, int end) {
+        TPercentReporter report(onPercent);
+        for (int top = first; top < end; top += tileHeight) {
+            std::vector<TTurnedRow> rows;
+            for (int y = top; y < std::min(top + tileHeight, end); ++y)
+                rows.emplace_back(TPath{-targetX * c + middleX - (y - targetY) * s,
+                                        -targetX * s + middleY + (y - targetY) * c, c, s},
+                                  source, target.Width, isCubic);
+            for (int left = 0; left < target.Width; left += tileWidth)
+                for (size_t i = 0; i < rows.size(); ++i)
+                    DrawBlended(pixels, rows[i], top + int(i), left, std::min(left + tileWidth, target.Width),
+                                isCubic);
+            if (band == 0)
+                report.RegionRow(top + int(rows.size()) - 1, {0, first, 0, end});
+        }
     });
 }
 

@@ -12,6 +12,7 @@
 
 #include "bitmap/pixels/color_mixing.h"
 #include "bitmap/pxxBitmaps.h"
+#include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "processing/geometry/mixing.h"
 #include "processing/rows/allocation.h"
@@ -64,18 +65,11 @@ public:
 
     // Opaque pixels of three bytes all weigh the same: what is blended of them alone needs no weights.
     bool HasOpaqueBytes() const { return IsPlainRGB && IsOpaque(fAlphas); }
-    // Of a pixel that has another one behind it.
-    TLanes OpaqueInside(int x, int y) const { return FourBytes(fRows[size_t(y)] + int64_t(x) * PixelSize); }
-    // For colours within 0 to 255.
-    auto OpaqueWriter(int y) const {
-        return [row = fTarget.Scanline(y),
-                alphas = fTargetAlpha ? fTargetAlpha->Scanline(y) : nullptr](int x, TLanes color) {
-            constexpr float toEven = 3 << 22; // where floats have no fractions left
-            const uint32_t bytes = CutToBytes(color + toEven - toEven);
-            std::memcpy(row + int64_t(x) * PixelSize, &bytes, 3);
-            if (alphas)
-                alphas[x] = 255;
-        };
+    const uint8_t* const* Rows() const { return fRows.data(); }
+    uint8_t* OpaqueRow(int y, int first, int end) const {
+        if (fTargetAlpha)
+            std::fill(fTargetAlpha->Scanline(y) + first, fTargetAlpha->Scanline(y) + end, 255);
+        return fTarget.Scanline(y);
     }
 
     void PutBackground(int y, int first, int end) const {
@@ -160,13 +154,17 @@ void MixInOnePass(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& ta
         return target.RemoveAlphaChannel(true, uncovered.Color);
     }
 
-    const auto mixed = NewBitmap(size.Width, size.Height, format);
+    const int room = uncovered.Room;
+    const auto mixed = NewBitmap(size.Width + room, size.Height + room, format);
     if (isWeighed && !alphaInPixels)
-        mixed->AlphaChannel();
+        mixed->ReplaceAlphaChannel(NewBitmap(mixed->Width(), mixed->Height(), px8g));
+    const int corner = room / 2;
+    TPXVirtualClippedBitmap inner(
+        *mixed, {corner, corner, corner + size.Width - 1, corner + size.Height - 1}); // included
     TPXBitmap background(1, 1, format);
     background.SetPixels(0, 0, ColorToTRGB(uncovered.Color));
     const auto drawAs = [&]<typename TPixels>(std::type_identity<TPixels>) {
-        draw(TPixels(source, alpha, background, uncovered.Alpha, *mixed));
+        draw(TPixels(source, alpha, background, uncovered.Alpha, room > 0 ? inner : *mixed));
     };
     switch (format) {
     case px8g:

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "processing/filters/blur.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -47,13 +48,17 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     }
     TPXBitmap& alpha = *bitmap.AlphaChannel();
     alpha.SetFull(false);
+    const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
     TPXBitmap blurred;
-    blurred.AssignImage(alpha);
+    AllocateBitmap(blurred, width, height, px8g);
+    RunInBands(width, height, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y)
+            std::copy_n(std::as_const(alpha).Scanline(y), width, blurred.Scanline(y));
+    });
     GaussianBlurBitmap(blurred, shadow.Radius, onPercent);
 
     // Intensity weakens the shadow on the background only.
     const int divisor = 300 - 2 * std::clamp(options.Intensity, 0, 100);
-    const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
     // The columns in which the moved shadow lies.
     const int shadowLeft = std::clamp(shadow.OffsetX, 0, width);
     const int shadowEnd = int(std::clamp<int64_t>(int64_t(width) + shadow.OffsetX, shadowLeft, width));
