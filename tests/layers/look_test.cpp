@@ -4,6 +4,7 @@
 #include <QFontDatabase>
 
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_look.h"
 #include "look_samples.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -84,6 +85,35 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
                     << look.toStdString() << " x" << size << " at " << zoom << " %, turned " << angle
                     << (isFlipped ? ", mirrored" : "") << (isMasked ? ", masked" : "") << ", format "
                     << int(format);
+            }
+}
+
+// Large looks give way where memory is short. What the screen showed of them is painted as before.
+TEST(LayerLook, IsPaintedAlikeFromThePartThatWasSeen) {
+    const TPXRectangle places[] = {{10, 20, 300, 200},   {-170, -90, 300, 200}, {15, 25, 100, 67},
+                                   {-60, -30, 700, 500}, {190, 20, 80, 60},     {500, 20, 100, 67}};
+    for (const TPXRectangle& place : places)
+        for (const TResampleFilter filter : {rfNone, rfFastLinear, rfLanczos3, rfWICFant})
+            for (const bool isTranslucent : {false, true}) {
+                auto picture = Ramp(300, 200, px24RGB);
+                if (isTranslucent)
+                    picture->AlphaFillRect(30, 20, 170, 90, 100);
+                TPlacedBitmap look(std::move(picture), Bounds(0, 0, 300, 200));
+                const auto painted = [&](const TRect* part) {
+                    TPXBitmap screen(Width, Height, clGreen);
+                    look.PaintTo(screen, place,
+                                 {.Filter = filter, .RenderOperation = pxlAverage, .UpdRect = part});
+                    return screen.GetHash(QCryptographicHash::Md5, 0, true);
+                };
+                const TRect part{20, 30, 120, 110};
+                const auto ofPart = painted(&part), whole = painted(nullptr);
+                look.KeepShown();
+                EXPECT_LE(look.PixelCount(), 2 * Width * Height);
+                const TPXBitmap screen(Width, Height, clGreen);
+                EXPECT_TRUE(look.CanPaintTo(screen, place, filter));
+                EXPECT_FALSE(look.CanPaintTo(screen, {0, 0, 250, 160}, filter));
+                EXPECT_EQ(painted(&part), ofPart) << place.x << ", filter " << int(filter);
+                EXPECT_EQ(painted(nullptr), whole) << place.x << ", filter " << int(filter);
             }
 }
 

@@ -82,30 +82,32 @@ bool TPXLayer::MayKeepLooks(int layerIndex) const {
 }
 
 // Besides the layers that the view's LayersCaching names, pictures keep their look as far as there is plenty
-// of memory: it takes about as much as they do, and a large one takes seconds to be made. Drawn layers, whose
-// look changes with the zoom, keep little unless the user drags layers: then nothing but the dragged ones has
-// to be drawn again.
+// of memory: it takes about as much as they do, and a large one takes long to be made. Beyond that they keep
+// what the screen shows of it, which serves until they are seen otherwise. Drawn layers, whose look changes
+// with the zoom, keep little unless the user drags layers: then nothing but the dragged ones has to be drawn
+// again.
 void TPXLayer::LimitKeptLooks(int layerIndex) {
     constexpr double little = 32e6, plenty = 256e6; // pixels
     constexpr size_t mostLooks = 4;                 // a pixel wider or higher
     constexpr int bytesOfPixel = 4;
     const bool isDragging = fOwner->IsLayerTransforming(), isPicture = OwnBitmap() != nullptr;
-    const auto pixelsOf = [](const TKeptLook& kept) {
-        return double(kept.Look->Width()) * kept.Look->Height();
-    };
-    double pixels = pixelsOf(fKeptLooks.front()); // of all layers of its sort
+    TPlacedBitmap& last = fKeptLooks.front().Look;
+    double pixels = last.PixelCount(); // of all layers of its sort
     for (int i = 0; i < fOwner->LayersCount(); ++i)
         if (TPXLayer& other = fOwner->GetLayer(i);
             i != layerIndex && (other.OwnBitmap() != nullptr) == isPicture)
             for (const TKeptLook& kept : other.fKeptLooks)
-                pixels += pixelsOf(kept);
+                pixels += kept.Look.PixelCount();
     const auto isAffordable = [&] {
         return pixels <= (isDragging || isPicture ? plenty : little) ||
                (isPicture && pixels * bytesOfPixel < double(AvailableMemory()) / 4);
     };
-    if (fKeptLooks.front().Look.IsBorrowed() || !(CanCacheRendering(layerIndex) || isAffordable()))
-        fKeptLooks.clear();
-    else if (!isDragging || fKeptLooks.size() > mostLooks)
+    const bool isWhole = CanCacheRendering(layerIndex) || isAffordable();
+    if (last.IsBorrowed() || !(isWhole || isPicture))
+        return fKeptLooks.clear();
+    if (!isWhole)
+        last.KeepShown();
+    if (!isDragging || fKeptLooks.size() > mostLooks)
         fKeptLooks.erase(fKeptLooks.begin() + 1, fKeptLooks.end());
 }
 

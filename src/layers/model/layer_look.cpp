@@ -247,6 +247,42 @@ void TPlacedBitmap::Stretch(double x, double y, TResampleFilter filter) {
                std::max(RoundCoordinate(Own.Width() * x), 1), std::max(RoundCoordinate(Own.Height() * y), 1));
 }
 
+TShownPart TPlacedBitmap::PartAt(const TPXBitmap& dest, const TPXRectangle& place,
+                                 TResampleFilter filter) const {
+    return ShownPart(BitmapSize(*fBitmap), BitmapSize(dest), place, filter);
+}
+
+void TPlacedBitmap::PaintTo(TPXBitmap& dest, const TPXRectangle& place,
+                            const TPXRenderOptions& options) const {
+    fPainted = PartAt(dest, place, options.Filter);
+    fIsPaintedWithAlpha = options.EnableAlpha;
+    if (!fShown)
+        return fBitmap->RenderToTPXBitmap(dest, place, {0, 0, fBitmap->Width(), fBitmap->Height()}, options);
+    TPXRenderOptions drawing = options;
+    drawing.Filter = rfNone;
+    fShown->RenderToTPXBitmap(dest, fPainted.To, {0, 0, fShown->Width(), fShown->Height()}, drawing);
+}
+
+void TPlacedBitmap::KeepShown() {
+    struct TSizeOnly : TPXBitmap {
+        explicit TSizeOnly(TSize size) { MakeVirtual(size.Width, size.Height, px24RGB, 8); }
+    };
+    if (fShown)
+        return;
+    fShown = PixelsShown(*fBitmap, fPainted, fIsPaintedWithAlpha);
+    Take(std::make_unique<TSizeOnly>(BitmapSize(*fBitmap)));
+}
+
+bool TPlacedBitmap::CanPaintTo(const TPXBitmap& dest, const TPXRectangle& place,
+                               TResampleFilter filter) const {
+    return !fShown || PartAt(dest, place, filter).HasPixelsOf(fPainted);
+}
+
+double TPlacedBitmap::PixelCount() const {
+    const TPXBitmap& pixels = fShown ? *fShown : *fBitmap;
+    return double(pixels.Width()) * pixels.Height();
+}
+
 TDRect TPlacedBitmap::Extent() const {
     const double x = double(Place.Width()) / Own.Width(), y = double(Place.Height()) / Own.Height();
     const double left = Place.Left - Own.Left * x, top = Place.Top - Own.Top * y;

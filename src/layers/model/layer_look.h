@@ -6,6 +6,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/soft_shadow.h"
+#include "processing/bitmap_methods/shown_part.h"
 
 class QTransform;
 
@@ -48,6 +49,14 @@ public:
     // Changes the number of pixels, not the place.
     void Stretch(double x, double y, TResampleFilter filter);
 
+    // The whole bitmap, over `place`.
+    void PaintTo(TPXBitmap& dest, const TPXRectangle& place, const TPXRenderOptions& options) const;
+    // After that: gives up all pixels but those that were seen there, as many as the screen has.
+    void KeepShown();
+    // Whether the pixels that are left are enough for this painting.
+    bool CanPaintTo(const TPXBitmap& dest, const TPXRectangle& place, TResampleFilter filter) const;
+    double PixelCount() const; // in memory
+
     // The part of the picture that the layer covers, and the part of the bitmap that lies there. A shadow
     // reaches beyond both.
     TRect Place;
@@ -63,9 +72,14 @@ public:
     void Crop(const TRect& rect) { fCrop = rect; }
 
 private:
+    TShownPart PartAt(const TPXBitmap& dest, const TPXRectangle& place, TResampleFilter filter) const;
+
     const TPXBitmap* fBitmap;
     std::unique_ptr<TPXBitmap> fTaken;
     std::unique_ptr<TPXBitmap> fAlpha; // in place of a borrowed bitmap's own
+    std::unique_ptr<TPXBitmap> fShown; // all that is left of the bitmap besides its size
+    mutable TShownPart fPainted;
+    mutable bool fIsPaintedWithAlpha = true;
     std::optional<TRect> fCrop;
 };
 

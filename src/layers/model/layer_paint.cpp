@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include <QHashFunctions>
+#include <QScopeGuard>
 
 #include "bitmap/canvas/drawing_styles.h"
 #include "bitmap/pixels/pixel_hash.h"
@@ -12,6 +13,7 @@
 #include "layers/model/layer_shadows.h"
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
+#include "platform/controls/cursors.h"
 #include "platform/graphics/canvas.h"
 
 namespace pixolan {
@@ -56,6 +58,37 @@ size_t HashOfShown(const TPXBitmap* bitmap) {
                       bitmap->Contrast(), bitmap->BlackValue(), bitmap->WhiteValue(),
                       bitmap->GetChannelOffset(pxcRed), bitmap->GetChannelOffset(pxcGreen),
                       bitmap->GetChannelOffset(pxcBlue));
+}
+
+// Where the whole bitmap lies when the layer covers `box` of the screen.
+TPXRectangle PlaceOnScreen(const TPlacedBitmap& look, const TRect& box, const TPXLayerHost& view) {
+    const TRect& own = look.Own;
+    const double scaleX = double(box.Width()) / own.Width();
+    const double scaleY = double(box.Height()) / own.Height();
+    TPXRectangle place{box.Left - RoundCoordinate(own.Left * scaleX),
+                       box.Top - RoundCoordinate(own.Top * scaleY), RoundCoordinate(look->Width() * scaleX),
+                       RoundCoordinate(look->Height() * scaleY)};
+    // Small layers keep their pixels.
+    const auto settle = [](int& shown, int stored, double zoom) {
+        if (std::abs(shown - stored) <= 1 && shown < 5 && zoom < 100)
+            shown = stored;
+    };
+    settle(place.width, look->Width(), view.ZoomX());
+    settle(place.height, look->Height(), view.ZoomY());
+    return place;
+}
+
+// The user may have to wait for that of a large picture.
+TPlacedBitmap LookToKeep(TPXLayer& layer, TPXLayer* mask, const TLookOrigin& origin) {
+    constexpr double large = 50e6; // pixels, which take up to half a second
+    const auto [x, y] = origin.Scale;
+    const QScopeGuard ready([before = ScreenCursor()] { SetScreenCursor(before); });
+    if (layer.Width() * x * layer.Height() * y >= large && !layer.Owner()->IsLayerTransforming())
+        SetScreenCursor(crHourGlass);
+    TPlacedBitmap look = LookOf(layer, mask, origin.Scale, origin.Options);
+    if (look->IsVirtual())
+        look.Change(); // it would be worked out at each painting
+    return look;
 }
 
 TRect Inclusive(const TRect& r) {
@@ -139,23 +172,25 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
         fKeptLooks.clear();
     if (mayKeep && !showsBitmap(painting) && (!hasty.FastDrawing || !fKeptLooks.empty())) {
         FollowSilentChanges();
+        for (auto& [madeOf, look, position] : fKeptLooks) {
+            look.Place.Offset(PosX() - position.X, PosY() - position.Y);
+            position = {PosX(), PosY()};
+        }
         const TLookOrigin origin = LookOriginOf(layerIndex, painting, WorkingScale(dest, false));
-        auto kept = std::ranges::find(fKeptLooks, origin, &TKeptLook::Origin);
+        auto kept = std::ranges::find_if(fKeptLooks, [&](const TKeptLook& each) {
+            const TPXRectangle place = PlaceOnScreen(each.Look, ScreenBox(each.Look.Place), *fOwner);
+            return each.Origin == origin && each.Look.CanPaintTo(dest, place, painting.Filter);
+        });
         if (kept == fKeptLooks.end() && !hasty.FastDrawing) {
             if (!fOwner->IsLayerTransforming())
                 fKeptLooks.clear(); // its memory is needed
-            TPlacedBitmap look = LookOf(*this, painting.Mask, origin.Scale, origin.Options);
-            if (look->IsVirtual())
-                look.Change(); // it would be worked out at each painting
-            kept = fKeptLooks.insert(fKeptLooks.begin(), {origin, std::move(look), {PosX(), PosY()}});
+            kept = fKeptLooks.insert(fKeptLooks.begin(),
+                                     {origin, LookToKeep(*this, painting.Mask, origin), {PosX(), PosY()}});
         }
         // A good look that is at hand is better than one made in haste.
         if (kept != fKeptLooks.end()) {
             std::iter_swap(fKeptLooks.begin(), kept);
-            auto& [madeOf, look, position] = fKeptLooks.front();
-            look.Place.Offset(PosX() - position.X, PosY() - position.Y);
-            position = {PosX(), PosY()};
-            LayDown(dest, look, painting);
+            LayDown(dest, fKeptLooks.front().Look, painting);
             return LimitKeptLooks(layerIndex);
         }
     }
@@ -227,24 +262,11 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
     ComputeDrawingInfo(look.Place, isUprightPicture ? TSize{OriginalWidth(), OriginalHeight()}
                                    : OwnBitmap()    ? TSize{look.Place.Width(), look.Place.Height()}
                                                     : TSize{own.Width(), own.Height()});
-    const double scaleX = double(box.Width()) / own.Width();
-    const double scaleY = double(box.Height()) / own.Height();
-    const TPXRectangle from{0, 0, look->Width(), look->Height()};
-    TPXRectangle to{box.Left - RoundCoordinate(own.Left * scaleX),
-                    box.Top - RoundCoordinate(own.Top * scaleY), RoundCoordinate(from.width * scaleX),
-                    RoundCoordinate(from.height * scaleY)};
-    // Small layers keep their pixels.
-    const auto settle = [](int& shown, int stored, double zoom) {
-        if (std::abs(shown - stored) <= 1 && shown < 5 && zoom < 100)
-            shown = stored;
-    };
-    settle(to.width, from.width, fOwner->ZoomX());
-    settle(to.height, from.height, fOwner->ZoomY());
-
+    const TPXRectangle place = PlaceOnScreen(look, box, *fOwner);
     TPXRenderOptions options = RenderOptions(painting);
     const bool isCropped = IsCropped(*this);
     if (!isCropped && painting.OutsideAlpha >= 255) {
-        look->RenderToTPXBitmap(dest, to, from, options);
+        look.PaintTo(dest, place, options);
         return;
     }
     const TRect all = painting.UpdRect ? *painting.UpdRect : TRect{0, 0, dest.Width() - 1, dest.Height() - 1};
@@ -255,7 +277,7 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
             return;
         options.UpdRect = &part;
         options.Transparency = std::min(fTransparency, transparency);
-        look->RenderToTPXBitmap(dest, to, from, options);
+        look.PaintTo(dest, place, options);
     };
     const TRect inside = Inclusive(ScreenBox(fOwner->GetLayer(0).LayerRect()));
     paintWithin(inside, 255);

@@ -6,6 +6,7 @@
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
+#include "processing/bitmap_methods/shown_part.h"
 #include "processing/resample/resampling.h"
 
 namespace pixolan {
@@ -104,6 +105,64 @@ std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& bo
     return view;
 }
 
+// The pixels of `box` as they are stored, with the alpha `channel` if there is one.
+void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect& box, TPXBitmap& scaled,
+                   TResampleFilter filter, const TRect& part) {
+    const auto alpha = channel ? PieceOf(*channel, box) : nullptr;
+    const bool isMixed = MixesPixels(filter);
+    if (image.AlphaLocation() == iaRGBA || (channel && !channel->Full() && isMixed)) {
+        ResampleTranslucent(*PieceOf(image, box), alpha.get(), scaled, isMixed ? filter : rfWICFant, &part);
+    } else {
+        ResampleFiltered(*PieceOf(image, box), scaled, filter, &part);
+        if (alpha)
+            ResampleGray8(*alpha, *scaled.AlphaChannel(), filter, &part);
+    }
+}
+
+}
+
+TShownPart ShownPart(TSize picture, TSize target, const TPXRectangle& place, TResampleFilter filter) {
+    const TPXRectangle whole{0, 0, picture.Width, picture.Height};
+    TAxis columns = Columns(place, whole), rows = Rows(place, whole);
+    const TInterval x = VisiblePart(columns, picture.Width, target.Width);
+    const TInterval y = VisiblePart(rows, picture.Height, target.Height);
+    if (x.IsEmpty() || y.IsEmpty())
+        return {};
+    if (filter == rfNone || TSize{place.width, place.height} == picture)
+        return {place, {}, {x.First, y.First, x.Last - x.First + 1, y.Last - y.First + 1}, rfNone};
+    TakePiece(columns, x, picture.Width);
+    TakePiece(rows, y, picture.Height);
+    return {place,
+            {columns.SrcStart, rows.SrcStart, columns.SrcSize, rows.SrcSize},
+            {columns.DstStart, rows.DstStart, columns.DstSize, rows.DstSize},
+            filter};
+}
+
+std::unique_ptr<TPXBitmap> PixelsShown(const TPXBitmap& picture, const TShownPart& part, bool enableAlpha) {
+    const auto& [place, from, to, filter] = part;
+    const TPXBitmap* channel = enableAlpha ? picture.AlphaChannelOpt() : nullptr;
+    auto shown = std::make_unique<TPXBitmap>(to.width, to.height, px24RGB);
+    if (filter != rfNone) {
+        const TRect box{from.x, from.y, from.x + from.width - 1, from.y + from.height - 1};
+        StretchStored(picture, channel, box, *shown, filter, {0, 0, -1, -1});
+    } else if (HasArea(to)) {
+        const TPXRectangle whole{0, 0, picture.Width(), picture.Height()};
+        TInterval x{to.x, to.x + to.width - 1}, y{to.y, to.y + to.height - 1};
+        const std::vector<int> columns = MakeTable(Columns(place, whole), x, whole.width, {});
+        const std::vector<int> rows = MakeTable(Rows(place, whole), y, whole.height, {});
+        const auto take = [&](auto* target, const auto* source) {
+            for (const int column : columns)
+                *target++ = source[column];
+        };
+        for (int row = 0; row < to.height; ++row) {
+            take(shown->Row<TRGB>(row), picture.Row<TRGB>(rows[row]));
+            if (channel)
+                take(shown->AlphaChannel()->Scanline(row), channel->Scanline(rows[row]));
+        }
+    }
+    if (channel)
+        shown->AlphaChannel()->SetFull(channel->Full());
+    return shown;
 }
 
 void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
@@ -195,23 +254,18 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const bool keepsFormat = format == px24RGB || format == px8g || format == px16g || hasAlphaInPixels;
     const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
-    const bool isTranslucent =
-        hasAlphaInPixels || (channel && !channel->Full() && MixesPixels(options.Filter));
+    const bool isTranslucent = !keepsFormat && channel && !channel->Full() && MixesPixels(options.Filter);
 
     TPXBitmap scaled(dst.width, dst.height,
                      keepsFormat                      ? format
                      : format == px1g && staysBilevel ? px1g
                                                       : px24RGB);
-    if (isTranslucent) {
+    if (keepsFormat) {
+        StretchStored(*this, channel.get(), srcBox, scaled, options.Filter, part);
+    } else if (isTranslucent) {
         TPXBitmap shown;
-        if (!keepsFormat)
-            CopyAsShown(src, shown);
-        const auto colors = keepsFormat ? PieceOf(*this, srcBox) : nullptr;
-        const auto alpha = channel ? PieceOf(*channel, srcBox) : nullptr;
-        ResampleTranslucent(colors ? *colors : shown, alpha.get(), scaled,
-                            MixesPixels(options.Filter) ? options.Filter : rfWICFant, &part);
-    } else if (keepsFormat) {
-        ResampleFiltered(*PieceOf(*this, srcBox), scaled, options.Filter, &part);
+        CopyAsShown(src, shown);
+        ResampleTranslucent(shown, PieceOf(*channel, srcBox).get(), scaled, options.Filter, &part);
     } else if (format != px1g) {
         // The filters make px24RGB of these, and their settings mean something else there.
         TPXBitmap shown;
@@ -224,7 +278,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         CopyRectTo(bits, src.x, src.y, 0, 0, src.width, src.height);
         Resample1BitBitmap(bits, scaled, options.Filter);
     }
-    if (channel && !isTranslucent)
+    if (channel && !keepsFormat && !isTranslucent)
         ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
     // Also where nothing of this part shines through: mixed pixels differ by a level from those that are
     // copied.
