@@ -20,6 +20,8 @@
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "support/waiting.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/brushes/retouch_tool.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/services/picture_files.h"
 
@@ -43,7 +45,7 @@ void MakeSources(const QString& folder) {
         convert -size 130x90 xc:white -fill black -draw 'rectangle 20,20 60,50' -monochrome -compress group4 scan.tif
         convert -size 70x90 gradient: -colorspace gray -depth 8 grey.png
         convert -size 60x40 gradient:red-blue -depth 16 deep.png
-        convert -size 80x60 gradient:yellow-green -colors 20 palette.gif
+        convert -size 150x140 -seed 2 plasma: -colors 256 palette.gif
         convert -size 20x20 xc:teal small.bmp
         convert -size 32x32 xc:orange icon.ico
         convert -size 100x50 gradient:navy-white -define webp:lossless=true web.webp
@@ -633,6 +635,8 @@ private:
         Tell(QStringLiteral("by hand: %1").arg(tool.Name));
         if (!tool.General.IsEmpty() && !view.IsPXBitmapValid())
             view.SetLayersCurrent(0); // others have no pixels to work on
+        view.BrushTool().SetBrushFill(TPXBrushFill(Below(pxbfSmartEraser + 1)));
+        view.RetouchTool().SetRetouchMode(TPXRetouchMode(Below(pxrmCustom + 1)));
         view.SetMouseInteractGeneral(tool.General);
         view.SetMouseInteractLayers(tool.Layers);
         Do([&] { DragAround(); }, true);

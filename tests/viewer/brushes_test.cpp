@@ -218,7 +218,8 @@ TEST_F(Brushes, UndoBringsColoursBackWhosePlaceInAFullPaletteTheStrokeHasTaken) 
         picture.SetPalette(i, i < 255 ? TRGB{uint8_t(i), uint8_t(i), uint8_t(i)} : TRGB{255, 0, 255});
     for (int y = 0; y < 300; ++y)
         for (int x = 0; x < 400; ++x)
-            picture.Scanline(y)[x] = TRect{200, 200, 205, 205}.Contains({x, y}) ? 255 : uint8_t((x + y) % 255);
+            picture.Scanline(y)[x] =
+                TRect{200, 200, 205, 205}.Contains({x, y}) ? 255 : uint8_t((x + y) % 255);
     view.Assign(picture);
     const QByteArray before = Hash();
     brush.BrushColor = clLime;
