@@ -469,15 +469,36 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     io.SaveToFile(Path("map.tif"), ioTIFF);
     const QByteArray keys = QByteArray::fromHex("0100 0100 0000 0100 0004 0000 0100 0100"); // projected
     TFileStream(Path("keys"), fmCreate).WriteBytes(keys);
-    Exiftool({"-overwrite_original", "-GeoTiffDirectory<=" + Path("keys"), "-IFD0:PixelScale=2 2 0",
-              "-IFD0:ModelTiePoint=0 0 0 700 900 0", Path("map.tif")});
+    const auto putOnMap = [&](const QString& file) {
+        Exiftool({"-overwrite_original", "-GeoTiffDirectory<=" + Path("keys"), "-IFD0:PixelScale=2 2 0",
+                  "-IFD0:ModelTiePoint=0 0 0 700 900 0", file});
+    };
+    putOnMap(Path("map.tif"));
     ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), ioTIFF));
-    for (const char* name : {"map.png", "map.avif", "map.jxr"}) {
+    for (const char* name : {"map.png", "map.avif", "map.jxr", "map.jp2"}) {
         TPixolanIO other;
         io.SaveToFile(Path(name), 0);
         ASSERT_TRUE(other.LoadFromFile(Path(name), false)) << name;
         other.SaveToFile(Path("back.tif"), ioTIFF);
         EXPECT_EQ(Tag(Path("back.tif"), "ModelTiePoint"), "0 0 0 700 900 0") << name;
+    }
+    EXPECT_EQ(Tag(Path("map.jp2"), "ModelTiePoint"), "0 0 0 700 900 0");
+    EXPECT_EQ(Tag(Path("map.jp2"), "GTModelType"), "1");
+    // As others write it, beside a picture without anything else.
+    QProcess::execute("convert", {"-size", "16x16", "xc:red", "-define", "tiff:endian=msb", Path("msb.tif")});
+    putOnMap(Path("msb.tif"));
+    const QByteArray position =
+        QByteArray::fromHex("75756964 B14BF8BD083D4B43A5AE8CD7D5A6CE03") + ReadFile(Path("msb.tif"));
+    TPixolanIO others;
+    others.PXBitmap()->Allocate(16, 16, clRed);
+    others.SaveToFile(Path("others.jp2"), ioJP2);
+    TFileStream(Path("box.jp2"), fmCreate)
+        .WriteBytes(ReadFile(Path("others.jp2")) + TiffBytes(uint32_t(position.size() + 4), false) +
+                    position);
+    ASSERT_TRUE(others.LoadFromFile(Path("box.jp2"), ioJP2));
+    for (const char* name : {"others.jp2", "others.tif"}) {
+        others.SaveToFile(Path(name), 0);
+        EXPECT_EQ(Tag(Path(name), "ModelTiePoint"), "0 0 0 700 900 0") << name;
     }
     io.PXBitmap()->FillRect(0, 0, 3, 3, clBlue);
     io.Params().TIFF_ImageDescription() = "a lake";
@@ -495,7 +516,7 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     TPixolanProc proc(*io.PXBitmap());
     proc.SetAutoUndo(true);
     proc.Crop(4, 4, 15, 15);
-    for (const QString name : {"cut.tif", "again.tif", "cut.jpg"}) {
+    for (const QString name : {"cut.tif", "again.tif", "cut.jpg", "cut.jp2"}) {
         io.SaveToFile(Path(name), 0);
         EXPECT_EQ(Tag(Path(name), "ModelTiePoint"), "") << name.toStdString();
     }

@@ -1,6 +1,7 @@
 #include "codecs/exif/exif_block.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 
 #include "bitmap/pixels/pixel_hash.h"
@@ -26,8 +27,12 @@ enum : uint16_t {
     GPSPositioningError = 31,
     ImageWidth = 256,
     ImageHeight = 257,
+    BitsPerSample = 258,
     Compression = 259,
+    Photometric = 262,
+    StripStarts = 273,
     Orientation = 274,
+    StripSizes = 279,
     XResolution = 282,
     YResolution = 283,
     ResolutionUnit = 296,
@@ -365,6 +370,47 @@ bool HasSameMapPosition(const TIOParams& params, const QByteArray& marker) {
         return position;
     };
     return positionIn(OldBlock(params)) == positionIn(marker.mid(MarkerHeaderSize));
+}
+
+QByteArray WithMapPosition(const QByteArray& block, const QByteArray& file) {
+    TTIFFTree position = ReadBlock(file),
+              tree = ReadBlock(IsExifMarker(block) ? block.mid(MarkerHeaderSize) : block);
+    if (position.Pages.empty())
+        return block;
+    TTIFFDirectory& found = position.Pages[0];
+    std::erase_if(found.Entries, [](const TTIFFEntry& entry) { return !IsMapPosition(entry.Tag); });
+    if (found.Entries.empty())
+        return block;
+    if (position.LittleEndian != tree.LittleEndian)
+        SwapByteOrder(found);
+    tree.NotesStay = true;
+    tree.Pages.resize(std::max(tree.Pages.size(), size_t(1)));
+    for (const TTIFFEntry& entry : found.Entries)
+        tree.Pages[0].Put(entry);
+    return WriteBlock(tree);
+}
+
+QByteArray TakeOutMapPosition(QByteArray& block) {
+    TTIFFTree tree = ReadBlock(block);
+    TTIFFDirectory position;
+    if (!tree.Pages.empty())
+        std::ranges::copy_if(tree.Pages[0].Entries, std::back_inserter(position.Entries), IsMapPosition,
+                             &TTIFFEntry::Tag);
+    if (position.Entries.empty())
+        return {};
+    RemoveMapPosition(tree.Pages[0]);
+    tree.NotesStay = true;
+    block = tree.Pages.size() == 1 && tree.Pages[0].Entries.empty() ? QByteArray() : WriteBlock(tree);
+
+    constexpr std::pair<uint16_t, uint16_t> OnePixel[] = {{ImageWidth, 1},    {ImageHeight, 1},
+                                                          {BitsPerSample, 8}, {Compression, 1},
+                                                          {Photometric, 1},   {StripSizes, 1}};
+    for (const auto& [tag, value] : OnePixel)
+        position.Put({tag, tdShort, TiffBytes(value, tree.LittleEndian)});
+    const auto pixel = std::make_shared<TMemoryStream>(QByteArray(1, 0));
+    position.Put({StripStarts, tdLong, QByteArray(4, 0), 0, {{pixel, 0, 1}}});
+    tree.Pages = {std::move(position)};
+    return WriteBlock(tree);
 }
 
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {

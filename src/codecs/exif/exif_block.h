@@ -23,6 +23,11 @@ bool IsMapPosition(uint16_t tag);
 // Whether the picture with this EXIF marker lies where that of the parameters does, or both on no map.
 bool HasSameMapPosition(const TIOParams& params, const QByteArray& marker);
 
+// JPEG 2000 files have the position in a TIFF file of one pixel. These put it into a block, and take it out
+// of one; the answer is empty when there is none.
+QByteArray WithMapPosition(const QByteArray& block, const QByteArray& file);
+QByteArray TakeOutMapPosition(QByteArray& block);
+
 // The EXIF data of a TIFF page as a block of its own. The readers of directories that it lacks are empty.
 QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
                            const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability);

@@ -6,6 +6,7 @@
 #include <QtEndian>
 
 #include "bitmap/metadata/meta_lists.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/metadata_blocks.h"
@@ -144,11 +145,13 @@ void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
 // By these a box of the type "uuid" tells what it holds.
 static constexpr QByteArrayView ExifId = "JpgTiffExif->JP2",
                                 XmpId = "\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC",
+                                MapId = "\xB1\x4B\xF8\xBD\x08\x3D\x4B\x43\xA5\xAE\x8C\xD7\xD5\xA6\xCE\x03",
                                 IptcId = "\x33\xC7\xA4\xD2\xB8\x1D\x47\x23\xA0\xBA\xF1\xA3\xE0\x97\xAD\x38";
 
 void ReadJ2kMetadata(TStream& stream, TIOParams& params) {
     constexpr QByteArrayView ProfileMethod("\2\0\0", 3);
     TMetadataBlocks found;
+    QByteArray mapPosition;
     PeekStream(stream, false, [&] {
         if (!J2kIsJp2Stream(stream))
             return false;
@@ -171,12 +174,16 @@ void ReadJ2kMetadata(TStream& stream, TIOParams& params) {
                     found.Exif = data.mid(ExifId.size());
                 else if (name == "uuid" && data.startsWith(XmpId))
                     found.Xmp = data.mid(XmpId.size());
+                else if (name == "uuid" && data.startsWith(MapId))
+                    mapPosition = data.mid(MapId.size());
                 else if (name == "uuid" && data.startsWith(IptcId) && params.GetMetaData)
                     params.IPTC_Info().LoadFromStandardBuffer(data.mid(IptcId.size()));
             }
             stream.SetPosition(start + int64_t(length));
         }
     });
+    if (!mapPosition.isEmpty())
+        found.Exif = WithMapPosition(found.Exif, mapPosition);
     TakeMetadata(found, params);
 }
 
@@ -200,12 +207,13 @@ static QByteArray PutProfile(QByteArray file, const QByteArray& profile) {
 }
 
 QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, const char* colors) {
-    const TMetadataBlocks metadata = MetadataToWrite(params, colors);
+    TMetadataBlocks metadata = MetadataToWrite(params, colors);
+    const QByteArray mapPosition = TakeOutMapPosition(metadata.Exif);
     const QByteArray iptc =
         params.IPTC_Info().Count() > 0 ? params.IPTC_Info().SaveToStandardBuffer(false) : QByteArray();
     QByteArray result = metadata.Profile.isEmpty() ? file : PutProfile(file, metadata.Profile);
-    for (const auto& [id, data] :
-         {std::pair(ExifId, metadata.Exif), std::pair(XmpId, metadata.Xmp), std::pair(IptcId, iptc)})
+    for (const auto& [id, data] : {std::pair(ExifId, metadata.Exif), std::pair(XmpId, metadata.Xmp),
+                                   std::pair(IptcId, iptc), std::pair(MapId, mapPosition)})
         if (!data.isEmpty())
             result += Box("uuid", id.toByteArray() + data);
     return result;
