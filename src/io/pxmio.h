@@ -13,12 +13,14 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "io/multi/attached_mview.h"
 #include "io/multi/contact_sheet.h"
+#include "io/multi/multi_formats.h"
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/events.h"
@@ -44,7 +46,7 @@ struct TPXImageRead {
     std::function<void(int idx)> Describe = {};
     // In place of a bitmap, or beside it when it can be made again: see TPXImageInfo. The parameters tell its
     // size.
-    std::function<std::unique_ptr<TPXBitmap>()> Pending = {};
+    TPXPictureMaker Pending = {};
 };
 
 // One that nobody has changed since it came from a file, before it is decoded for a TPXImageWrite.
@@ -52,7 +54,7 @@ struct TPXImageCopy {
     int Index; // in the file that is written
     TIOParams& Params;
     TProgressRec& Progress;
-    const std::function<std::unique_ptr<TPXBitmap>()>& Pending; // as it was read
+    const TPXPictureMaker& Pending; // as it was read
 };
 
 // One image on its way from the list into a file.
@@ -309,6 +311,9 @@ public:
     bool LoadNamed(const QString& fileName, const std::function<void()>& load); // opens it itself
     void SaveFile(const QString& fileName, const std::function<void(TStream&)>& save);
     std::vector<int> ImagesToWrite(bool selectedOnly) const;
+    // For an entry that is loaded on demand: the page that it names, whatever was done to the picture since.
+    // Null when the file has changed since, or is of another type.
+    TPXPictureMaker PageInFile(int idx, TIOFileType fileType);
     TProgressRec ProgressRecord();
     bool DoProgress(int percent); // false: stop
     void SetProgressTask(TPXTask task);
@@ -341,6 +346,7 @@ private:
     bool LoadOneOfFiles(const QString& fileName, bool autoDetect, bool loadWhenViewed);
     TIOFileType TypeForSaving();
     void CheckImageIsWhole(int idx);
+    TPXPictureMaker UnchangedPage(int idx, TIOFileType fileType);
     void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                    const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close,
                    const std::function<bool(const TPXImageCopy&)>& copy = {});
@@ -359,6 +365,8 @@ private:
     TPXTask fProgressTask = pxtUnknown;
     int fOperationDepth = 0;
     int fPercent = 0; // that the running operation has told last
+    // The files that it has opened for their pages.
+    std::map<QString, TPXPagesOfFile> fPagesOfFiles;
     QString fLoadingFileName;
     QString fLastFilename;
     TIOPrintPreviewParams fPrintPreviewParams;

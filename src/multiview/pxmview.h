@@ -123,8 +123,9 @@ public:
     void CopyToPXBitmap(int idx, TPXBitmap& bitmap, bool fullResolution = true) override;
     TPXBitmap* GetTPXBitmap(int idx, bool fullResolution = false) override;
     void ReleaseBitmap(int idx, bool saveChanges = false) override;
-    // The list has the only copy of the picture, as far as the view knows.
-    bool IsEdited(int idx) const;
+    bool IsEdited(int idx) const override;
+    bool IsFromItsFile(int idx) override;
+    void TakeHeader(int idx, const TIOParams& params) override;
     // Others have written to the entry's file since its picture was read there. A save would undo that.
     bool HasFileChanged(int idx);
     // The edited picture has been written to the entry's file, which stands for it again from now on.

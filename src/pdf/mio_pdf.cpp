@@ -61,9 +61,22 @@ struct TPageToRender {
 };
 
 // That the entry's picture was made of, whatever has become of it.
-const TPageToRender* OriginalOf(TPixolanMIO& mio, int idx) {
+std::optional<TPageToRender> OriginalOf(TPixolanMIO& mio, int idx) {
     const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
-    return info ? info->MakeOriginal.target<TPageToRender>() : nullptr;
+    const TPXPictureMaker make = info && info->MakeOriginal ? info->MakeOriginal : mio.PageInFile(idx, ioPDF);
+    const TPageToRender* page = make.target<TPageToRender>();
+    return page ? std::optional(*page) : std::nullopt;
+}
+
+TPXPagesOfFile PagesOf(TPixolanMIO&, const QString& fileName) {
+    if (PXGlobalSettings().ActivePDFEngine(true) != pxenDLL)
+        return nullptr;
+    const auto document = std::make_shared<TPdfDocument>();
+    document->LoadFromFile(fileName);
+    return [=](TIOParams& params) {
+        const TPageToRender page{document, params.ImageIndex(), {}};
+        return page.Read(nullptr, params) ? page : TPXPictureMaker();
+    };
 }
 
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
@@ -106,6 +119,40 @@ void ReadThroughPlugIn(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
     });
 }
 
+void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
+    std::vector<TPdfPageOf> originals;
+    for (const int idx : mio.ImagesToWrite(selectedOnly))
+        if (const auto page = OriginalOf(mio, idx))
+            originals.push_back(page->Source());
+    TPdfBinder document(originals);
+    const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
+                         TProgressRec& progress) {
+        bool isAdded = false;
+        return page.IsMeantBy(params) &&
+               (!RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded);
+    };
+    const auto copy = [&](const TPXImageCopy& page) {
+        const auto* found = page.Pending.target<TPageToRender>();
+        return found && add(*found, page.Params, 0, page.Progress);
+    };
+    const auto write = [&](TPXImageWrite& page) {
+        const std::optional<TPageToRender> found = OriginalOf(mio, page.Source);
+        const std::optional<int> turns = found ? found->TurnsOf(page.Bitmap) : std::nullopt;
+        if (turns && add(*found, page.Params, *turns, page.Progress))
+            return;
+        const TPdfPageOf replaced = found ? found->Source() : TPdfPageOf();
+        RunCodec(page.Progress, [&] {
+            document.AddPicture(page.Bitmap, page.Params, page.Progress, found ? &replaced : nullptr);
+        });
+    };
+    const auto close = [&] {
+        if (selectedOnly)
+            document.DropAttachments();
+        document.SaveToStream(stream, *mio.Params(0));
+    };
+    mio.SaveImages(ioPDF, selectedOnly, write, close, copy);
+}
+
 }
 
 bool TPixolanMIO::LoadFromStreamPDF(TStream& stream, int width, int height, const QString& password) {
@@ -120,37 +167,7 @@ bool TPixolanMIO::LoadFromFilePDF(const QString& fileName, int width, int height
 }
 
 void TPixolanMIO::SaveToStreamPDF(TStream& stream, bool selectedOnly) {
-    std::vector<TPdfPageOf> originals;
-    for (const int idx : ImagesToWrite(selectedOnly))
-        if (const TPageToRender* page = OriginalOf(*this, idx))
-            originals.push_back(page->Source());
-    TPdfBinder document(originals);
-    const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
-                         TProgressRec& progress) {
-        bool isAdded = false;
-        return page.IsMeantBy(params) &&
-               (!RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded);
-    };
-    const auto copy = [&](const TPXImageCopy& page) {
-        const auto* found = page.Pending.target<TPageToRender>();
-        return found && add(*found, page.Params, 0, page.Progress);
-    };
-    const auto write = [&](TPXImageWrite& page) {
-        const TPageToRender* found = OriginalOf(*this, page.Source);
-        const std::optional<int> turns = found ? found->TurnsOf(page.Bitmap) : std::nullopt;
-        if (turns && add(*found, page.Params, *turns, page.Progress))
-            return;
-        const TPdfPageOf replaced = found ? found->Source() : TPdfPageOf();
-        RunCodec(page.Progress, [&] {
-            document.AddPicture(page.Bitmap, page.Params, page.Progress, found ? &replaced : nullptr);
-        });
-    };
-    const auto close = [&] {
-        if (selectedOnly)
-            document.DropAttachments();
-        document.SaveToStream(stream, *Params(0));
-    };
-    SaveImages(ioPDF, selectedOnly, write, close, copy);
+    RunOperation(pxtSaving, [&] { SavePages(*this, stream, selectedOnly); });
 }
 
 void TPixolanMIO::SaveToFilePDF(const QString& fileName, bool selectedOnly) {
@@ -161,7 +178,7 @@ void RegisterMultiPagePdfFormat() {
     const TPXMultiFormatMethods methods{
         [](TPixolanMIO& mio, const QString& fileName) { mio.LoadFromFilePDF(fileName); },
         [](TPixolanMIO& mio, TStream& stream) { mio.LoadFromStreamPDF(stream); }, &TPixolanMIO::SaveToFilePDF,
-        &TPixolanMIO::SaveToStreamPDF};
+        &TPixolanMIO::SaveToStreamPDF, PagesOf};
     for (const TIOFileType type : {ioPDF, ioPlugInPDF, ioPlugInPDFReader})
         RegisterMultiFormatMethods(type, methods);
 }

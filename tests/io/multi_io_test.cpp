@@ -162,21 +162,24 @@ TEST_F(MultiIO, AnAnimationHasRoomForItsLargestFrameAndKeepsTheDelays) {
 
 TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
     const QString file = fFolder.filePath("pages.tif");
-    QProcess::execute("convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", file});
-    TPXMultiBitmap list(file);
-    ASSERT_EQ(list.Count(), 2);
-    TPXLentImage first(list, 0);
-    first->FillRect(0, 0, 9, 9, clBlue);
-    first.SaveChanges();
-    ASSERT_TRUE(list.SaveToFile(file));
-    TPXBitmap changed;
-    TIOParams params;
-    params.SetImageIndex(1);
-    params.NativePixelFormat = true;
-    ASSERT_TRUE(changed.Read(file));
-    EXPECT_EQ(changed.Pixels(5, 5).ToColor(), clBlue);
-    ASSERT_TRUE(changed.Read(file, &params));
-    EXPECT_EQ(changed.PixelFormat(), px16g) << "with all its bits";
+    for (const bool onDemand : {false, true}) {
+        QProcess::execute("convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", file});
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
+        ASSERT_EQ(list.Count(), 2);
+        TPXLentImage first(list, 0);
+        first->FillRect(0, 0, 9, 9, clBlue);
+        first.SaveChanges();
+        ASSERT_TRUE(list.SaveToFile(file));
+        TPXBitmap changed;
+        TIOParams params;
+        params.SetImageIndex(1);
+        params.NativePixelFormat = true;
+        ASSERT_TRUE(changed.Read(file));
+        EXPECT_EQ(changed.Pixels(5, 5).ToColor(), clBlue);
+        ASSERT_TRUE(changed.Read(file, &params));
+        EXPECT_EQ(changed.PixelFormat(), px16g) << "with all its bits";
+    }
 }
 
 TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {

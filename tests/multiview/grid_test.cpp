@@ -474,6 +474,48 @@ TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
     }
 }
 
+TEST_F(Grid, PagesThatCameOnDemandAreSavedAsTheyAre) {
+    const QString pages = folder.filePath("pages.tif"), copy = folder.filePath("copy.tif"),
+                  other = folder.filePath("other.tif");
+    Shell(folder.path(), R"(
+        convert -size 160x120 -depth 16 -seed 1 plasma: plasma: plasma: plasma: plasma: -compress Zip pages.tif
+        convert -size 160x120 -depth 16 xc:red other.tif)");
+    const auto depthsIn = [&](const char* name) {
+        return Shell(folder.path(), QString("identify -format '%z ' %1").arg(name)).toStdString();
+    };
+    ASSERT_TRUE(view.LoadFromFileOnDemand(pages));
+    ASSERT_TRUE(view.LoadFromFileOnDemand(other, true));
+    // Its raw pixels lie in a TIFF file, beside a small picture.
+    ASSERT_TRUE(view.LoadFromFileOnDemand(TestData("camera_raw/camera.dng"), true));
+    view.DeleteImage(0);
+    view.SetSelectedImage(1);
+    view.Proc().Negative();
+    for (const int seen : {2, 4}) {
+        ASSERT_TRUE(view.GetTPXBitmap(seen, true));
+        view.ReleaseBitmap(seen);
+    }
+    view.PXMBitmap().MoveImage(3, 0);
+    Shell(folder.path(), "convert -size 160x120 -depth 16 gradient: other.tif"); // by somebody else
+    view.MIO().SaveToFile(copy);
+    EXPECT_EQ(depthsIn("copy.tif"), "16 16 8 16 8 8 ");
+    TPXMultiBitmap saved(copy);
+    EXPECT_EQ(saved.ImageWidth(5), view.ImageWidth(5));
+    for (const int idx : {0, 1, 3, 4})
+        EXPECT_EQ(saved.ImageHash(idx), view.PXMBitmap().ImageHash(idx)) << idx;
+
+    // Over its own pages, again and again.
+    for (const char* depths : {"16 16 8 16 8 8 ", "16 16 8 8 8 8 "}) {
+        view.MIO().SaveToFile(pages);
+        EXPECT_EQ(depthsIn("pages.tif"), depths);
+        EXPECT_FALSE(view.PXMBitmap().Modified());
+        view.SetSelectedImage(3);
+        view.Proc().Negative();
+    }
+    saved.Clear();
+    ASSERT_TRUE(saved.Read(pages));
+    EXPECT_EQ(saved.ImageHash(0), view.PXMBitmap().ImageHash(0));
+}
+
 TEST_F(Grid, ScansAreJoinedWithoutLoss) {
     Shell(folder.path(),
           "convert -size 160x120 -seed 1 plasma: plasma: -compress JPEG -quality 30 +adjoin %d.tif");
@@ -1004,3 +1046,4 @@ TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
     viewer.reset();
     EXPECT_EQ(view.ImageCount(), 0);
 }
+

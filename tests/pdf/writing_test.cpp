@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "bitmap/color_profile/icc.h"
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "layers/kinds/text_layer.h"
@@ -331,6 +333,50 @@ TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
     ASSERT_TRUE(grid.MIO().LoadFromFilePDF(Sample()));
     grid.MIO().SaveToFile(file);
     EXPECT_EQ(Output("pdftotext", {file, "-"}), "") << "a few of its pages are secret";
+}
+
+TEST_F(PdfWriting, PagesThatCameOnDemandStayPages) {
+    std::function<void()> onQuestion;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            if (onQuestion)
+                onQuestion();
+            password = "sesame";
+            handled = true;
+        });
+    ASSERT_TRUE(QFile::copy(TestData("pdf/protected.pdf"), file));
+    auto grid = std::make_unique<TPixolanMView>();
+    ASSERT_TRUE(grid->LoadFromFileOnDemand(file));
+    ASSERT_EQ(grid->ImageCount(), 4);
+    grid->DeleteImage(1);
+    grid->SetSelectedImage(0);
+    grid->Proc().Rotate(90);
+    grid->SetSelectedImage(2);
+    grid->Proc().Negative();
+    int questions = 0;
+    onQuestion = [&] { ++questions; };
+    for (int round = 0; round < 2; ++round) {
+        grid->MIO().SaveToFile(file);
+        EXPECT_EQ(questions, 1);
+        EXPECT_EQ(Output("pdftotext", {file, "-"}), "");
+        EXPECT_EQ(QString(Output("pdftotext", {"-upw", "sesame", file, "-"})).simplified(),
+                  "Second block Alpha first Note Charlie turned");
+    }
+
+    // The pages, or the grid, may go while somebody looks for the password.
+    const QByteArray saved = Output("cat", {file});
+    for (const bool isClosed : {false, true}) {
+        onQuestion = {};
+        ASSERT_TRUE(grid->LoadFromFileOnDemand(file));
+        onQuestion = [&] { isClosed ? grid.reset() : grid->Clear(); };
+        try {
+            grid->MIO().SaveToFile(file);
+        } catch (const EPXException&) {
+            EXPECT_TRUE(isClosed);
+        }
+        EXPECT_EQ(Output("cat", {file}), saved);
+    }
 }
 
 TEST_F(PdfWriting, ManyPagesThatAnybodyMayReadDontOpenASecretOne) {

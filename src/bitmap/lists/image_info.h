@@ -16,6 +16,8 @@ namespace pixolan {
 class TPXCustomMultiBitmap;
 struct TPXCell;
 
+using TPXPictureMaker = std::function<std::unique_ptr<TPXBitmap>()>;
+
 enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };
 
 class TPXImageInfo {
@@ -41,10 +43,10 @@ public:
     TPXVirtualImageList::THandle image = nullptr; // in the owner's store; null while it is not loaded
     // Makes the pixels whenever they are needed and not there, out of what nobody else can change. Null when
     // that fails. Empty when the entry has other pixels, or was changed.
-    std::function<std::unique_ptr<TPXBitmap>()> Make;
+    TPXPictureMaker Make;
     TSize MadeSize; // of those; nothing until they were made once
     // The same once they were changed, for who can write the entry back as a part of its old document.
-    std::function<std::unique_ptr<TPXBitmap>()> MakeOriginal;
+    TPXPictureMaker MakeOriginal;
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none

@@ -50,6 +50,13 @@ public:
     virtual bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) = 0;
     // It could do so again: the list may drop the pixels.
     virtual bool IsSpare(int /*idx*/) { return false; }
+    // The list has the only copy of the picture, as far as the owner knows.
+    virtual bool IsEdited(int /*idx*/) const { return true; }
+    // The picture, edited or not, has come from the file that the entry names, and nobody has written there
+    // since.
+    virtual bool IsFromItsFile(int /*idx*/) { return false; }
+    // What that file says of the entry, for an owner that hasn't read it yet.
+    virtual void TakeHeader(int /*idx*/, const TIOParams& /*params*/) {}
     virtual void Update() = 0;
     // Entries have come, gone or changed places; the values are those of TIOMultiParams::UpdateEx.
     virtual void DoChangedEx(TPXUpdateParamsOp operation, int index, int paramEx) = 0;
@@ -185,9 +192,9 @@ public:
 
     void SetImage(int idx, const TPXBaseBitmap& bitmap);
     // The entry's picture has this size, and is made when it is needed: see TPXImageInfo::Make.
-    void SetPendingImage(int idx, TSize size, std::function<std::unique_ptr<TPXBitmap>()> make);
+    void SetPendingImage(int idx, TSize size, TPXPictureMaker make);
     // The one that it has can be made again, and needn't stay.
-    void SetImageMaker(int idx, std::function<std::unique_ptr<TPXBitmap>()> make);
+    void SetImageMaker(int idx, TPXPictureMaker make);
     void SetImage(int idx, TBitmap& bitmap);
     void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
     bool SetImage(int idx, const QString& fileName, int sourceImageIndex = 0, TIOFileType fileFormat = 0);

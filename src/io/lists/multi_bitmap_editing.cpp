@@ -133,8 +133,7 @@ void TPXCustomMultiBitmap::SetImage(int idx, const TPXBaseBitmap& bitmap) {
     DoImageChanged(idx);
 }
 
-void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size,
-                                           std::function<std::unique_ptr<TPXBitmap>()> make) {
+void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size, TPXPictureMaker make) {
     if (fIsVirtual || !HasIndex(idx))
         return;
     DropPixels(idx);
@@ -146,7 +145,7 @@ void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size,
     DoImageChanged(idx);
 }
 
-void TPXCustomMultiBitmap::SetImageMaker(int idx, std::function<std::unique_ptr<TPXBitmap>()> make) {
+void TPXCustomMultiBitmap::SetImageMaker(int idx, TPXPictureMaker make) {
     TPXImageInfo* info = GetImageInfo(idx);
     if (!info || !info->image)
         return;

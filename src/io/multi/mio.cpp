@@ -258,6 +258,8 @@ bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) 
         error = std::current_exception();
     }
     const bool isDone = !fAborting;
+    if (isOutermost)
+        fPagesOfFiles.clear();
     try {
         if (isOutermost)
             DoFinishWork();
@@ -444,6 +446,45 @@ std::vector<int> TPixolanMIO::ImagesToWrite(bool selectedOnly) const {
     return all;
 }
 
+TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
+    const TPXImageInfo* info = List().GetImageInfo(idx);
+    if (!info || !info->HasLoadableFile() || AutoAdjustDPI ||
+        (info->HasPixels() && !(List().Owner() && List().Owner()->IsFromItsFile(idx))))
+        return nullptr;
+    const TIndexedFileName page = SplitFileNameAndIndex(info->Filename);
+    const auto [file, isNew] = fPagesOfFiles.try_emplace(page.Name);
+    const auto open = MultiMethodsOf(fileType).PagesOf;
+    if (isNew && open && CheckFileExists(page.Name) &&
+        DetectFileFormat(page.Name, dmContentThenExtension) == fileType)
+        file->second = open(*this, page.Name);
+    if (!file->second)
+        return nullptr;
+    TPXPictureMaker make;
+    TIOParams params;
+    params.ReadFrom(page.Name, fileType, [&] {
+        params.SetImageIndex(page.Index.value_or(0));
+        make = file->second(params);
+    });
+    // Whoever was asked for a password may have changed the list.
+    if (!make || List().GetImageInfo(idx) != info)
+        return nullptr;
+    if (IPXMultiBitmapOwner* view = List().Owner())
+        view->TakeHeader(idx, params);
+    else
+        List().Params(idx)->AssignWithPicture(params);
+    return make;
+}
+
+// Null for a picture that was changed since it came from its file, or may be at any time.
+TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
+    const TPXImageInfo* info = List().GetImageInfo(idx);
+    if (!info || List().IsLent(idx))
+        return nullptr;
+    const IPXMultiBitmapOwner* view = List().Owner();
+    const bool isInFile = !info->image || (view && !view->IsEdited(idx));
+    return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
+}
+
 void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
                              const std::function<void(TPXImageWrite&)>& write,
                              const std::function<void()>& close,
@@ -465,16 +506,20 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
-            const TPXImageInfo* const entry = List().GetImageInfo(source);
-            if (entry != entries[size_t(index)])
-                throw EPXException("The list was changed while it was being saved");
-            if (copy && entry->Make && !List().IsLent(source) &&
-                copy({index, *Params(source), silent, entry->Make})) {
+            // The same may be done by whoever watches the progress.
+            const auto checkEntry = [&] {
+                if (List().GetImageInfo(source) != entries[size_t(index)])
+                    throw EPXException("The list was changed while it was being saved");
+            };
+            const TPXPictureMaker page = copy ? UnchangedPage(source, fileType) : nullptr;
+            checkEntry();
+            if (page && copy({index, *Params(source), silent, page})) {
                 DoProgress(int(int64_t(index) * 100 / count));
                 continue;
             }
             TPXBitmap bitmap;
             CopyImageToBitmap(source, bitmap);
+            checkEntry();
             CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
@@ -497,25 +542,34 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
     });
 }
 
-// Entries that still stand for pages of the file get their pixels: the new file may have other pages there.
+// Entries that still stand for pages of the file no longer need it: the new file may have other pages there.
 void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
     const QFileInfo file(fileName);
     if (!file.exists() || List().IsVirtual())
         return;
+    const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
     const bool wasModified = List().Modified();
     for (int idx = 0; idx < List().Count(); ++idx) {
         const TPXImageInfo& info = *List().GetImageInfo(idx);
-        if (info.Filename.isEmpty() || (info.HasPixels() && !fMView) ||
+        if (info.Filename.isEmpty() || info.Make || (info.image && !fMView) ||
             QFileInfo(SplitFileNameAndIndex(info.Filename).Name) != file)
             continue;
+        if (const TPXPictureMaker page = info.IsPartial ? nullptr : UnchangedPage(idx, fileType)) {
+            const TIOParams& params = *Params(idx);
+            List().SetPendingImage(idx, {params.Width, params.Height}, page);
+            continue;
+        }
+        const TPXPictureMaker original = info.MakeOriginal ? info.MakeOriginal : PageInFile(idx, fileType);
         if (const TPXBitmap* lent = AccessImageBitmap(idx, true)) {
             const TPXBitmap pixels(*lent);
             const bool isPartial = info.IsPartial;
             ReleaseImageBitmap(idx, false);
             if (fMView)
                 StoreImageBitmap(idx, pixels);
-            if (TPXImageInfo* kept = List().GetImageInfo(idx))
+            if (TPXImageInfo* kept = List().GetImageInfo(idx)) {
                 kept->IsPartial = isPartial;
+                kept->MakeOriginal = original;
+            }
         }
     }
     if (!wasModified)

@@ -11,6 +11,7 @@
 #include "io/formats/format_methods.h"
 #include "io/formats/video_masks.h"
 #include "io/multi/multi_formats.h"
+#include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
 #include "platform/files/files.h"
 
@@ -32,8 +33,8 @@ void RegisterMultiFormats() {
     RegisterMultiFormatMethods(
         ioICO, {&M::LoadFromFileICO, &M::LoadFromStreamICO, &M::SaveToFileICO, &M::SaveToStreamICO});
     RegisterMultiFormatMethods(ioPS, {.SaveToFile = &M::SaveToFilePS, .SaveToStream = &M::SaveToStreamPS});
-    RegisterMultiFormatMethods(
-        ioTIFF, {&M::LoadFromFileTIFF, &M::LoadFromStreamTIFF, &M::SaveToFileTIFF, &M::SaveToStreamTIFF});
+    RegisterMultiFormatMethods(ioTIFF, {&M::LoadFromFileTIFF, &M::LoadFromStreamTIFF, &M::SaveToFileTIFF,
+                                        &M::SaveToStreamTIFF, TiffPagesOf});
 }
 
 static TIOFileType TypeByExtension(const QString& fileName) {

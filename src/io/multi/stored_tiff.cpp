@@ -4,6 +4,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
+#include "io/pxmio.h"
 #include "params/buffered_streams.h"
 
 namespace pixolan {
@@ -53,6 +54,17 @@ std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(TIOParams& page, bool allowMalfor
     return isWhole || allowMalformed ? std::move(bitmap) : nullptr;
 }
 
+TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
+    TFileStream stream(fileName, fmOpenRead);
+    const std::shared_ptr<TStoredTIFF> file = TStoredTIFF::CopyOf(stream);
+    if (!file)
+        return nullptr;
+    return [=, native = io.NativePixelFormat, malformed = io.AllowMalformedPages](TIOParams& page) {
+        return file->CanDecodeLater(page) ? TStoredTIFFPage{file, page.ImageIndex(), native, malformed}
+                                          : TPXPictureMaker();
+    };
+}
+
 // Of a page: what a writer can obey in it, whatever its file's name and its own number.
 static QByteArray WantedForm(const TIOParams& params) {
     TIOParams form;
@@ -60,7 +72,8 @@ static QByteArray WantedForm(const TIOParams& params) {
     form.SetImageIndex(0);
     form.Filename.clear();
     form.FileType = 0;
-    form.TGA_Date = 0; // when they were made
+    form.TGA_Date = 0;     // when they were made
+    form.PS_Title.clear(); // those that a file was read into have no default
     TMemoryStream stream;
     form.SaveToStream(stream);
     return stream.Bytes();

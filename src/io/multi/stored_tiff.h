@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "codecs/tiff/tiff_tree.h"
+#include "io/multi/multi_formats.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_container.h"
 #include "platform/files/files.h"
@@ -35,6 +36,9 @@ private:
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // once it was asked for
 };
+
+// For TPXMultiFormatMethods.
+TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName);
 
 // How an entry of a list makes its picture.
 struct TStoredTIFFPage {

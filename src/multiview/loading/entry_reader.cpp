@@ -155,6 +155,10 @@ TEntryRead TEntryReader::ReadHeader(const QString& fileName, const TIOParams* op
     } catch (const std::exception&) {
         return {};
     }
+    return TEntryRead::OfHeader(std::move(params));
+}
+
+TEntryRead TEntryRead::OfHeader(std::unique_ptr<TIOParams> params) {
     // A picture that gets these parameters later may have been changed meanwhile.
     TieMetadataToPicture(*params, TPXBitmap());
     const TSize size = WholeSize(*params, {params->Width, params->Height});

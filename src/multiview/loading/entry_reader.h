@@ -30,6 +30,8 @@ struct TEntryRead {
     bool IsPartial = false;             // the rest of the picture is damaged
     bool IsStandIn = false;             // the small picture that the file carries, which may be out of date
     bool NeedsGuiThread = false;        // nothing was tried
+
+    static TEntryRead OfHeader(std::unique_ptr<TIOParams> params);
 };
 
 // For one thread at a time. It stays on a file with several frames: the next one is then found at once.

@@ -140,6 +140,18 @@ bool TPXCustomMView::IsEdited(int idx) const {
     return HasPixels(idx) && !CellAt(idx)->IsAsInFile;
 }
 
+bool TPXCustomMView::IsFromItsFile(int idx) {
+    const TFileStamp& file = CellAt(idx)->File;
+    return file.Modified.isValid() && file == StampOf(SplitFileNameAndIndex(ImageFileName(idx)).Name);
+}
+
+void TPXCustomMView::TakeHeader(int idx, const TIOParams& params) {
+    auto copy = std::make_unique<TIOParams>();
+    copy->AssignWithPicture(params);
+    TEntryRead header = TEntryRead::OfHeader(std::move(copy));
+    TakeFacts(idx, header);
+}
+
 bool TPXCustomMView::HasFileChanged(int idx) {
     return fList->HasIndex(idx) && CellAt(idx)->File.Name == ImageFileName(idx) &&
            HasChanged(CellAt(idx)->File);
