@@ -434,11 +434,12 @@ TEST_F(Grid, ALongDocumentOutlivesItsFile) {
 TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
     Shell(folder.path(), R"(
         convert -size 160x120 -seed 1 plasma: plasma: plasma: plasma: plasma: -compress JPEG -quality 30 little.tif
+        convert little.tif -define tiff:endian=msb -quality 30 big.tif
         convert -size 160x120 -seed 1 plasma: plasma: plasma: plasma: plasma: \
-            -depth 16 -define tiff:endian=msb -compress LZW big.tif
-        tiffset -d 3 -s 305 "a scanner" little.tif)");
+            -depth 16 -define tiff:endian=msb -compress LZW deep.tif
+        for name in little big; do tiffset -d 3 -s 305 "a scanner" $name.tif; done)");
     const QString saved = folder.filePath("saved.tif");
-    for (const char* name : {"little.tif", "big.tif"}) {
+    for (const char* name : {"little.tif", "big.tif", "deep.tif"}) {
         const QString fileName = folder.filePath(name);
         TPXMultiBitmap before(fileName);
         view.PXMBitmap().Clear();
@@ -461,9 +462,9 @@ TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
             EXPECT_EQ(after.ImageHash(3), before.ImageHash(3)) << name;
         }
         EXPECT_EQ(Shell(folder.path(), "tiffinfo saved.tif 2>&1").count("Bits/Sample: 16"),
-                  name == QString("big.tif") ? 2 : 0);
+                  name == QString("deep.tif") ? 2 : 0);
         EXPECT_EQ(Shell(folder.path(), "tiffinfo saved.tif 2>&1").count("a scanner"),
-                  name == QString("little.tif"));
+                  name != QString("deep.tif"));
         // Called off in the middle, it leaves the file.
         const QByteArray whole = ReadFile(saved);
         view.MIO().OnProgress = [&](void*, int percent) { view.MIO().SetAborting(percent >= 50); };
@@ -1046,4 +1047,3 @@ TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
     viewer.reset();
     EXPECT_EQ(view.ImageCount(), 0);
 }
-

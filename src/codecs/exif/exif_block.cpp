@@ -41,7 +41,6 @@ enum : uint16_t {
     ExifPointer = 34665,
     GPSPointer = 34853,
     MakerNote = 37500,
-    UserComment = 37510,
     InteroperabilityPointer = 40965,
 };
 
@@ -70,17 +69,6 @@ bool HasValues(const TTIFFEntry& entry) {
     return std::ranges::any_of(entry.Chains[0], [](const TTIFFDirectory& directory) {
         return std::ranges::any_of(directory.Entries, HasValues);
     });
-}
-
-// A maker note has an order of its own: bytes that nobody knows can't be turned.
-void SwapByteOrder(TTIFFDirectory& directory) {
-    for (TTIFFEntry& entry : directory.Entries) {
-        entry.Values = SwapTiffValues(entry.Type, entry.Values);
-        if (entry.Tag == UserComment && entry.Values.startsWith("UNICODE"))
-            entry.Values = entry.Values.left(8) + SwapTiffValues(tdShort, entry.Values.mid(8));
-        for (TTIFFChain& chain : entry.Chains)
-            std::ranges::for_each(chain, SwapByteOrder);
-    }
 }
 
 TTIFFTree ReadBlock(const QByteArray& block) {

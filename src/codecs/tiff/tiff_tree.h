@@ -49,6 +49,9 @@ struct TTIFFDirectory {
     void Put(TTIFFEntry entry);
 };
 
+// Gives all values the other byte order. Bytes that nobody knows, as those of a maker note, can't be turned.
+void SwapByteOrder(TTIFFDirectory& directory);
+
 struct TTIFFTree {
     bool LittleEndian = true;
     uint16_t Version = TiffVersion;

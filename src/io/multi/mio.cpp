@@ -506,7 +506,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
-            // The same may be done by whoever watches the progress.
+            // Whoever watches the progress, or is asked for a password, may do anything.
             const auto checkEntry = [&] {
                 if (List().GetImageInfo(source) != entries[size_t(index)])
                     throw EPXException("The list was changed while it was being saved");

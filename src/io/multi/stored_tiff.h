@@ -21,12 +21,13 @@ public:
     // Reads what the file says of the page that `page` names. False, and nothing read, when it takes the
     // pixels to know the rest, and for a damaged page, which is to fail now.
     bool CanDecodeLater(TIOParams& page);
-    // The page that `page` names, in the pixel format that it asks for. Null for a damaged page, unless that is
-    // allowed: then what can be read of it.
+    // The page that `page` names, in the pixel format that it asks for. Null for a damaged page, unless that
+    // is allowed: then what can be read of it.
     std::unique_ptr<TPXBitmap> Decode(TIOParams& page, bool allowMalformed);
     // Whether `params` want the page as it is there.
     bool IsMeantBy(int page, const TIOParams& params);
-    // For `TiffCopyPage`. Null for a damaged page, and in a big-endian file or a BigTIFF.
+    // For `TiffCopyPage`. Null for a damaged page, in a BigTIFF, and where a big-endian file has more than
+    // the bytes of JPEG or 8 bits.
     const TTIFFDirectory* PageToCopy(int page);
 
 private:
