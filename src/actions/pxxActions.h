@@ -256,7 +256,7 @@ protected:
     static bool HasSomethingToSave(TPixolanView& view);
     // False when the user cancels. The view stays modified when layers are neither written nor merged. The
     // dialog proposes the quality of the picture's file.
-    bool SaveAs(TPixolanView& view, const TPixolanIO::TFileDialogOptions& options, bool mayMerge);
+    bool SaveAs(TPixolanView& view, TPixolanIO::TFileDialogOptions options, bool mayMerge);
     // In a file that can't hold layers they become one picture.
     enum class TMerging : uint8_t { Never, IfAgreed, Always };
     // To the picture's own file. Where that would harm what else is in it, the user is asked for another.

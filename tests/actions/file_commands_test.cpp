@@ -96,14 +96,37 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
         EXPECT_EQ(greys(), "1 2 252 4 5 6");
         EXPECT_FALSE(IsEnabled(save));
 
-        // Also when the document itself is chosen as the new name.
-        For<TPixolanViewNegative>(view).trigger();
-        const hand::TInDialog<QMessageBox> careless(
-            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
-        Choose(For<TPixolanViewPromptToSave>(view), Path(name));
-        EXPECT_EQ(careless.Count, 1);
-        EXPECT_EQ(greys(), "1 2 3 4 5 6");
-        EXPECT_FALSE(IsEnabled(save));
+        // Also when the document itself is chosen as the new name, or a link to it.
+        Shell("ln -s " + name + " link-" + name);
+        for (const QString& chosen : {name, "link-" + name}) {
+            For<TPixolanViewNegative>(view).trigger();
+            const QString expected = greys().contains("252") ? "1 2 3 4 5 6" : "1 2 252 4 5 6";
+            const hand::TInDialog<QMessageBox> careless(
+                [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+            Choose(For<TPixolanViewPromptToSave>(view), Path(chosen));
+            EXPECT_EQ(careless.Count, 1);
+            EXPECT_EQ(greys(), expected);
+            EXPECT_FALSE(IsEnabled(save));
+        }
+    }
+}
+
+TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
+    Shell("for name in moving.webp fax.dcx; do convert -size 16x12 xc:red xc:blue $name; done");
+    for (const QString name : {"moving.webp", "fax.dcx"}) {
+        SCOPED_TRACE(qPrintable(name));
+        OpenAndChange(name);
+        const QByteArray before = Bytes(name);
+        for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
+            const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
+                const bool isAboutRest = box.text().contains("holds more than this picture");
+                box.button(isAboutRest ? answer : QMessageBox::Yes)->click();
+            });
+            Choose(For<TPixolanViewPromptToSave>(view), Path(name));
+            EXPECT_EQ(user.Count, 2);
+            EXPECT_EQ(Bytes(name) == before, answer == QMessageBox::No);
+            EXPECT_EQ(IsEnabled(save), answer == QMessageBox::No);
+        }
     }
 }
 

@@ -1,10 +1,13 @@
 // Opening and saving, of pictures and of layers.
+#include <QFileInfo>
+
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsLayers.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "io/component/picture_facts.h"
 #include "io/editing/way_back.h"
+#include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
@@ -56,8 +59,37 @@ QString TitleForOtherName(const QString& name, const QString& reason) {
     return reason.isEmpty() ? text : text + ": " + reason;
 }
 
+// Without it, whoever has a scan of three pages believes that all are saved.
+QString TitleForOneOfMany(TPixolanView& view) {
+    const TIOParams& params = view.IO().Params();
+    return params.ImageCount() > 1 && !view.AttachedPdfViewer()
+               ? FormatText("Save Only Picture %d of %d As", params.ImageIndex() + 1, params.ImageCount())
+               : QString();
+}
+
 bool IsPage(TWayBack way) {
     return way == TWayBack::TiffPage || way == TWayBack::GifFrame;
+}
+
+// A page is replaced by one picture, not by layers.
+TWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
+    const TWayBack way = WayBackInto(view.IO().Params().Filename, view.IO());
+    return IsPage(way) && !mayMerge && view.LayersCount() > 1 ? TWayBack::None : way;
+}
+
+// Also through a link, or by another path.
+bool LeadsToFileOfPicture(TPixolanIO& io, const QString& name) {
+    const QString own = io.Params().Filename, target = QFileInfo(name).canonicalFilePath();
+    return IsFileOfPicture(io, own) && !target.isEmpty() && target == QFileInfo(own).canonicalFilePath();
+}
+
+bool MayReplaceAll(TPixolanView& view, const QString& name) {
+    const bool isAlone = HoldsLayers(name) ? GetFileImageCount(name) <= 1 : HoldsOnePictureAlone(name);
+    return isAlone || ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
+                                     FormatText("%s holds more than this picture. All the rest would be lost."
+                                                "\n\nReplace it all the same?",
+                                                ExtractFileName(name)),
+                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 }
@@ -89,7 +121,9 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
     return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
-bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
+bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, bool mayMerge) {
+    if (options.Title.isEmpty())
+        options.Title = TitleForOneOfMany(view);
     const std::function<void()> restoreQuality = KeepQualityOfPicture(view);
     const QString name = Guarded(view, [&] {
         TPixolanIO& io = view.IO();
@@ -102,7 +136,11 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& op
         const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
         return io.ExecuteSaveDialog(options);
     });
-    if (name.isEmpty()) {
+    // Whoever chooses the document itself doesn't want to lose its other pages.
+    const TWayBack way =
+        LeadsToFileOfPicture(view.IO(), name) ? WayBackOfShown(view, mayMerge) : TWayBack::WholeFile;
+    if (name.isEmpty() ||
+        (way == TWayBack::None && !Guarded(view, [&] { return MayReplaceAll(view, name); }))) {
         restoreQuality();
         return false;
     }
@@ -112,9 +150,6 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& op
         restoreQuality();
         told(outcome);
     };
-    // Whoever chooses the document itself doesn't want to lose its other pages.
-    const TWayBack way =
-        IsFileOfPicture(view.IO(), name) ? WayBackInto(name, view.IO()) : TWayBack::WholeFile;
     Guarded(view, [&] {
         IsPage(way) ? SavePictureBack(view, way, mayMerge, ended) : SavePicture(view, name, mayMerge, ended);
     });
@@ -126,13 +161,12 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     view.IO().WaitThreads(false);
     view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
-    const TWayBack way = WayBackInto(name, view.IO());
+    const TWayBack way = WayBackOfShown(view, merging != TMerging::Never);
     // Whoever only wanted to save wonders why there is a dialog.
     if (!name.isEmpty())
         options.Title = TitleForOtherName(name, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
-    // A page is replaced by one picture, not by layers.
-    if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
+    if (way == TWayBack::None)
         return SaveAs(view, options, mayMerge);
     if (merging == TMerging::IfAgreed && view.LayersCount() > 1 && !HoldsLayers(name) &&
         view.IO().PictureSource.MergedFile != name) {

@@ -382,7 +382,8 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         else if (params.GIF_RAWLoad || io.PXBitmap()->IsSize(params.GIF_WinWidth, params.GIF_WinHeight))
             io.ReplaceFileGIF(name);
         else
-            io.RefuseWork(); // frames have one size: around a smaller one those before would be seen
+            // Around a smaller one those before would be seen.
+            io.RefuseWork("GIF: all frames of an animation have one size");
         if (&io != &view.IO() && !io.Aborting())
             NoteOwnChange(view.IO(), name);
     };
