@@ -139,6 +139,7 @@ TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
     for (const auto& [paper, options, page, place] : cases) {
         TPXBitmap bitmap(220, 110, clBlack);
         TPixolanIO io(bitmap);
+        io.Params().SetDpi(110);
         io.Params().PDF_PaperWidth = paper.Width;
         io.Params().PDF_PaperHeight = paper.Height;
         io.Params().PDF_PageMargin = 10;

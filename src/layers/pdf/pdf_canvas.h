@@ -1,6 +1,7 @@
 // The page of a PDF document that layers draw on. Whoever writes the document implements it.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <optional>
 #include <span>
@@ -73,9 +74,9 @@ struct TPXPDFPlacement {
     }
 };
 
-// A picture without a paper size is laid out at 110 pixels an inch.
-inline int ScaleToPDFPoints(int pixels) {
-    return RoundCoordinate(pixels * 72.0 / 110);
+// A picture without a paper size gets a page of its true size.
+inline int ScaleToPDFPoints(int pixels, int dpi) {
+    return RoundCoordinate(pixels * 72.0 / std::max(dpi, 1));
 }
 
 }
