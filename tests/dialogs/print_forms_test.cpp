@@ -139,6 +139,16 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
     EXPECT_EQ(fPrinted.Text().simplified(), "Image2 Image3 Image7");
     ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
     EXPECT_EQ(fPrinted.Text().simplified(), "Sheet1 Sheet2");
+
+    view.MIO().OnProgress = [&](void*, int) {
+        if (Printer().Printing())
+            view.MIO().SetAborting(true);
+    };
+    for (const bool thumbnails : {false, true}) {
+        view.MIO().PrintPreviewParams().PrintThumbnails = thumbnails;
+        EXPECT_FALSE(view.MIO().DoPrintPreviewDialog());
+        EXPECT_EQ(fPrinted.Text().simplified(), "Sheet1 Sheet2");
+    }
 }
 
 TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
@@ -209,9 +219,8 @@ TEST_F(PrintForms, FitOnANarrowScreenWithLargeLetters) {
     QApplication::setFont(large);
     TPixolanMIO io;
     AppendNumbered(*io.PXMBitmap(), {9});
-    const hand::TInDialog<TPXPrintForm> user([](TPXPrintForm& form) {
-        EXPECT_LE(form.width(), form.screen()->availableGeometry().width());
-    });
+    const hand::TInDialog<TPXPrintForm> user(
+        [](TPXPrintForm& form) { EXPECT_LE(form.width(), form.screen()->availableGeometry().width()); });
     io.DoPrintPreviewDialog();
     io.DoSavePreviewDialog();
     EXPECT_EQ(user.Count, 2);

@@ -32,7 +32,7 @@ protected:
 private:
     bool PrintsThumbnails() const;
     TPXContactSheet Sheet();
-    void PrintOneByOne();
+    bool PrintOneByOne();
 
     std::vector<QWidget*> fThumbnailControls;
 };

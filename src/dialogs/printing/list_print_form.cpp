@@ -91,29 +91,32 @@ TPXPrintForm::TPreviewPage TfpxPrnForm3::DrawPreview(TBitmap& page, TSize maximu
     return {count, " (" + FormatText(LookupMsgWord(PXMsg_X_Pages), images) + ')' + PrinterPart()};
 }
 
-// A file that can't be read is left out, and leaves no empty page.
-void TfpxPrnForm3::PrintOneByOne() {
+// A file that can't be read is left out, and leaves no empty page. False when the user has stopped.
+bool TfpxPrnForm3::PrintOneByOne() {
     TPXPrintSheet::On(Printer().Canvas()).RequireRoomFor(Layout());
-    std::optional<TPrintJob> job;
-    for (int idx : ChosenImages()) {
-        if (!mio.AccessImageBitmap(idx, true))
-            continue;
-        const QScopeGuard giveBack([&] { mio.ReleaseImageBitmap(idx, false); });
-        job ? Printer().NewPage() : void(job.emplace(Printer()));
-        mio.PrintImage(idx, nullptr, Layout(), PrintAnnotations);
-    }
-    if (!job)
-        throw EPXException(FormatPXError(pxerBitmapUnavailable));
-    job->Finish();
+    const std::vector<int> images = ChosenImages();
+    return mio.RunOperation(pxtPrinting, [&] {
+        std::optional<TPrintJob> job;
+        for (size_t k = 0; k < images.size(); ++k) {
+            if (!mio.DoProgress(int(k * 100 / images.size())))
+                return;
+            if (!mio.AccessImageBitmap(images[k], true))
+                continue;
+            const QScopeGuard giveBack([&] { mio.ReleaseImageBitmap(images[k], false); });
+            job ? Printer().NewPage() : void(job.emplace(Printer()));
+            mio.PrintImage(images[k], nullptr, Layout(), PrintAnnotations);
+        }
+        if (!job)
+            throw EPXException(FormatPXError(pxerBitmapUnavailable));
+        job->Finish();
+    });
 }
 
 bool TfpxPrnForm3::Print() {
     if (ChosenImages().empty())
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
-    if (!PrintsThumbnails()) {
-        PrintOneByOne();
-        return true;
-    }
+    if (!PrintsThumbnails())
+        return PrintOneByOne();
     mio.PrintImages(nullptr, Sheet());
     const bool isPrinted = !mio.Aborting();
     SelectInSource();

@@ -1,5 +1,6 @@
 #include <QCloseEvent>
 #include <QFileInfo>
+#include <QProgressDialog>
 #include <QStatusBar>
 
 #include "acquisition/pxxAcquire.h"
@@ -130,6 +131,22 @@ void TEditorWindow::ScanToFile() {
         Browse(fileName);
 }
 
+void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title) {
+    QProgressDialog progress("Printing", "Cancel", 0, 100, this);
+    progress.setWindowModality(Qt::ApplicationModal); // the form that prints is open, too
+    progress.setMinimumDuration(1000);
+    progress.reset(); // or it would show itself
+    images.OnProgress = [&](void*, int percent) {
+        progress.setValue(percent);
+        if (progress.wasCanceled()) {
+            progress.reset();
+            images.SetAborting(true);
+        }
+    };
+    images.DoPrintPreviewDialog(title, false, {}, true);
+    images.OnProgress = {};
+}
+
 // A grid that nobody sees loads them one by one, as they are printed.
 void TEditorWindow::PrintPages() {
     TPixolanMView pages;
@@ -138,7 +155,7 @@ void TEditorWindow::PrintPages() {
         pages.SetImageBottomText(page, QString::number(page + 1));
     }
     pages.SetSelectedImage(0);
-    pages.MIO().DoPrintPreviewDialog(ExtractFileName(FileName()), false, {}, true);
+    PrintContactSheets(pages.MIO(), ExtractFileName(FileName()));
 }
 
 void TEditorWindow::closeEvent(QCloseEvent* event) {

@@ -369,8 +369,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
     menu.insertAction(menu.actions().front(), open);
     menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(); })
         ->setEnabled(fView.IO().Params().ImageCount() > 1);
-    menu.addAction("Contact Sheets of the &Folder...",
-                   [this] { fFolder.MIO().DoPrintPreviewDialog({}, false, {}, true); })
+    menu.addAction("Contact Sheets of the &Folder...", [this] { PrintContactSheets(fFolder.MIO(), {}); })
         ->setEnabled(fFolder.ImageCount() > 0);
     menu.addSeparator();
     menu.addAction("Select S&canner...", [this] { fView.IO().SelectAcquireSource({}, 0); });

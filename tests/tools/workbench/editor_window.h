@@ -59,6 +59,7 @@ private:
     void SaveAs();
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
+    void PrintContactSheets(TPixolanMIO& images, const QString& title);
     void PrintPages();
     bool MayDiscard(const QString& what, const std::function<bool()>& modified,
                     const std::function<void()>& save);
