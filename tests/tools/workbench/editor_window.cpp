@@ -42,6 +42,8 @@ void SetEditorDefaults() {
     // Who sorts photographs renames, moves and deletes them.
     settings.SetFolderMViewSelectionPopupMenu(settings.FolderMViewSelectionPopupMenu() +
                                               TPixolanMViewButtons{imbFileEdit});
+    settings.SetFolderMViewDefaultPopupMenu(settings.FolderMViewDefaultPopupMenu() +
+                                            TPixolanMViewButtons{imbFileClipboard}); // also into an empty one
 }
 
 void KeepUndoSteps(TPixolanView& view) {
@@ -194,7 +196,10 @@ void TEditorWindow::AddFolder() {
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
     for (TPXAction* command :
-         {static_cast<TPXAction*>(deleteFiles), static_cast<TPXAction*>(new TPixolanMViewSelectAll(this))}) {
+         std::initializer_list<TPXAction*>{deleteFiles, new TPixolanMViewSelectAll(this),
+                                           new TPXFolderMViewCutSelectedFilesToClipboard(this),
+                                           new TPXFolderMViewCopySelectedFilesToClipboard(this),
+                                           new TPXFolderMViewPasteFilesFromClipboard(this)}) {
         command->BindTo(&fFolder);
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
@@ -242,6 +247,8 @@ void TEditorWindow::AddFolder() {
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         const bool isAsInFile = !fView.Modified() && !fView.Proc().CanUndo();
         FollowMovedFile(fView, oldName, newName);
+        if (newName.isEmpty() && oldName == fMarkedFile)
+            fMarkedFile.clear(); // it is marked again when it is saved anew
         if (!newName.isEmpty() || !isAsInFile || !fView.Modified())
             return;
         // Who weeds out photographs needn't be asked about each, and goes on to the next.
