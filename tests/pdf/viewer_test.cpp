@@ -386,6 +386,15 @@ TEST_F(PdfViewer, ADocumentMayBeSavedAsSoonAsItIsHeardOf) {
     EXPECT_FALSE(view.Modified());
 }
 
+TEST_F(PdfViewer, ThePageAndItsNotesStayWhenAnotherFileCannotBeOpened) {
+    pdf.SetAllowLayers(true);
+    pdf.SetPageIndex(2);
+    view.LayersAdd(pxsRectangle, TRect{10, 10, 30, 30}, clLime, 1, clLime);
+    EXPECT_FALSE(OpenPicture(view, {TestData("pdf/make.py")}));
+    EXPECT_EQ(pdf.PageIndex(), 2);
+    EXPECT_EQ(view.LayersCount(), 2);
+}
+
 TEST_F(PdfViewer, MayGoWhileItAsksForAPassword) {
     const QString locked = TestData("pdf/protected.pdf");
     std::unique_ptr<TPixolanView> doomed;

@@ -5,6 +5,7 @@
 #include <QUrl>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/storage/resources.h"
 #include "foundation/tasks/progress.h"
@@ -70,15 +71,21 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
         // The index may still be that of a page that was inserted somewhere.
         if (*index > 0 && FormatRow(DetectFileFormat(fileName, dmContentThenExtension)).Is(ftOnePicture))
             return void(RefuseWork());
-        const int formerIndex = Params().ImageIndex();
-        Params().SetImageIndex(*index);
+        // A document that is shown stays on its page until the file takes its place.
+        const auto exchangeIndex = [this](int next) {
+            const TTemporarily loading(fLoading, true, IsGuiThread());
+            const int former = Params().ImageIndex();
+            Params().SetImageIndex(next);
+            return former;
+        };
+        const int formerIndex = exchangeIndex(*index);
         bool loaded = false;
         const TControlScope tie = AtEnd([&] {
             // A picture of another file that has stayed keeps its number: replacing a page goes by it.
             if (loaded || Params().Filename == fileName)
                 Params().TieImageIndexTo(fileName);
             else
-                Params().SetImageIndex(formerIndex);
+                exchangeIndex(formerIndex);
         });
         load();
         loaded = !Aborting();
