@@ -62,9 +62,11 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     if (fileName.isEmpty() || (exists && !MayDiscardPicture()))
         return false;
     const bool loaded = exists && ShowFile(fView, fileName, frame);
-    // A photograph that is saved as a document fills its page.
+    // What is saved as a document fills its page. A drawing has 96 pixels an inch.
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;
+    if (fView.IO().Params().FileType == ioSVG)
+        fView.IO().Params().SetDpi(96);
     statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
     return loaded;
 }
