@@ -112,8 +112,8 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
 }
 
 TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
-    Shell("for name in moving.webp fax.dcx; do convert -size 16x12 xc:red xc:blue $name; done");
-    for (const QString name : {"moving.webp", "fax.dcx"}) {
+    Shell("for name in moving.webp fax.dcx layers.psd; do convert -size 16x12 xc:red xc:blue $name; done");
+    for (const QString name : {"moving.webp", "fax.dcx", "layers.psd"}) {
         SCOPED_TRACE(qPrintable(name));
         OpenAndChange(name);
         const QByteArray before = Bytes(name);

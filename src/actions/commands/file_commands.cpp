@@ -84,7 +84,9 @@ bool LeadsToFileOfPicture(TPixolanIO& io, const QString& name) {
 }
 
 bool MayReplaceAll(TPixolanView& view, const QString& name) {
-    const bool isAlone = HoldsLayers(name) ? GetFileImageCount(name) <= 1 : HoldsOnePictureAlone(name);
+    // Of a file with layers, or a drawing, a view with a single one shows what they all make.
+    const bool isAlone = HoldsLayers(name) ? view.LayersCount() > 1 && GetFileImageCount(name) <= 1
+                                           : HoldsOnePictureAlone(name);
     return isAlone || ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
                                      FormatText("%s holds more than this picture. All the rest would be lost."
                                                 "\n\nReplace it all the same?",
