@@ -32,10 +32,10 @@
 
 #include <QString>
 
+#include "foundation/desktop/file_stamp.h"
 #include "foundation/pxxDefs.h"
 #include "io/component/acquisition_link.h"
 #include "io/component/attached_view.h"
-#include "io/component/file_stamp.h"
 #include "io/component/io_types.h"
 #include "io/printing/preview_params.h"
 #include "io/printing/printing_types.h"

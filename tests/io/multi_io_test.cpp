@@ -162,24 +162,37 @@ TEST_F(MultiIO, AnAnimationHasRoomForItsLargestFrameAndKeepsTheDelays) {
 
 TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
     const QString file = fFolder.filePath("pages.tif");
-    for (const bool onDemand : {false, true}) {
-        QProcess::execute("convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", file});
-        TPXMultiBitmap list;
-        ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
-        ASSERT_EQ(list.Count(), 2);
-        TPXLentImage first(list, 0);
-        first->FillRect(0, 0, 9, 9, clBlue);
-        first.SaveChanges();
-        ASSERT_TRUE(list.SaveToFile(file));
-        TPXBitmap changed;
-        TIOParams params;
-        params.SetImageIndex(1);
-        params.NativePixelFormat = true;
-        ASSERT_TRUE(changed.Read(file));
-        EXPECT_EQ(changed.Pixels(5, 5).ToColor(), clBlue);
-        ASSERT_TRUE(changed.Read(file, &params));
-        EXPECT_EQ(changed.PixelFormat(), px16g) << "with all its bits";
-    }
+    const std::function<void(TPXMultiBitmap&)> loadings[] = {
+        [&](TPXMultiBitmap& list) { list.LoadFromFile(file); },
+        [&](TPXMultiBitmap& list) { list.LoadFromFile(file, false, true); },
+        [&](TPXMultiBitmap& list) {
+            for (const int page : {0, 1})
+                list.SetImage(list.AppendImage(1, 1, px24RGB), file, page);
+        },
+    };
+    for (const auto& load : loadings)
+        for (const bool isLookedAt : {false, true}) {
+            QProcess::execute("convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", file});
+            TPXMultiBitmap list;
+            load(list);
+            ASSERT_EQ(list.Count(), 2);
+            for (const TColor color : {clBlue, clLime}) {
+                TPXLentImage first(list, 0);
+                first->FillRect(0, 0, 9, 9, color);
+                first.SaveChanges();
+                if (isLookedAt)
+                    EXPECT_EQ(list.ImageWidth(1), 40);
+                ASSERT_TRUE(list.SaveToFile(file));
+                TPXBitmap changed;
+                TIOParams params;
+                params.SetImageIndex(1);
+                params.NativePixelFormat = true;
+                ASSERT_TRUE(changed.Read(file));
+                EXPECT_EQ(changed.Pixels(5, 5).ToColor(), color);
+                ASSERT_TRUE(changed.Read(file, &params));
+                EXPECT_EQ(changed.PixelFormat(), px16g) << "with all its bits";
+            }
+        }
 }
 
 TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {

@@ -380,6 +380,19 @@ TEST_F(PdfWriting, PagesThatCameOnDemandStayPages) {
     }
 }
 
+TEST_F(PdfWriting, PagesThatAListHasLoadedStayPages) {
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.LoadFromFile(Sample(), false, true));
+    list.Rotate(0, 90);
+    ASSERT_EQ(list.AppendImage(Sample()), 4);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_GT(list.ImageWidth(2), 0);
+        ASSERT_TRUE(list.SaveToFile(file));
+        EXPECT_EQ(TextOf(file), "Alpha first Second block Note|Bravo secret|Charlie turned|"
+                                "Delta first Filled in|Alpha first Second block Note");
+    }
+}
+
 TEST_F(PdfWriting, ManyPagesThatAnybodyMayReadDontOpenASecretOne) {
     const QString readable = folder.filePath("readable.pdf");
     Output("qpdf", {"--encrypt", "", "owner", "256", "--extract=n", "--", Sample(), readable});

@@ -4,12 +4,14 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include <QByteArray>
 #include <QString>
 
 #include "bitmap/lists/image_cache.h"
 #include "foundation/containers/dictionary.h"
+#include "foundation/desktop/file_stamp.h"
 
 namespace pixolan {
 
@@ -19,6 +21,13 @@ struct TPXCell;
 using TPXPictureMaker = std::function<std::unique_ptr<TPXBitmap>()>;
 
 enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };
+
+// What a list has loaded the pixels of an entry from.
+struct TPXPixelSource {
+    TFileStamp File{};
+    int Index = 0;          // of the picture there
+    bool IsChanged = false; // the pixels are something else by now
+};
 
 class TPXImageInfo {
 public:
@@ -47,6 +56,7 @@ public:
     TSize MadeSize; // of those; nothing until they were made once
     // The same once they were changed, for who can write the entry back as a part of its old document.
     TPXPictureMaker MakeOriginal;
+    std::optional<TPXPixelSource> Source;
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none

@@ -1,8 +1,8 @@
 // Archives as folders: what stands in one, and its pictures one after another.
 #pragma once
 
+#include "foundation/desktop/file_stamp.h"
 #include "io/archives/archive_pictures.h"
-#include "io/component/file_stamp.h"
 
 namespace pixolan {
 

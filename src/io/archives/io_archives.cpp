@@ -1,10 +1,10 @@
 // One picture out of an archive, and members into a folder.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
+#include "foundation/desktop/file_stamp.h"
 #include "foundation/tasks/progress.h"
 #include "io/archives/archive_pictures.h"
 #include "io/component/codec_frame.h"
-#include "io/component/file_stamp.h"
 #include "io/component/operation.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"

@@ -5,7 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
-#include "io/component/file_stamp.h"
+#include "foundation/desktop/file_stamp.h"
 #include "params/io_enums.h"
 
 namespace pixolan {

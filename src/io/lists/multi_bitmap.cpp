@@ -342,6 +342,7 @@ void TPXCustomMultiBitmap::KeepLoadedImage(int idx, const TPXBitmap& bitmap, con
         return;
     StorePixels(*GetImageInfo(idx), bitmap);
     GetImageInfo(idx)->SourceType = pxstDefault;
+    GetImageInfo(idx)->Source.reset();
     if (params)
         KeepParams(idx, *params);
 }
@@ -351,6 +352,7 @@ void TPXCustomMultiBitmap::DropPixels(int idx) {
     if (!info)
         return;
     info->Make = info->MakeOriginal = nullptr;
+    info->Source.reset();
     if (info->image)
         fImageList->Delete(std::exchange(info->image, nullptr));
     info->Hash.clear();
@@ -460,6 +462,8 @@ void TPXCustomMultiBitmap::DoImageChanged(int idx, bool pixels) {
     fTempBitmapKey = {}; // whoever holds the copy keeps it, but it isn't handed out again
     if (TPXImageInfo* info = GetImageInfo(idx); info && pixels) {
         info->Hash.clear();
+        if (info->Source)
+            info->Source->IsChanged = true;
         if (info->image)
             info->Make = nullptr; // it would bring back the picture from before the change
     }

@@ -19,6 +19,11 @@ static auto WatchEntry(TPXCustomMultiBitmap& list, int idx,
     };
 }
 
+static TPXPixelSource SourceOf(const QString& fileName, int index = 0) {
+    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    return {.File = StampOf(file.Name), .Index = file.Index.value_or(index)};
+}
+
 // ---- Loading on demand ----
 
 std::unique_ptr<TPXBitmap> TPXCustomMultiBitmap::FetchImageByID(int, TIOParams*, int) {
@@ -39,6 +44,7 @@ void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
     const auto isThere = WatchEntry(*this, idx, fImageList);
+    const TPXPixelSource source = SourceOf(info.Filename);
     // What is left of a picture would be saved as if it were all of it.
     if (!io.LoadFromFileAuto(QString(info.Filename)) || bitmap.IsEmpty() || !isThere())
         return;
@@ -47,6 +53,7 @@ void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     // Not earlier: a second try after a failure would bring the file's first image.
     info.Filename = SplitFileNameAndIndex(info.Filename).Name;
     info.OnDemand = false;
+    info.Source = source;
 }
 
 // ---- Loading at once ----
@@ -61,6 +68,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     io.SetBackground(info.Background);
     io.Params().SetImageIndex(sourceImageIndex);
     const auto isThere = WatchEntry(*this, idx, fImageList);
+    const TPXPixelSource source = SourceOf(fileName, sourceImageIndex);
     try {
         if (stream)
             io.LoadFromStream(*stream, fileFormat);
@@ -81,7 +89,10 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     info.Background = io.Background();
     info.ImageOriginalWidth = io.Params().OriginalWidth;
     info.ImageOriginalHeight = io.Params().OriginalHeight;
+    const auto isStillThere = WatchEntry(*this, idx, fImageList);
     DoImageChanged(idx);
+    if (!stream && isStillThere())
+        info.Source = source;
     return true;
 }
 

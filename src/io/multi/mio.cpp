@@ -446,12 +446,23 @@ std::vector<int> TPixolanMIO::ImagesToWrite(bool selectedOnly) const {
     return all;
 }
 
+// That the entry's picture is, or was before it was changed. The name is empty for one that has come from
+// elsewhere, and when others have written to the file since.
+static TIndexedFileName PageOf(TPXCustomMultiBitmap& list, int idx) {
+    const TPXImageInfo& info = *list.GetImageInfo(idx);
+    const bool hasItsName = !info.HasPixels() || (list.Owner() && list.Owner()->IsFromItsFile(idx));
+    if (hasItsName && info.HasLoadableFile())
+        return SplitFileNameAndIndex(info.Filename);
+    if (info.Source && info.Source->File == StampOf(info.Source->File.Name))
+        return {info.Source->File.Name, info.Source->Index};
+    return {};
+}
+
 TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
     const TPXImageInfo* info = List().GetImageInfo(idx);
-    if (!info || !info->HasLoadableFile() || AutoAdjustDPI ||
-        (info->HasPixels() && !(List().Owner() && List().Owner()->IsFromItsFile(idx))))
+    if (!info || AutoAdjustDPI)
         return nullptr;
-    const TIndexedFileName page = SplitFileNameAndIndex(info->Filename);
+    const TIndexedFileName page = PageOf(List(), idx);
     const auto [file, isNew] = fPagesOfFiles.try_emplace(page.Name);
     const auto open = MultiMethodsOf(fileType).PagesOf;
     if (isNew && open && CheckFileExists(page.Name) &&
@@ -470,7 +481,7 @@ TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
         return nullptr;
     if (IPXMultiBitmapOwner* view = List().Owner())
         view->TakeHeader(idx, params);
-    else
+    else if (!info->HasPixels())
         List().Params(idx)->AssignWithPicture(params);
     return make;
 }
@@ -481,7 +492,8 @@ TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
     if (!info || List().IsLent(idx))
         return nullptr;
     const IPXMultiBitmapOwner* view = List().Owner();
-    const bool isInFile = !info->image || (view && !view->IsEdited(idx));
+    const bool isInFile =
+        !info->image || (info->Source && !info->Source->IsChanged) || (view && !view->IsEdited(idx));
     return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
 }
 
@@ -551,8 +563,9 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
     const bool wasModified = List().Modified();
     for (int idx = 0; idx < List().Count(); ++idx) {
         const TPXImageInfo& info = *List().GetImageInfo(idx);
-        if (info.Filename.isEmpty() || info.Make || (info.image && !fMView) ||
-            QFileInfo(SplitFileNameAndIndex(info.Filename).Name) != file)
+        const QString source =
+            info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
+        if (info.Make || source.isEmpty() || QFileInfo(source) != file)
             continue;
         if (const TPXPictureMaker page = info.IsPartial ? nullptr : UnchangedPage(idx, fileType)) {
             const TIOParams& params = *Params(idx);

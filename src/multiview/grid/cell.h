@@ -5,7 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/soft_shadow.h"
-#include "io/component/file_stamp.h"
+#include "foundation/desktop/file_stamp.h"
 
 namespace pixolan {
 
