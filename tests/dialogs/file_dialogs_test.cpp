@@ -228,13 +228,21 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
 
 TEST_F(FileDialogs, WhatHasNoWayBackIntoItsFileIsSavedBesideIt) {
     QFile::copy(TestData("archives/album.zip"), folder.filePath("album.zip"));
-    const TInDialog<QFileDialog> user([](QFileDialog& window) { Confirm(window); });
-    for (const auto& [opened, saved] : {std::pair("photo.nef", "photo.jpeg"),
-                                        {"photo.png", "photo.png"},
-                                        {"album.zip/album/photo.png", "photo.png"}}) {
+    QString type;
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        type = window.selectedNameFilter();
+        Confirm(window);
+    });
+    const std::tuple<QString, QString, QString> cases[] = {
+        {"photo.nef", "photo.jpeg", "JPEG Image"},
+        {"photo.png", "photo.png", "Portable Network Graphics"},
+        {"album.zip/album/photo.png", "photo.png", "Portable Network Graphics"}};
+    for (const auto& [opened, saved, savedType] : cases) {
         TPixolanIO io;
         io.Params().Filename = folder.filePath(opened);
-        EXPECT_EQ(io.ExecuteSaveDialog({.DefaultFileType = -1}), folder.filePath(saved));
+        EXPECT_EQ(io.ExecuteSaveDialog({.DefaultFileType = -1, .ShowFormats = pxsfLayerFormatsPriority}),
+                  folder.filePath(saved));
+        EXPECT_EQ(type, savedType);
     }
 }
 

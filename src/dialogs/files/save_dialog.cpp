@@ -5,7 +5,6 @@
 
 #include "dialogs/files/file_preview.h"
 #include "dialogs/pxopensavedlg.h"
-#include "foundation/desktop/file_names.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
@@ -111,8 +110,9 @@ bool TSavePixolanDialog::Run() {
     });
     RememberParams(1);
     Preview().AdvancedButton->setVisible(params && ExOptions.Has(sdShowAdvanced));
-    accepted =
-        RunWindow(ExOptions.Has(sdShowPreview), params ? GetFileExtLower(params->Filename, true) : QString());
+    // None for a type that can only be read: the proposed name then says what it becomes.
+    accepted = RunWindow(ExOptions.Has(sdShowPreview),
+                         params ? ExtensionInFilter(params->Filename, Filter()) : QString());
     return accepted;
 }
 
