@@ -474,7 +474,9 @@ TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
                      form = "<< /Subtype /Form /BBox [0 0 1 1] /Resources 6 0 R /Length 5 >>\nstream\n";
     for (const QByteArray& resources :
          {QByteArray("6 0 R"), QByteArray("<< /XObject 7 0 R >>"), "<< /XObject " + both + " >>",
-          QByteArray("<< /XObject << /A 10 0 R /B 11 0 R >> >>")}) {
+          QByteArray("<< /XObject << /A 10 0 R /B 11 0 R >> >>"),
+          // By what a stamp looks like.
+          QByteArray("<< >> /Annots [<< /Subtype /Stamp /Rect [0 0 9 9] /AP << /N 10 0 R >> >>]")}) {
         SCOPED_TRACE(resources.constData());
         const QByteArray page = "<< /Type /Page /Parent 2 0 R /Resources " + resources + " /Contents ";
         const QString document = WrittenDocument(

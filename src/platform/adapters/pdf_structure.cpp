@@ -602,17 +602,33 @@ private:
         for (const TObject& page : fPdf.getAllPages())
             if (fImportedPages.contains(page.getObjGen()) ||
                 std::ranges::any_of(SharedResources(page), isLost))
-                QPDFPageObjectHelper(page).removeUnreferencedResources();
+                for (const TObject& part : PageWithLooks(page))
+                    QPDFPageObjectHelper(part).removeUnreferencedResources();
         fImportedPages.clear();
         fLostResources.clear();
         if (TObject form = Key(fPdf.getRoot(), "/AcroForm"); Key(Key(form, "/DR"), "/XObject").isDictionary())
             OwnDictionary(form, "/DR").removeKey("/XObject");
     }
 
+    // The page, and the forms that its annotations look like.
+    static std::vector<TObject> PageWithLooks(const TObject& page) {
+        std::vector<TObject> parts{page};
+        for (const TObject& annotation : Items(Key(page, "/Annots")))
+            for (const char* kind : {"/N", "/R", "/D"}) {
+                TObject look = Key(Key(annotation, "/AP"), kind);
+                auto states =
+                    look.isDictionary() ? look.getDictAsMap() : std::map<std::string, TObject>{{"", look}};
+                for (auto& [state, form] : states)
+                    if (form.isStream())
+                        parts.push_back(form);
+            }
+        return parts;
+    }
+
     // What other pages may have as well: dictionaries, pictures and forms, also within forms.
     static std::set<QPDFObjGen> SharedResources(const TObject& page) {
         std::set<QPDFObjGen> found;
-        for (std::vector<TObject> owners{page}; !owners.empty();) {
+        for (std::vector<TObject> owners = PageWithLooks(page); !owners.empty();) {
             const TObject resources = Key(owners.back(), "/Resources");
             TObject objects = Key(resources, "/XObject");
             owners.pop_back();
