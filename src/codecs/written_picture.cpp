@@ -127,14 +127,16 @@ void LayOverWhite(TPXBitmap& picture) {
     picture.RemoveAlphaChannel();
 }
 
+bool KeepsTransparency(const TFormatRow& format, const TIOParams& params) {
+    return format.Alpha != TAlphaKept::None || (format.FileType == ioBMP && params.BMP_HandleTransparency);
+}
+
 void TWrittenPicture::AdjustAlpha() {
     TPXBitmap* const alpha = fBitmap->AlphaChannelOpt();
     fHasAlpha = alpha && !alpha->SyncFull();
     if (!fHasAlpha)
         return;
-    const bool isKept =
-        fRow.Alpha != TAlphaKept::None || (fRow.FileType == ioBMP && fParams.BMP_HandleTransparency);
-    if (!isKept) {
+    if (!KeepsTransparency(fRow, fParams)) {
         LayOverWhite(Copy());
         fHasAlpha = false;
     } else if (fRow.Alpha == TAlphaKept::OnOff && HasPartialAlpha(*fBitmap)) {

@@ -576,6 +576,8 @@ public:
         std::optional<int> Warnings = {};
         // The user wants the layers as one picture there.
         QString MergedFile = {};
+        // The user wants what is transparent to be white there.
+        QString WhiteFile = {};
     } PictureSource;
     // It was to be saved, and hasn't been: that has failed, or was called off. Before another picture takes
     // its place, a view's owner asks here.

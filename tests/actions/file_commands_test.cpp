@@ -38,6 +38,15 @@ protected:
         EXPECT_FALSE(IsEnabled(save));
     }
 
+    // Saves, gives that answer to the one question, and names another file where one is asked for. The number
+    // of dialogs that did so.
+    int SaveAndAnswer(QMessageBox::StandardButton button, const QString& otherName) {
+        const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(button)->click(); });
+        const int dialogs = Choose(For<TPixolanViewLayersSave>(view), Path(otherName));
+        EXPECT_EQ(user.Count, 1);
+        return dialogs;
+    }
+
     void ExpectUnsaved() {
         EXPECT_TRUE(IsEnabled(save));
         EXPECT_TRUE(view.Proc().CanUndo());
@@ -252,12 +261,7 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     Shell("convert -size 30x20 xc:red photo.png");
     const QByteArray photo = Bytes("photo.png");
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
-    const auto answer = [&](QMessageBox::StandardButton button) {
-        const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(button)->click(); });
-        const int dialogs = Choose(saveLayers, Path("kept.qzn"));
-        EXPECT_EQ(user.Count, 1);
-        return dialogs;
-    };
+    const auto answer = [&](QMessageBox::StandardButton button) { return SaveAndAnswer(button, "kept.qzn"); };
     const auto openAndDraw = [&](const QString& name) {
         ASSERT_TRUE(OpenPicture(view, {Path(name)}));
         view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
@@ -296,6 +300,31 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
         EXPECT_EQ(page == "pages.tif" ? answer(QMessageBox::Yes) : Choose(saveLayers, {}), 0);
     }
     EXPECT_EQ(Shell("convert pages.tif -format '%[hex:p{5,5}] ' info:"), "0000FF 0000FF 030303");
+}
+
+TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
+    Shell("convert -size 64x32 xc:red -fill lime -draw 'rectangle 32,0 63,31' -quality 95 photo.jpg");
+    const QByteArray photo = Bytes("photo.jpg");
+    const auto openAndCutOut = [&] {
+        ASSERT_TRUE(OpenPicture(view, {Path("photo.jpg")}));
+        view.Proc().CastAlpha(50, 9, 0, 40);
+    };
+    openAndCutOut();
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0);
+    EXPECT_TRUE(view.Modified());
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::No, "cut.png"), 1);
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(Bytes("photo.jpg"), photo);
+    EXPECT_EQ(Shell("convert cut.png -format '%[fx:p{9,9}.a] %[fx:p{60,9}.a]' info:"), "1 0");
+
+    openAndCutOut();
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
+    EXPECT_EQ(Shell("convert photo.jpg -format '%[hex:p{60,9}]' info:"), "FFFFFF");
+    view.SetModified(true);
+    EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0) << "asked once";
+    EXPECT_FALSE(view.Modified());
+    view.LayersAdd(pxlkShape);
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0) << "layers are another matter";
 }
 
 TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {

@@ -45,11 +45,36 @@ bool IsPictureWithoutLayers(TPixolanView& view) {
     return !name.isEmpty() && view.LayersCount() == 1 && !HoldsLayers(name);
 }
 
-QMessageBox::StandardButton AskToMerge(TPixolanView& view, const QString& name) {
+// What a file of that name can't hold.
+enum class TLoss : uint8_t { None, Layers, Transparency };
+
+TLoss LossIn(const QString& name, TPixolanView& view) {
+    if (HoldsLayers(name))
+        return TLoss::None;
+    return view.LayersCount() > 1               ? TLoss::Layers
+           : LosesTransparency(name, view.IO()) ? TLoss::Transparency
+                                                : TLoss::None;
+}
+
+bool IsAgreed(TLoss loss, const QString& name, TPixolanView& view) {
+    const TPixolanIO::TPictureSource& source = view.IO().PictureSource;
+    return loss == TLoss::None || name == (loss == TLoss::Layers ? source.MergedFile : source.WhiteFile);
+}
+
+void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
+    TPixolanIO::TPictureSource& source = view.IO().PictureSource;
+    if (loss != TLoss::None)
+        (loss == TLoss::Layers ? source.MergedFile : source.WhiteFile) = name;
+}
+
+QMessageBox::StandardButton AskToLose(TLoss loss, const QString& name, TPixolanView& view) {
+    const char* const question = loss == TLoss::Layers
+                                     ? "%s can't hold layers. Save them as one picture?\n\n"
+                                       "\"No\" leads to another file, which keeps them."
+                                     : "%s can't hold transparency. Save the picture on white?\n\n"
+                                       "\"No\" leads to another file, which keeps it.";
     return ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
-                          FormatText("%s can't hold layers. Save them as one picture?\n\n"
-                                     "\"No\" leads to another file, which keeps them.",
-                                     ExtractFileName(name)),
+                          FormatText(question, ExtractFileName(name)),
                           QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
 }
 
@@ -146,8 +171,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         restoreQuality();
         return false;
     }
-    if (view.LayersCount() > 1)
-        view.IO().PictureSource.MergedFile = name;
+    NoteAgreed(LossIn(name, view), name, view);
     const auto ended = [restoreQuality, told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
         restoreQuality();
         told(outcome);
@@ -170,16 +194,17 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, mayMerge);
-    if (merging == TMerging::IfAgreed && view.LayersCount() > 1 && !HoldsLayers(name) &&
-        view.IO().PictureSource.MergedFile != name) {
-        const auto answer = Guarded(view, [&] { return AskToMerge(view, name); });
+    if (const TLoss loss = LossIn(name, view); merging == TMerging::IfAgreed && !IsAgreed(loss, name, view)) {
+        const auto answer = Guarded(view, [&] { return AskToLose(loss, name, view); });
         if (answer == QMessageBox::No) {
             options.Title.clear();
+            if (loss == TLoss::Transparency)
+                options.DefaultFileType = ioPNG;
             return SaveAs(view, options, mayMerge);
         }
         if (answer != QMessageBox::Yes)
             return false;
-        view.IO().PictureSource.MergedFile = name;
+        NoteAgreed(loss, name, view);
         return SaveBack(view, options, merging); // others may have written there meanwhile
     }
     const auto ended = [=, self = QPointer(this), &view,
@@ -272,7 +297,7 @@ constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
     if (!LockToQZN && IsPictureWithoutLayers(view))
-        options.DefaultFileType = -1;
+        options.DefaultFileType = LosesTransparency(view.IO().Params().Filename, view.IO()) ? ioPNG : -1;
     return SaveAs(view, options, AutoSaveMerged);
 }
 

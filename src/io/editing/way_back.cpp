@@ -14,6 +14,7 @@
 #include "codecs/jpeg/jpeg_scans.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
@@ -213,6 +214,12 @@ bool HoldsFilm(const QString& fileName) {
     return false;
 }
 
+// A name without an extension leaves it to the picture.
+static TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
+    const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    return named != 0 ? named : io.Params().FileType;
+}
+
 struct TFoundWay {
     TWayBack Way = TWayBack::None;
     const char* Obstacle = ""; // where there is no way
@@ -231,10 +238,8 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
         return {};
-    const TIOFileType loaded = io.Params().FileType,
-                      named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    const TPXFileFormatInfo* format = GetFileFormatInfoByType(named != 0 ? named : loaded);
-    if (!format || !format->WriteFunction || loaded == ioRAW)
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(TypeToWrite(fileName, io));
+    if (!format || !format->WriteFunction || io.Params().FileType == ioRAW)
         return {TWayBack::None, "such files can only be read"};
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
@@ -272,6 +277,12 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) {
 
 QString WhyNoWayBack(const QString& fileName, TPixolanIO& io) {
     return FindWayBack(fileName, io).Obstacle;
+}
+
+bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
+    TPXBitmap* const alpha = io.PXBitmap() ? io.PXBitmap()->AlphaChannelOpt() : nullptr;
+    return alpha && !alpha->SyncFull() &&
+           !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params());
 }
 
 void KeepQualityOfFile(const QString& fileName, TIOParams& params) {

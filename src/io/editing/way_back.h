@@ -31,6 +31,9 @@ bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats)
 // A photograph with the short film that a phone has taken with it, which a save would end.
 bool HoldsFilm(const QString& fileName);
 
+// What is transparent in the component's picture would become white in a file of that name.
+bool LosesTransparency(const QString& fileName, TPixolanIO& io);
+
 // Has the writer compress no harder than the file is compressed now, which readers don't report.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params);
 
