@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "processing/filters/blur.h"
-#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -49,12 +48,7 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     TPXBitmap& alpha = *bitmap.AlphaChannel();
     alpha.SetFull(false);
     const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
-    TPXBitmap blurred;
-    AllocateBitmap(blurred, width, height, px8g);
-    RunInBands(width, height, [&](int, int first, int end) {
-        for (int y = first; y < end; ++y)
-            std::copy_n(std::as_const(alpha).Scanline(y), width, blurred.Scanline(y));
-    });
+    TPXBitmap blurred(alpha);
     GaussianBlurBitmap(blurred, shadow.Radius, onPercent);
 
     // Intensity weakens the shadow on the background only.
