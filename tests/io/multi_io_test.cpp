@@ -195,6 +195,28 @@ TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
         }
 }
 
+TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {
+    const QString file = fFolder.filePath("pages.tif");
+    for (const char* byteOrder : {"LSB", "MSB"}) {
+        QProcess::execute(
+            "convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", "-endian", byteOrder, file});
+        TPXMultiBitmap list(file);
+        for (const char* author : {"Bob", "Eve", ""}) {
+            list.Params(1)->EXIF_Artist = author;
+            ASSERT_TRUE(list.SaveToFile(file));
+            TPXBitmap saved;
+            TIOParams other, params;
+            params.SetImageIndex(1);
+            params.NativePixelFormat = true;
+            ASSERT_TRUE(saved.Read(file, &params));
+            EXPECT_EQ(saved.PixelFormat(), px16g) << byteOrder;
+            EXPECT_EQ(params.EXIF_Artist, author) << byteOrder;
+            ASSERT_TRUE(other.Read(file, ioTIFF));
+            EXPECT_EQ(other.EXIF_Artist, "") << byteOrder;
+        }
+    }
+}
+
 TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {
     const QString film = fFolder.filePath("film.gif");
     TPXMultiBitmap list;

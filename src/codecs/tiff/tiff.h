@@ -66,5 +66,7 @@ int DeleteTIFFPages(TStream& stream, std::span<const int> indexes);
 int DeleteTIFFPage(TStream& stream, int index);
 // The two streams may be the same. False, and the destination as it was, after any failure.
 bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex);
+// The page gets the EXIF data of the parameters in place of its own.
+void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian);
 
 }

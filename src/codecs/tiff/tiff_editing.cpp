@@ -55,19 +55,22 @@ static void RemoveEmptiedFields(TTIFFDirectory& page, const TIOParams& params) {
             page.Remove(tag);
 }
 
-static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, int pageIndex) {
+void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian) {
     constexpr uint16_t ExifTag = 34665, GPSTag = 34853;
-    std::optional<TTIFFTree> tree = ReadTreeHere(source);
-    if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size()))
-        return false;
-    TTIFFDirectory& page = tree->Pages[size_t(pageIndex)];
     // A position that was cleared must not stay in the file.
     page.Remove(ExifTag);
     page.Remove(GPSTag);
     RemoveEmptiedFields(page, params);
-    params.EXIF_IsOffMap = true; // this picture may lie elsewhere
-    for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
+    for (TTIFFEntry& entry : ExifDirectory(params, littleEndian).Entries)
         page.Put(std::move(entry));
+}
+
+static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, int pageIndex) {
+    std::optional<TTIFFTree> tree = ReadTreeHere(source);
+    if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size()))
+        return false;
+    params.EXIF_IsOffMap = true; // this picture may lie elsewhere
+    PutEXIFIntoPage(tree->Pages[size_t(pageIndex)], params, tree->LittleEndian);
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;
 }

@@ -33,12 +33,17 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
-        if (!stored || stored->AllowMalformed || !stored->File->IsMeantBy(stored->Index, page.Params))
+        if (!stored || stored->AllowMalformed)
+            return false;
+        const TStoredTIFF::TWanted wanted = stored->File->WantedBy(stored->Index, page.Params);
+        if (wanted == TStoredTIFF::InAnotherForm)
             return false;
         if (const TTIFFDirectory* found = stored->File->PageToCopy(stored->Index)) {
-            append(page.Index, page.Params, [&](bool insert) {
-                TiffCopyPage(stream, insert, *found, page.Params, page.Progress);
-            });
+            TTIFFDirectory directory = *found;
+            if (wanted == TStoredTIFF::WithOtherEXIF)
+                PutEXIFIntoPage(directory, page.Params, true);
+            append(page.Index, page.Params,
+                   [&](bool insert) { TiffCopyPage(stream, insert, directory, page.Params, page.Progress); });
             return true;
         }
         // Another byte order: the page is coded anew, in its own depth and colours.
@@ -48,10 +53,10 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
         if (!bitmap)
             return false;
+        CopyExifFields(page.Params, own, true);
         TWrittenPicture picture(*bitmap, own, ioTIFF);
-        append(page.Index, own, [&](bool insert) {
-            TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress);
-        });
+        append(page.Index, own,
+               [&](bool insert) { TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress); });
         return true;
     };
     SaveImages(ioTIFF, selectedOnly, write, {}, copy);

@@ -82,11 +82,17 @@ static QByteArray WantedForm(const TIOParams& params) {
     return stream.Bytes();
 }
 
-bool TStoredTIFF::IsMeantBy(int page, const TIOParams& params) {
+TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
     TIOParams read;
     read.SetImageIndex(page);
     read.NativePixelFormat = params.NativePixelFormat;
-    return !params.IsDepthSetByCaller() && Read(read, nullptr) && WantedForm(read) == WantedForm(params);
+    if (params.IsDepthSetByCaller() || !Read(read, nullptr))
+        return InAnotherForm;
+    const QByteArray wanted = WantedForm(params);
+    if (WantedForm(read) == wanted)
+        return AsItIs;
+    CopyExifFields(params, read, true);
+    return WantedForm(read) == wanted ? WithOtherEXIF : InAnotherForm;
 }
 
 // Samples of more than a byte, and maker notes, lie in the byte order of their file.

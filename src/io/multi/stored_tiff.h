@@ -24,8 +24,9 @@ public:
     // The page that `page` names, in the pixel format that it asks for. Null for a damaged page, unless that
     // is allowed: then what can be read of it.
     std::unique_ptr<TPXBitmap> Decode(TIOParams& page, bool allowMalformed);
-    // Whether `params` want the page as it is there.
-    bool IsMeantBy(int page, const TIOParams& params);
+    enum TWanted : uint8_t { AsItIs, WithOtherEXIF, InAnotherForm };
+    // How `params` want the page that is there.
+    TWanted WantedBy(int page, const TIOParams& params);
     // For `TiffCopyPage`. Null for a damaged page, in a BigTIFF, and where a big-endian file has more than
     // the bytes of JPEG or 8 bits.
     const TTIFFDirectory* PageToCopy(int page);
