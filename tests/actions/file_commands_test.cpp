@@ -139,6 +139,19 @@ TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
     }
 }
 
+TEST_F(FileCommands, NoBlankPixelReplacesThePhotographWhenAllLayersAreDeleted) {
+    Shell("convert -size 16x12 xc:red photo.png");
+    OpenAndChange("photo.png");
+    auto& saveLayers = For<TPixolanViewLayersSave>(view);
+    view.LayersAdd(pxlkShape);
+    EXPECT_TRUE(IsEnabled(saveLayers));
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowMultiSelect});
+    view.LayersSelectAll(true);
+    view.GetLayer(0).SetSelected(true);
+    For<TPixolanViewLayersRemoveCurrent>(view).trigger();
+    EXPECT_FALSE(IsEnabled(saveLayers));
+}
+
 TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
     Shell("convert -size 16x16 xc:red xc:blue pages.dcx");

@@ -280,8 +280,10 @@ bool TPixolanViewLayersPromptToOpen::Run(TPixolanView& view) {
 constinit const TViewCommand TPixolanViewLayersSave::Row{
     .image = 8, .shortcut = "Ctrl+S", .caption = PXMsg_Save, .hint = PXMsg_SaveChangesToThisImageToFile};
 
+// When all layers have been deleted, a blank pixel would replace the file.
 bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
-    return !view.IO().Params().Filename.isEmpty() && (!EnableOnlyWhenChanged || view.Modified());
+    return HasSomethingToSave(view) && !view.IO().Params().Filename.isEmpty() &&
+           (!EnableOnlyWhenChanged || view.Modified());
 }
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
