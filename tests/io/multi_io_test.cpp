@@ -180,8 +180,9 @@ TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
                 TPXLentImage first(list, 0);
                 first->FillRect(0, 0, 9, 9, color);
                 first.SaveChanges();
-                if (isLookedAt)
+                if (isLookedAt) {
                     EXPECT_EQ(list.ImageWidth(1), 40);
+                }
                 ASSERT_TRUE(list.SaveToFile(file));
                 TPXBitmap changed;
                 TIOParams params;
