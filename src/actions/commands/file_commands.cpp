@@ -84,10 +84,11 @@ QString TitleForOtherName(const QString& name, const QString& reason) {
     return reason.isEmpty() ? text : text + ": " + reason;
 }
 
-// Without it, whoever has a scan of three pages believes that all are saved.
+// Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
 QString TitleForOneOfMany(TPixolanView& view) {
     const TIOParams& params = view.IO().Params();
-    return params.ImageCount() > 1 && !view.AttachedPdfViewer()
+    const bool isFilm = TSet{ioAVI, ioMPEG, ioWMV}.Has(params.FileType);
+    return params.ImageCount() > 1 && !isFilm && !view.AttachedPdfViewer()
                ? FormatText("Save Only Picture %d of %d As", params.ImageIndex() + 1, params.ImageCount())
                : QString();
 }
