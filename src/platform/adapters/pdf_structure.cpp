@@ -600,9 +600,9 @@ private:
     void DropUnusedResources() {
         const auto isLost = [this](const QPDFObjGen& resource) { return fLostResources.contains(resource); };
         for (const TObject& page : fPdf.getAllPages())
-            if (fImportedPages.contains(page.getObjGen()) ||
-                std::ranges::any_of(SharedResources(page), isLost))
-                for (const TObject& part : PageWithLooks(page))
+            for (const TObject& part : PageWithLooks(page))
+                if (fImportedPages.contains(page.getObjGen()) ||
+                    std::ranges::any_of(SharedResources({part}), isLost))
                     QPDFPageObjectHelper(part).removeUnreferencedResources();
         fImportedPages.clear();
         fLostResources.clear();
@@ -626,9 +626,9 @@ private:
     }
 
     // What other pages may have as well: dictionaries, pictures and forms, also within forms.
-    static std::set<QPDFObjGen> SharedResources(const TObject& page) {
+    static std::set<QPDFObjGen> SharedResources(std::vector<TObject> owners) {
         std::set<QPDFObjGen> found;
-        for (std::vector<TObject> owners = PageWithLooks(page); !owners.empty();) {
+        while (!owners.empty()) {
             const TObject resources = Key(owners.back(), "/Resources");
             TObject objects = Key(resources, "/XObject");
             owners.pop_back();
@@ -646,7 +646,7 @@ private:
     // Call it while the page is still there.
     void LoseContent(TObject page) {
         QPDFPageDocumentHelper(fPdf).pushInheritedAttributesToPage();
-        fLostResources.merge(SharedResources(page));
+        fLostResources.merge(SharedResources(PageWithLooks(page)));
         for (const TObject& annotation : Items(page.getKey("/Annots")))
             if (annotation.isIndirect())
                 fLostAnnotations.insert(annotation.getObjGen());
