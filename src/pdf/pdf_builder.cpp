@@ -32,10 +32,9 @@ constexpr int LayoutFontSize = 100;
 TSize PaperFor(TSize pixels, const TIOParams& params) {
     if (params.PDF_PaperWidth > 0 && params.PDF_PaperHeight > 0)
         return {params.PDF_PaperWidth, params.PDF_PaperHeight};
-    const auto side = [&](int length) {
-        return std::max(ScaleToPDFPoints(length, params.Dpi()) + 2 * params.PDF_PageMargin, 1);
-    };
-    return {side(pixels.Width), side(pixels.Height)};
+    const TSize points = ScaleToPDFPoints(pixels, params.Dpi());
+    const int margins = 2 * params.PDF_PageMargin;
+    return {std::max(points.Width + margins, 1), std::max(points.Height + margins, 1)};
 }
 
 TDRect PlaceOnPaper(TSize pixels, TSize paper, const TIOParams& params) {
@@ -44,8 +43,8 @@ TDRect PlaceOnPaper(TSize pixels, TSize paper, const TIOParams& params) {
     const bool followsPicture = params.PDF_PaperWidth <= 0 || params.PDF_PaperHeight <= 0;
     QSizeF size =
         followsPicture ? room : QSizeF(pixels.Width, pixels.Height).scaled(room, Qt::KeepAspectRatio);
-    const QSizeF natural(std::max(ScaleToPDFPoints(pixels.Width, params.Dpi()), 1),
-                         std::max(ScaleToPDFPoints(pixels.Height, params.Dpi()), 1));
+    const TSize points = ScaleToPDFPoints(pixels, params.Dpi());
+    const QSizeF natural(points.Width, points.Height);
     if (params.PDF_ImageOptions.Has(pxpioShrinkOnly) && size.width() > natural.width())
         size = natural;
     QRectF place(QPointF(margin, margin), size);

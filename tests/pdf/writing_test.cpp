@@ -152,6 +152,20 @@ TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
     }
 }
 
+// Panoramas of phones say 72 dots an inch.
+TEST_F(PdfWriting, NoPageIsLargerThanReadersShow) {
+    for (const bool hasLayers : {false, true}) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(20000, 50, clBlack));
+        if (hasLayers)
+            view.LayersAdd(pxsRectangle, TRect{10, 10, 30, 30}, clLime, 1, clLime);
+        view.IO().Params().SetPDF_PaperSize(pxpAuto);
+        view.IO().Params().SetDpi(72);
+        view.IO().SaveToFilePDF(file);
+        EXPECT_THAT(Info(), HasSubstr("14400 x 36 pts"));
+    }
+}
+
 TEST_F(PdfWriting, AlphaAndTextsAreKeptAndTheCallersBitmapStays) {
     TPXBitmap bitmap(20, 20, px8g, 0.0, 128);
     TPixolanIO io(bitmap);
