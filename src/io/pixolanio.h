@@ -572,6 +572,7 @@ public:
         // That holds the picture, as it was when it was read or written last.
         TFileStamp Holder = {};
         bool IsReduced = false; // the file's picture has more pixels
+        bool IsFlat = false;    // what the file has as layers, or as a drawing, is one picture here
         // Of its decode, where that was JPEG; none: not known.
         std::optional<int> Warnings = {};
         // The user wants the layers as one picture there.

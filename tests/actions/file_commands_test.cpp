@@ -122,9 +122,12 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
 
 TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
     Shell("for name in moving.webp fax.dcx layers.psd; do convert -size 16x12 xc:red xc:blue $name; done");
-    for (const QString name : {"moving.webp", "fax.dcx", "layers.psd"}) {
+    Shell("echo '<svg xmlns=\"http://www.w3.org/2000/svg\"><circle r=\"9\"/></svg>' > drawing.svg");
+    for (const QString name : {"moving.webp", "fax.dcx", "layers.psd", "drawing.svg"}) {
         SCOPED_TRACE(qPrintable(name));
         OpenAndChange(name);
+        if (name == "drawing.svg") // a note on it is not what it was drawn of
+            view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlack, 1, clLime);
         const QByteArray before = Bytes(name);
         for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
             const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {

@@ -110,8 +110,7 @@ bool LeadsToFileOfPicture(TPixolanIO& io, const QString& name) {
 }
 
 bool MayReplaceAll(TPixolanView& view, const QString& name) {
-    // Of a file with layers, or a drawing, a view with a single one shows what they all make.
-    const bool isAlone = HoldsLayers(name) ? view.LayersCount() > 1 && GetFileImageCount(name) <= 1
+    const bool isAlone = HoldsLayers(name) ? !view.IO().PictureSource.IsFlat && GetFileImageCount(name) <= 1
                                            : HoldsOnePictureAlone(name);
     return isAlone || ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
                                      FormatText("%s holds more than this picture. All the rest would be lost."

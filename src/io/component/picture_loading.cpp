@@ -10,6 +10,7 @@
 #include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
 #include "io/pixolanio.h"
+#include "params/format_table.h"
 
 namespace pixolan {
 
@@ -169,6 +170,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             if (PictureSource.MergedFile != fileName) // another page of it, say
                 PictureSource.MergedFile.clear();
             PictureSource.ImageIndex = Params().ImageIndex();
+            PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
             PictureSource.Warnings = Params().JPEG_WarningTot;
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
