@@ -201,6 +201,15 @@ public:
         EXPECT_EQ(NumberShown(frame), next);
     }
 
+    void PasteIntoNextPhotograph() {
+        OpenFromFolder("edited.jpg");
+        ChooseFromMenuBar({"Edit", "Copy"});
+        OpenFromFolder("photo.jpg");
+        Press("ctrl+v");
+        Await("the picture as a layer", [&] { return fView.LayersCount() == 2; });
+        EXPECT_EQ(Look([&] { return fView.GetLayer(1).Width(); }), fEdited.width());
+    }
+
 private:
     QImage Merged() {
         return Look([&] {
@@ -281,8 +290,9 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
         // Also ends the dialogs that a failed step has left open.
         const QScopeGuard leave([] { QMetaObject::invokeMethod(qApp, [] { QApplication::exit(); }); });
         try {
-            for (const auto step : {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain,
-                                    &TJourney::ScanAndPrint, &TJourney::TakeFrameFromFilm})
+            for (const auto step :
+                 {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain, &TJourney::ScanAndPrint,
+                  &TJourney::TakeFrameFromFilm, &TJourney::PasteIntoNextPhotograph})
                 if (!HasFatalFailure())
                     (journey.*step)();
         } catch (const std::exception& error) {

@@ -195,11 +195,15 @@ void TEditorWindow::AddFolder() {
     add(new TPXFolderMViewRefreshFileList(this), 2094);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
-    for (TPXAction* command :
-         std::initializer_list<TPXAction*>{deleteFiles, new TPixolanMViewSelectAll(this),
-                                           new TPXFolderMViewCutSelectedFilesToClipboard(this),
-                                           new TPXFolderMViewCopySelectedFilesToClipboard(this),
-                                           new TPXFolderMViewPasteFilesFromClipboard(this)}) {
+    auto* pasteFiles = new TPXFolderMViewPasteFilesFromClipboard(this);
+    // What was copied from one photograph goes into the next, which a click in the folder has opened.
+    connect(pasteFiles, &QAction::enabledChanged, [pasteFiles, key = pasteFiles->shortcut()](bool hasFiles) {
+        pasteFiles->setShortcut(hasFiles ? key : QKeySequence());
+    });
+    for (TPXAction* command : std::initializer_list<TPXAction*>{
+             deleteFiles, new TPixolanMViewSelectAll(this),
+             new TPXFolderMViewCutSelectedFilesToClipboard(this),
+             new TPXFolderMViewCopySelectedFilesToClipboard(this), pasteFiles}) {
         command->BindTo(&fFolder);
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
