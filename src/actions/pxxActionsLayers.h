@@ -111,6 +111,7 @@ public:
 class TPixolanViewLayersPromptToSave : public TPixolanViewFileAction {
     PX_ACTION_ROW(TPixolanViewLayersPromptToSave, TPixolanViewFileAction);
 
+    bool CanRun(TPixolanView& view) override;
     bool Run(TPixolanView& view) override;
 
 public:

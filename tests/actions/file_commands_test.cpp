@@ -147,12 +147,13 @@ TEST_F(FileCommands, NoBlankPixelReplacesThePhotographWhenAllLayersAreDeleted) {
     OpenAndChange("photo.png");
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
     view.LayersAdd(pxlkShape);
-    EXPECT_TRUE(IsEnabled(saveLayers));
+    auto& saveLayersAs = For<TPixolanViewLayersPromptToSave>(view);
+    EXPECT_TRUE(IsEnabled(saveLayers) && IsEnabled(saveLayersAs));
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowMultiSelect});
     view.LayersSelectAll(true);
     view.GetLayer(0).SetSelected(true);
     For<TPixolanViewLayersRemoveCurrent>(view).trigger();
-    EXPECT_FALSE(IsEnabled(saveLayers));
+    EXPECT_FALSE(IsEnabled(saveLayers) || IsEnabled(saveLayersAs));
 }
 
 TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {

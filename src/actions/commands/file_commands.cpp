@@ -296,6 +296,10 @@ constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
                                                                  .caption = {PXMsg_SaveAs, "..."},
                                                                  .hint = PXMsg_SaveThisImageToANewFilename};
 
+bool TPixolanViewLayersPromptToSave::CanRun(TPixolanView& view) {
+    return HasSomethingToSave(view);
+}
+
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
     if (!LockToQZN && IsPictureWithoutLayers(view))
