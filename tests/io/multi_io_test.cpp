@@ -11,6 +11,7 @@
 #include "platform/files/streams.h"
 #include "support/numbered_pictures.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 #include "support/test_server.h"
 
@@ -198,9 +199,9 @@ TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
 
 TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {
     const QString file = fFolder.filePath("pages.tif");
-    for (const char* byteOrder : {"LSB", "MSB"}) {
+    for (const char* byteOrder : {"tiff:endian=lsb", "tiff:endian=msb"}) {
         QProcess::execute(
-            "convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", "-endian", byteOrder, file});
+            "convert", {"-size", "40x30", "xc:red", "gradient:", "-depth", "16", "-define", byteOrder, file});
         TPXMultiBitmap list(file);
         for (const char* author : {"Bob", "Eve", ""}) {
             list.Params(1)->EXIF_Artist = author;
@@ -216,6 +217,32 @@ TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {
             EXPECT_EQ(other.EXIF_Artist, "") << byteOrder;
         }
     }
+}
+
+// No pixel format has room for these samples.
+TEST_F(MultiIO, DeepPagesOfABigEndianFileKeepTheirSamples) {
+    EXPECT_EQ(Shell(fFolder.path(), R"(
+        picture='-size 40x30 -seed 1 plasma:'
+        convert $picture -colorspace CMYK -depth 16 cmyk.tif
+        convert $picture -colorspace Lab -depth 16 lab.tif
+        convert $picture -colorspace Gray -depth 32 -define quantum:format=floating-point -compress Zip \
+            float.tif
+        tiffcp -B -c none cmyk.tif pages.tif
+        for coding in lzw:1 lzw:2 zip:2; do
+            for name in cmyk lab float; do tiffcp -a -c $coding $name.tif pages.tif; done
+        done
+        tiffcp -a -c zip:3 float.tif pages.tif
+        tiffcp -a -c packbits lab.tif pages.tif
+        tiffcp -a -t -w 16 -l 16 -c lzw:2 lab.tif pages.tif
+        head -c 2 pages.tif)"),
+              "MM");
+    TPXMultiBitmap list(fFolder.filePath("pages.tif"));
+    ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+    EXPECT_EQ(Shell(fFolder.path(), R"(
+        for name in pages saved; do tiffcp -L -s -c none $name.tif $name-plain.tif; done
+        cmp pages-plain.tif saved-plain.tif 2>&1 || true
+        tiffinfo saved.tif | grep -c 'Bits/Sample: \(16\|32\)')"),
+              "13\n");
 }
 
 TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {

@@ -1,6 +1,6 @@
 // A classic TIFF file taken apart, so that it can be put together at other offsets. No picture is decoded.
 //
-// tiff_tree_reader.cpp, tiff_tree_writer.cpp
+// tiff_tree_reader.cpp, tiff_tree_writer.cpp, tiff_byte_order.cpp
 #pragma once
 
 #include <functional>
@@ -51,6 +51,9 @@ struct TTIFFDirectory {
 
 // Gives all values the other byte order. Bytes that nobody knows, as those of a maker note, can't be turned.
 void SwapByteOrder(TTIFFDirectory& directory);
+// Turns a page of a big-endian file, with its samples: they are compressed as they were, without loss. False,
+// and the page is of no use, where it has maker notes, or samples of an unusual size or coding.
+bool MakeLittleEndian(TTIFFDirectory& page);
 
 struct TTIFFTree {
     bool LittleEndian = true;

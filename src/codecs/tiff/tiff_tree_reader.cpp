@@ -54,19 +54,6 @@ void TTIFFDirectory::Put(TTIFFEntry entry) {
     Entries.push_back(std::move(entry));
 }
 
-void SwapByteOrder(TTIFFDirectory& directory) {
-    constexpr uint16_t IptcRecords = 33723, UserComment = 37510;
-    for (TTIFFEntry& entry : directory.Entries) {
-        // By custom those bytes are declared as numbers.
-        if (entry.Tag != IptcRecords)
-            entry.Values = SwapTiffValues(entry.Type, entry.Values);
-        if (entry.Tag == UserComment && entry.Values.startsWith("UNICODE"))
-            entry.Values = entry.Values.left(8) + SwapTiffValues(tdShort, entry.Values.mid(8));
-        for (TTIFFChain& chain : entry.Chains)
-            std::ranges::for_each(chain, SwapByteOrder);
-    }
-}
-
 bool TTIFFTree::IsWhole() const {
     return !IsCutOff && std::ranges::none_of(Pages, &TTIFFDirectory::IsDamaged);
 }

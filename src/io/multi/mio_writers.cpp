@@ -38,15 +38,14 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const TStoredTIFF::TWanted wanted = stored->File->WantedBy(stored->Index, page.Params);
         if (wanted == TStoredTIFF::InAnotherForm)
             return false;
-        if (const TTIFFDirectory* found = stored->File->PageToCopy(stored->Index)) {
-            TTIFFDirectory directory = *found;
+        if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
             if (wanted == TStoredTIFF::WithOtherEXIF)
-                PutEXIFIntoPage(directory, page.Params, true);
+                PutEXIFIntoPage(*found, page.Params, true);
             append(page.Index, page.Params,
-                   [&](bool insert) { TiffCopyPage(stream, insert, directory, page.Params, page.Progress); });
+                   [&](bool insert) { TiffCopyPage(stream, insert, *found, page.Params, page.Progress); });
             return true;
         }
-        // Another byte order: the page is coded anew, in its own depth and colours.
+        // It can't be copied: the page is coded anew, in its own depth and colours.
         TIOParams own;
         own.SetImageIndex(stored->Index);
         own.NativePixelFormat = true;

@@ -1,11 +1,8 @@
 #include "io/multi/stored_tiff.h"
 
-#include <algorithm>
-
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
-#include "codecs/tiff/tiff_context.h"
 #include "foundation/tasks/progress.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
@@ -95,39 +92,17 @@ TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
     return WantedForm(read) == wanted ? WithOtherEXIF : InAnotherForm;
 }
 
-// Samples of more than a byte, and maker notes, lie in the byte order of their file.
-static bool StaysBigEndian(const TTIFFDirectory& directory) {
-    constexpr uint16_t BitsPerSample = 258, Compression = 259, MakerNote = 37500;
-    const auto valueOf = [&](uint16_t tag) {
-        const TTIFFEntry* entry = directory.Find(tag);
-        return entry ? entry->Integer(0, false) : 0;
-    };
-    for (const TTIFFEntry& entry : directory.Entries)
-        for (const TTIFFChain& chain : entry.Chains)
-            if (std::ranges::any_of(chain, StaysBigEndian))
-                return true;
-    const bool isJPEG = valueOf(Compression) == tcJPEG || valueOf(Compression) == tcOldJPEG;
-    return directory.Find(MakerNote) || (valueOf(BitsPerSample) > 8 && !isJPEG);
-}
-
-// Pages that can't be turned count as damaged.
-static void TurnLittleEndian(TTIFFTree& tree) {
-    for (TTIFFDirectory& page : tree.Pages) {
-        page.IsDamaged |= StaysBigEndian(page);
-        SwapByteOrder(page);
-    }
-    tree.LittleEndian = true;
-}
-
-const TTIFFDirectory* TStoredTIFF::PageToCopy(int page) {
+std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
     if (!fTree) {
         const std::shared_ptr<TStream> bytes(std::shared_ptr<void>(), &fBytes);
         fTree = ReadTIFFTree(bytes).value_or(TTIFFTree());
-        if (!fTree->LittleEndian)
-            TurnLittleEndian(*fTree);
     }
-    const bool isThere = page < std::ssize(fTree->Pages);
-    return isThere && !fTree->Pages[size_t(page)].IsDamaged ? &fTree->Pages[size_t(page)] : nullptr;
+    if (page >= std::ssize(fTree->Pages) || fTree->Pages[size_t(page)].IsDamaged)
+        return {};
+    std::optional<TTIFFDirectory> copy = fTree->Pages[size_t(page)];
+    if (!fTree->LittleEndian && !MakeLittleEndian(*copy))
+        copy.reset();
+    return copy;
 }
 
 }

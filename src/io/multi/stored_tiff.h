@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "codecs/tiff/tiff_tree.h"
 #include "io/multi/multi_formats.h"
@@ -27,9 +28,9 @@ public:
     enum TWanted : uint8_t { AsItIs, WithOtherEXIF, InAnotherForm };
     // How `params` want the page that is there.
     TWanted WantedBy(int page, const TIOParams& params);
-    // For `TiffCopyPage`. Null for a damaged page, in a BigTIFF, and where a big-endian file has more than
-    // the bytes of JPEG or 8 bits.
-    const TTIFFDirectory* PageToCopy(int page);
+    // For `TiffCopyPage`. Nothing for a damaged page, in a BigTIFF, and for a big-endian page that can't be
+    // turned.
+    std::optional<TTIFFDirectory> PageToCopy(int page);
 
 private:
     bool Read(TIOParams& page, TPXBitmap* bitmap);
