@@ -197,6 +197,13 @@ TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
         }
 }
 
+TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
+    Shell(fFolder.path(), "convert -size 40x30 plasma: -depth 16 scan.tif; truncate -s 33M scan.tif");
+    TPXMultiBitmap list(fFolder.filePath("scan.tif"));
+    ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+    EXPECT_EQ(Shell(fFolder.path(), "identify -format %z saved.tif"), "16");
+}
+
 TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {
     const QString file = fFolder.filePath("pages.tif");
     for (const char* byteOrder : {"tiff:endian=lsb", "tiff:endian=msb"}) {

@@ -48,10 +48,11 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     // Pages that nobody changes go into another file as they are. A window shows the beginning of a long
     // document at once, and the others are decoded as they come into sight.
     const int decodedAtOnce = fMView ? 20 : INT_MAX;
-    constexpr int64_t LargePicture = 32 << 20; // needs no second copy when it stands alone
+    // Alone in a window it needs no second copy: there it is found again in its file.
+    constexpr int64_t LargePicture = 32 << 20;
     std::shared_ptr<TStoredTIFF> stored;
     const int64_t start = stream.Position();
-    if (!AutoAdjustDPI && (BytesLeft(stream) < LargePicture || TiffPageCount(stream) > 1)) {
+    if (!AutoAdjustDPI && (!fMView || BytesLeft(stream) < LargePicture || TiffPageCount(stream) > 1)) {
         stored = TStoredTIFF::CopyOf(stream);
         stream.SetPosition(start);
     }
