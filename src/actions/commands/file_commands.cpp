@@ -87,7 +87,8 @@ QString TitleForOtherName(const QString& name, const QString& reason) {
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
 QString TitleForOneOfMany(TPixolanView& view) {
     const TIOParams& params = view.IO().Params();
-    const bool isFilm = TSet{ioAVI, ioMPEG, ioWMV}.Has(params.FileType);
+    const TIOFileType type = params.FileType;
+    const bool isFilm = type == ioAVI || type == ioMPEG || type == ioWMV;
     return params.ImageCount() > 1 && !isFilm && !view.AttachedPdfViewer()
                ? FormatText("Save Only Picture %d of %d As", params.ImageIndex() + 1, params.ImageCount())
                : QString();
