@@ -203,7 +203,7 @@ public:
 
     void PasteIntoNextPhotograph() {
         OpenFromFolder("edited.jpg");
-        ChooseFromMenuBar({"Edit", "Copy"});
+        Press("ctrl+c");
         OpenFromFolder("photo.jpg");
         Press("ctrl+v");
         Await("the picture as a layer", [&] { return fView.LayersCount() == 2; });

@@ -195,15 +195,9 @@ void TEditorWindow::AddFolder() {
     add(new TPXFolderMViewRefreshFileList(this), 2094);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
-    auto* pasteFiles = new TPXFolderMViewPasteFilesFromClipboard(this);
-    // What was copied from one photograph goes into the next, which a click in the folder has opened.
-    connect(pasteFiles, &QAction::enabledChanged, [pasteFiles, key = pasteFiles->shortcut()](bool hasFiles) {
-        pasteFiles->setShortcut(hasFiles ? key : QKeySequence());
-    });
-    for (TPXAction* command : std::initializer_list<TPXAction*>{
-             deleteFiles, new TPixolanMViewSelectAll(this),
-             new TPXFolderMViewCutSelectedFilesToClipboard(this),
-             new TPXFolderMViewCopySelectedFilesToClipboard(this), pasteFiles}) {
+    // Ctrl+C and Ctrl+V are for the picture, also right after a click here: files have their menu.
+    for (TPXAction* command :
+         {static_cast<TPXAction*>(deleteFiles), static_cast<TPXAction*>(new TPixolanMViewSelectAll(this))}) {
         command->BindTo(&fFolder);
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
