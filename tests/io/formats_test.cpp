@@ -69,6 +69,22 @@ TEST_F(Formats, AreOfferedByFileDialogs) {
     EXPECT_EQ(FindFilterIndexOfFileType(filter, 0, true), 0);
 }
 
+TEST_F(Formats, StayWithAFileThatGetsAnotherName) {
+    const QTemporaryDir folder;
+    TPXBitmap(8, 8, px24RGB, clRed).Write(folder.filePath("misnamed.jpg"), ioPNG);
+    const struct {
+        const char *Old, *Typed, *New;
+    } cases[] = {
+        {"photo.jpg", "beach", "beach.jpg"},         {"PHOTO.JPG", "beach.", "beach.JPG"},
+        {"photo.jpg", "photo.jpeg", "photo.jpeg"},   {"photo.jpg", "photo.v2", "photo.v2.jpg"},
+        {"photo.jpg", "photo.png", "photo.png.jpg"}, {"misnamed.jpg", "photo.png", "photo.png"},
+        {"film.mp4", "St. Ives", "St. Ives.mp4"},    {"album.zip", "album", "album.zip"},
+        {"notes.txt", "notes.md", "notes.md"},       {"photo.jpg", "", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(NameForFile(folder.filePath(c.Old), c.Typed), c.New);
+}
+
 TEST_F(Formats, MakeTheFilterOfFileDialogs) {
     const QString jpeg = "JPEG Image (*.jpeg;*.jpg)|*.jpeg;*.jpg;*.jpe;*.jif;*.jfif",
                   own = "Mine|*.my;*.mine";

@@ -636,7 +636,8 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     auto rename = [&](Qt::Key key) {
         QTimer::singleShot(0, &view, [&] {
             auto* editor = view.findChild<QLineEdit*>();
-            editor->insert("x");
+            EXPECT_EQ(editor->selectedText() + ".bmp", editor->text());
+            editor->setText("x");
             QKeyEvent event(QEvent::KeyPress, key, {});
             QApplication::sendEvent(editor, &event);
         });

@@ -45,9 +45,10 @@ TEST(DialogFilter, OnlyWhatItNamesIsAnExtension) {
     const std::pair<const char*, const char*> cases[] = {
         {"a.png", "a.png"},      {"A.JPEG", "A.JPEG"},         {"v1.2 draft", "v1.2 draft.png"},
         {"a", "a.png"},          {"Mr.Smith", "Mr.Smith.png"}, {"/St. Ives/beach", "/St. Ives/beach.png"},
-        {"photo.", "photo.png"}, {".png", ".png.png"},         {"a.jpgs", "a.jpgs.png"}};
+        {"photo.", "photo.png"}, {".png", ".png.png"},         {"a.jpgs", "a.jpgs.png"},
+        {"a.v2", "a.v2.png"}};
     for (const auto& [name, complete] : cases)
-        EXPECT_EQ(CompleteFileName(name, ".png", Filter), complete);
+        EXPECT_EQ(CompleteFileName(name, ".png", Filter + "|DICOM|*.dcm;*.v2"), complete);
     EXPECT_EQ(CompleteFileName("notes.", "", Filter), "notes.");
     const QString notUtf8 = QStringLiteral("caf") + QChar(0xdce9) + QStringLiteral(".png");
     EXPECT_EQ(CompleteFileName(notUtf8, ".png", Filter), notUtf8);

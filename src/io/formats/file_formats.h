@@ -67,6 +67,10 @@ TIOFileType GetFileTypeByFileName(const QString& fileName);
 // Judged by the extension alone. `videoResult` is the answer for videos.
 bool CanReadFileExtension(const QString& fileName, bool videoResult);
 
+// The name that a file gets when a user types a new one. A known extension stays, unless the typed one tells
+// the file's type, too: folder views list files by it, and saving goes by it.
+QString NameForFile(const QString& fileName, const QString& typed);
+
 // The kinds of metadata that files of the type carry.
 TPXMetaInfoItems GetFileMetaInfoSupport(TIOFileType fileType);
 

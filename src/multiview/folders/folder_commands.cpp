@@ -9,6 +9,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "io/archives/archive_paths.h"
+#include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
@@ -264,7 +265,7 @@ bool TPixolanFolderMView::RenameFile(bool inplaceEditing) {
                                                ? AskNameInPlace(SelectedImage(), name)
                                                : AskName(*this, PXMsg_RenameFile, PXMsg_SpecifyNewName, name);
     // The list may be another one by now.
-    return alive && newName && RenameFile(FilenameToIndex(path), *newName);
+    return alive && newName && RenameFile(FilenameToIndex(path), NameForFile(path, *newName));
 }
 
 bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {

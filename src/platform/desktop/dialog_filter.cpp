@@ -46,7 +46,8 @@ QString GetFilterExtension(const QString& filter, int index) {
 
 QString ExtensionInFilter(const QString& fileName, const QString& filter) {
     // Only the extension is matched: in a name that isn't UTF-8 a pattern finds nothing.
-    static const QRegularExpression Word(QStringLiteral("^\\.[\\w-]+$"));
+    static const QRegularExpression Word(QStringLiteral("^\\.(?!v\\d+$)[\\w-]+$"),
+                                         QRegularExpression::CaseInsensitiveOption);
     const qsizetype dot = fileName.lastIndexOf(QLatin1Char('.'));
     const QString extension =
         dot > 0 && fileName[dot - 1] != QLatin1Char('/') ? fileName.mid(dot) : QString();

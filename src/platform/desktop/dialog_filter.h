@@ -17,7 +17,8 @@ int FindFilterIndexOfExt(const QString& filter, const QString& extension, bool o
 QString GetFilterExtension(const QString& filter, int index);
 
 // The extension that a file name has, with its dot and in lower case. What follows a dot is one only when the
-// filter names it: "Mr.Smith" and "v1.2 draft" have none.
+// filter names it: "Mr.Smith" and "v1.2 draft" have none. Nor has "photo.v2", although medical pictures may
+// be called so.
 QString ExtensionInFilter(const QString& fileName, const QString& filter);
 // The name with `extension` (".png"), unless it has one already.
 QString CompleteFileName(const QString& fileName, const QString& extension, const QString& filter);

@@ -10,6 +10,7 @@
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
 #include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
 #include "platform/controls/application.h"
 #include "platform/desktop/dialogs.h"
 #include "platform/desktop/windows.h"
@@ -36,7 +37,7 @@ void Run(QWidget& control, const QStringList& files, const QString& verb) {
         const QString oldName = QFileInfo(files.front()).fileName();
         const auto newName = ExecuteInputDialog(LookupMsgWord(PXMsg_RenameFile), {}, oldName, &control);
         if (newName.value_or(oldName) != oldName)
-            ShellRenameFile(&control, files.front(), *newName, {pxfoShowErrors});
+            ShellRenameFile(&control, files.front(), NameForFile(files.front(), *newName), {pxfoShowErrors});
     }
 }
 
