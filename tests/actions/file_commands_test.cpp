@@ -131,7 +131,7 @@ TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
         const QByteArray before = Bytes(name);
         for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
             const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
-                const bool isAboutRest = box.text().contains("holds more than this picture");
+                const bool isAboutRest = box.text().contains("Replace it all the same?");
                 box.button(isAboutRest ? answer : QMessageBox::Yes)->click();
             });
             Choose(For<TPixolanViewPromptToSave>(view), Path(name));
@@ -139,6 +139,23 @@ TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
             EXPECT_EQ(Bytes(name) == before, answer == QMessageBox::No);
             EXPECT_EQ(IsEnabled(save), answer == QMessageBox::No);
         }
+    }
+}
+
+TEST_F(FileCommands, APageThatHasItsOwnFileNowReplacesTheOldDocumentOnlyWhenTheUserAgrees) {
+    WritePages("pages.tif", 3, 16);
+    const QByteArray document = Bytes("pages.tif");
+    auto& saveAs = For<TPixolanViewPromptToSave>(view);
+    OpenAndChange("pages.tif::1");
+    Choose(saveAs, Path("page.gif"));
+    for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
+        const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
+            const bool isAboutPages = box.text().contains("pages.tif holds 3 pictures");
+            box.button(isAboutPages ? answer : QMessageBox::Yes)->click();
+        });
+        Choose(saveAs, Path("pages.tif"));
+        EXPECT_EQ(user.Count, 2);
+        EXPECT_EQ(Bytes("pages.tif") == document, answer == QMessageBox::No);
     }
 }
 

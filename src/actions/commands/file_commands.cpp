@@ -7,7 +7,6 @@
 #include "foundation/pxwords.h"
 #include "io/component/picture_facts.h"
 #include "io/editing/way_back.h"
-#include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
@@ -111,13 +110,11 @@ bool LeadsToFileOfPicture(TPixolanIO& io, const QString& name) {
 }
 
 bool MayReplaceAll(TPixolanView& view, const QString& name) {
-    const bool isAlone = HoldsLayers(name) ? !view.IO().PictureSource.IsFlat && GetFileImageCount(name) <= 1
-                                           : HoldsOnePictureAlone(name);
-    return isAlone || ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
-                                     FormatText("%s holds more than this picture. All the rest would be lost."
-                                                "\n\nReplace it all the same?",
-                                                ExtractFileName(name)),
-                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+    const QString loss = LossByReplacing(name, view.IO());
+    return loss.isEmpty() ||
+           ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
+                          loss + "\n\nReplace it all the same?", QMessageBox::Yes | QMessageBox::No,
+                          QMessageBox::No) == QMessageBox::Yes;
 }
 
 }
@@ -166,7 +163,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     });
     // Whoever chooses the document itself doesn't want to lose its other pages.
     const TWayBack way =
-        LeadsToFileOfPicture(view.IO(), name) ? WayBackOfShown(view, mayMerge) : TWayBack::WholeFile;
+        LeadsToFileOfPicture(view.IO(), name) ? WayBackOfShown(view, mayMerge) : TWayBack::None;
     if (name.isEmpty() ||
         (way == TWayBack::None && !Guarded(view, [&] { return MayReplaceAll(view, name); }))) {
         restoreQuality();

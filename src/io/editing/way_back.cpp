@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include <QFileInfo>
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
@@ -22,6 +23,7 @@
 #include "io/pixolanio.h"
 #include "params/format_table.h"
 #include "platform/files/streams.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -277,6 +279,20 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) {
 
 QString WhyNoWayBack(const QString& fileName, TPixolanIO& io) {
     return FindWayBack(fileName, io).Obstacle;
+}
+
+QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    const bool isDocument = io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer();
+    if (!CheckFileExists(fileName) || (isDocument && TypeToWrite(fileName, io) == ioPDF))
+        return {};
+    const QString name = ExtractFileName(fileName);
+    if (const int count = GetFileImageCount(fileName); count > 1)
+        return FormatText("%s holds %d pictures. This one would replace them all.", name, count);
+    const bool wasFlattened = source.IsFlat && QFileInfo(source.FileName) == QFileInfo(fileName);
+    const bool isAlone = HoldsLayers(fileName) ? !wasFlattened : HoldsOnePictureAlone(fileName);
+    return isAlone ? QString()
+                   : FormatText("%s holds more than this picture. All the rest would be lost.", name);
 }
 
 bool LosesTransparency(const QString& fileName, TPixolanIO& io) {

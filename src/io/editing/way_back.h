@@ -17,6 +17,9 @@ enum class TWayBack : uint8_t { None, WholeFile, TiffPage, GifFrame };
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 // What a save would do harm to when there is none, for people; a part of a sentence. May be empty.
 QString WhyNoWayBack(const QString& fileName, TPixolanIO& io);
+// What would be lost when the component's picture became all that the file holds, whether or not it has been
+// a part of it. A sentence for people; empty when it only takes the place of another picture.
+QString LossByReplacing(const QString& fileName, TPixolanIO& io);
 
 // By its name, a type that is more than the one picture that can be made of it.
 bool HoldsLayers(const QString& fileName);
