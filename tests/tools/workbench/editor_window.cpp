@@ -98,6 +98,11 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
+    // Who pastes goes on with what has come, also right after a click in the folder.
+    view.OnActionExecute = [&view](TPXView&, QObject& command, int) {
+        if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
+            view.setFocus();
+    };
     view.OnNewLayer = DressNewLayer;
     view.OnLayerNotify = KeepTurnedTextWhole;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
@@ -202,6 +207,12 @@ void TEditorWindow::AddFolder() {
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
     }
+    // A click here opens a document, and the next thing is to search it. The view knows the key itself.
+    auto* find = new TPXPdfViewerFindDialog(this);
+    find->BindTo(&fView);
+    find->setShortcut(QKeySequence::Find);
+    find->setShortcutContext(Qt::WidgetShortcut);
+    fFolder.addAction(find);
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
     resizeDocks({dock}, {250}, Qt::Horizontal);
     auto* name = new QLabel;
@@ -243,16 +254,20 @@ void TEditorWindow::AddFolder() {
                 &fFolder, [this] { fFolder.RefreshFileList(); }, Qt::QueuedConnection);
     };
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
-        const bool isAsInFile = !fView.Modified() && !fView.Proc().CanUndo();
+        const bool isShown = NameAfterMove(FileName(), oldName, {}) != FileName(),
+                   isAsInFile = !fView.Modified() && !fView.Proc().CanUndo();
         FollowMovedFile(fView, oldName, newName);
         if (newName.isEmpty() && oldName == fMarkedFile)
             fMarkedFile.clear(); // it is marked again when it is saved anew
-        if (!newName.isEmpty() || !isAsInFile || !fView.Modified())
+        if (!isShown || !isAsInFile)
             return;
-        // Who weeds out photographs needn't be asked about each, and goes on to the next.
+        // Who sorts photographs needn't be asked about each, and goes on to the next.
         fView.SetModified(false);
-        QMetaObject::invokeMethod(
-            this, [this] { fFolder.OnImageSelect(fFolder, fFolder.SelectedImage()); }, Qt::QueuedConnection);
+        const auto goOn = [this] {
+            if (ShownEntry() < 0)
+                fFolder.OnImageSelect(fFolder, fFolder.SelectedImage());
+        };
+        QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
