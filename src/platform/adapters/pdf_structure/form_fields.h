@@ -1,0 +1,17 @@
+// What the fields of a form show where the file has no picture of it.
+#pragma once
+
+#include <vector>
+
+#include "platform/adapters/pdf_structure/pdf_objects.h"
+
+#include <qpdf/QPDFAcroFormDocumentHelper.hh>
+
+namespace pixolan {
+
+// Of the page's fields that have no look, or an old one that the library can't mend. They are hidden: who
+// calls draws the texts. `letters` says how many there may still be, and counts down.
+std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, const TObject& page,
+                                          qsizetype& letters);
+
+}
