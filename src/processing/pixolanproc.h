@@ -202,6 +202,14 @@ public:
     bool ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
                            const std::function<void(TPXBitmap&)>& work, TPXTask task = pxtProcessing);
 
+    // The same for what gives the image another size. `place` lets the view move and size the layers, which
+    // the undo step then holds, too.
+    using TPlacing = std::function<void(TPXProcessedView& view, const std::function<void()>& change)>;
+    static TPlacing FramedAt(TDPoint corner); // the pixel that becomes the first one
+    bool ProcessAmongLayers(const TCaption& caption, int operation,
+                            const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
+                            TPXTask task = pxtProcessing);
+
     // For operations that have more to do between their begin and their end. False for a format that is
     // refused.
     TOperation BeginImageProcessing(TPXPixelFormats allowed, const TCaption& caption, int operation,

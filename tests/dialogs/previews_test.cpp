@@ -159,7 +159,9 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
     TPXBitmap before, changed;
     view.LayersSaveMergedTo(before, false);
     for (const int layer : {0, 1})
-        for (const TPreviewEffect effect : {peRotate, peCrop}) {
+        for (const TPreviewEffect effect : {peRotate, peCrop, peResize}) {
+            if (layer == 1 && effect == peResize)
+                continue; // it keeps its own size
             view.SetLayersCurrent(layer);
             EXPECT_TRUE(Edit({effect}, [](TfPreviews& form) {
                 MoveAControl(form);
@@ -167,6 +169,8 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
             }));
             EXPECT_FALSE(looksLike(before));
             view.LayersSaveMergedTo(changed, false);
+            // What lies on a photograph is sized with it.
+            EXPECT_TRUE(effect != peResize || changed.IsSize(picture.Width(), picture.Height()));
             proc.Undo(true);
             EXPECT_TRUE(looksLike(before)) << layer << ' ' << int(effect);
             proc.Redo(true);

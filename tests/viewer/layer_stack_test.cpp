@@ -108,6 +108,56 @@ TEST_F(LayerStack, LayersArePickedMovedAndMovedBack) {
     EXPECT_EQ(view.GetLayer(2).PosX(), 200);
 }
 
+TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
+    AddEveryKind();
+    view.GetLayer(2).SetLocked(true);
+    view.SetLayersCurrent(0);
+    const QStringList stack = Stack();
+    const QImage before = Flattened();
+    const QSize whole = before.size();
+    ASSERT_EQ(whole, QSize(view.GetLayer(0).Width(), view.GetLayer(0).Height()));
+    TPixolanProc& proc = view.Proc();
+    const struct {
+        const char* Name;
+        std::function<void()> Change;
+        QRect Frame; // in the photograph as it was
+        double Scale = 1;
+    } cases[] = {
+        {"half the size", [&] { proc.Resample(0.5, rfTriangle); }, before.rect(), 0.5},
+        {"three times the size", [&] { proc.Resample(3.0, rfTriangle); }, before.rect(), 3},
+        {"crop", [&] { proc.Crop(10, 15, 309, 179); }, {10, 15, 300, 165}},
+        {"crop to the selection",
+         [&] {
+             view.Select(10, 15, 310, 180);
+             proc.CropSel(false, clNone);
+         },
+         {10, 15, 300, 165}},
+        {"borders", [&] { proc.ImageResizeBorders(30, 20, 10, 5); }, before.rect().adjusted(-30, -20, 10, 5)},
+        {"canvas", [&] { proc.ImageResize(whole.width() + 40, whole.height() + 20, pxhCenter, pxvBottom); },
+         before.rect().adjusted(-20, -20, 20, 0)},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.Name);
+        const int steps = proc.UndoCount();
+        each.Change();
+        const QImage after = Flattened();
+        EXPECT_EQ(after.size(), (QSizeF(each.Frame.size()) * each.Scale).toSize());
+        const QRect common = each.Frame & before.rect();
+        const QImage expected = before.copy(common);
+        const QImage same = each.Scale == 1
+                                ? after.copy(common.translated(-each.Frame.topLeft()))
+                                : after.scaled(whole, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        EXPECT_LT(Difference(same, expected).Share, each.Scale == 1 ? 0.0005 : 0.04);
+        EXPECT_EQ(proc.UndoCount(), steps + 1);
+        proc.Undo(true);
+        EXPECT_EQ(Stack(), stack);
+        EXPECT_LT(Difference(Flattened(), before).Share, 1e-9);
+        proc.Redo(true);
+        EXPECT_LT(Difference(Flattened(), after).Share, 1e-9);
+        proc.Undo(true);
+    }
+}
+
 TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {
     const auto seen = [&] {
         const TPoint corner = view.CurrentLayer()->BitmapToScreen(TPoint{view.SelX1(), view.SelY1()});

@@ -1,8 +1,10 @@
 // TPixolanProc: the effect editor.
 #include "dialogs/previews.h"
+#include "effects/effect_table.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "layers/pxxLayers.h"
+#include "processing/component/processed_view.h"
 #include "processing/geometry/turning.h"
 #include "viewer/pixolanview.h"
 
@@ -110,21 +112,30 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     if (confirmed && apply) {
         const TPXBusyCursor busy;
         CheckActiveLayerBitmap();
-        // A layer with a size of its own takes the new proportions of its picture, and undoing takes both
-        // back.
-        const bool changesLayer = (effect.Operation == peRotate || effect.Operation == peCrop) && view &&
-                                  view->CurrentLayer() && !view->CurrentLayer()->IsOriginalSize();
+        // A layer with a size of its own takes the new proportions of its picture, what lies on a background
+        // goes with it, and undoing takes all of that back.
+        const bool isAmongLayers = fView && fView->LiesAmongLayers();
+        const bool isCut = isAmongLayers && effect.Operation == peCrop,
+                   isResized = isAmongLayers && effect.Operation == peResize;
+        const bool isStretched = effect.Operation == peRotate && view && view->CurrentLayer() &&
+                                 !view->CurrentLayer()->IsOriginalSize();
         if (fAutoUndo)
-            SaveUndo(form.UndoCaption(), changesLayer ? pxuFullLayer : pxuImage);
+            SaveUndo(form.UndoCaption(), isCut || isResized || isStretched ? pxuFullLayer : pxuImage);
         else
             PrepareChangeWithoutUndo();
         PrepareProcBitmap(FormatsFor(effect));
         const TSelection now = GetReSel();
-        {
+        const auto applyForm = [&] {
             const TPXUse kept = Keep(this), use = Occupy(this), imageUse = Occupy(fPXBitmap);
             form.ApplyTo(*fPXBitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);
-        }
-        if (changesLayer && view && view->CurrentLayer())
+        };
+        if (isResized)
+            fView->ResizePicture(applyForm);
+        else if (const TRect cut = CroppedRect(effect, {fPXBitmap->Width(), fPXBitmap->Height()}); isCut)
+            fView->FramePicture(TDPoint(cut.Left, cut.Top), applyForm);
+        else
+            applyForm();
+        if (isStretched && view && view->CurrentLayer())
             view->CurrentLayer()->RestoreAspectRatio(true);
         Update();
     }

@@ -28,11 +28,6 @@ TPercentEvent PercentFor(void* sender, const TPXProgressEvent& onProgress) {
     return [sender, &onProgress](int percent) { CallHandler(onProgress, sender, percent); };
 }
 
-// Where the old content begins in the new width or height; negative when its beginning is cut off.
-int AlignedOffset(int oldLength, int newLength, int align) {
-    return align == 0 ? 0 : align == 1 ? (newLength - oldLength) / 2 : newLength - oldLength;
-}
-
 // Puts the pixels at a place of a canvas of another size. `background` is a sample of their format.
 void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
     TPXBitmap canvas;
@@ -92,10 +87,9 @@ void TPXBitmap::Resize(int newWidth, int newHeight, double backgroundValue, int 
         return SetSize(newWidth, newHeight);
     if (PixelFormat() == pxNull)
         SetPixelFormat(px24RGB);
-    ChangeCanvas(
-        *this, {newWidth, newHeight},
-        {AlignedOffset(Width(), newWidth, horizAlign), AlignedOffset(Height(), newHeight, vertAlign)},
-        TColor(int64_t(backgroundValue)), fillAlpha);
+    const TSize size{newWidth, newHeight};
+    ChangeCanvas(*this, size, PlaceOnCanvas(*this, size, horizAlign, vertAlign),
+                 TColor(int64_t(backgroundValue)), fillAlpha);
 }
 
 void TPXBitmap::ResizeBorders(int addLeft, int addTop, int addRight, int addBottom, double backgroundValue,

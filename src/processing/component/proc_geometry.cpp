@@ -89,9 +89,12 @@ void TPixolanProc::Crop(int x1, int y1, int x2, int y2, TColor fillColor) {
     if (!PrepareProcBitmap({}) || x2 < x1 || y2 < y1 ||
         (x1 == 0 && y1 == 0 && x2 + 1 == fPXBitmap->Width() && y2 + 1 == fPXBitmap->Height()))
         return;
-    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) {
-        bitmap.Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
-    });
+    ProcessAmongLayers(
+        PXMsg_CropImage, pxopCrop,
+        [&](TPXBitmap& bitmap) {
+            bitmap.Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
+        },
+        FramedAt({double(x1), double(y1)}));
 }
 
 void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
@@ -102,16 +105,23 @@ void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mod
     CheckActiveLayerBitmap();
     if (fPXBitmap->IsEmpty() || rect.Right < rect.Left || rect.Bottom < rect.Top)
         return;
-    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop,
-                      [&](TPXBitmap& bitmap) { CropRotatedRect(bitmap, rect, rotation, mode); });
+    ProcessAmongLayers(
+        PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) { CropRotatedRect(bitmap, rect, rotation, mode); },
+        FramedAt({double(rect.Left), double(rect.Top)}));
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
     CheckActiveLayerBitmap();
-    if (quadrilateral.size() < 4 || !CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>()))
+    const std::optional<TSize> size =
+        quadrilateral.size() < 4 ? std::nullopt : CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>());
+    if (!size)
         return;
-    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop,
-                      [&](TPXBitmap& bitmap) { CropQuadrilateral(bitmap, quadrilateral.first<4>()); });
+    TDPoint corner(-size->Width / 2.0, -size->Height / 2.0); // its middle stays where it is
+    for (const TDPoint& each : quadrilateral.first<4>())
+        corner = {corner.X + each.X / 4, corner.Y + each.Y / 4};
+    ProcessAmongLayers(
+        PXMsg_CropImage, pxopCrop,
+        [&](TPXBitmap& bitmap) { CropQuadrilateral(bitmap, quadrilateral.first<4>()); }, FramedAt(corner));
 }
 
 // The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
@@ -142,12 +152,15 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
                   shapeModifier, antiAlias);
     if (mask.IsEmpty())
         return;
-    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) {
-        bitmap.AlphaChannel();
-        CropToMask(mask, fillColor, true);
-        if (fView)
-            fView->Deselect();
-    });
+    ProcessAmongLayers(
+        PXMsg_CropImage, pxopCrop,
+        [&](TPXBitmap& bitmap) {
+            bitmap.AlphaChannel();
+            CropToMask(mask, fillColor, true);
+            if (fView)
+                fView->Deselect();
+        },
+        FramedAt({double(mask.X1), double(mask.Y1)}));
 }
 
 void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
@@ -156,7 +169,7 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
     if (!selection.Active || !selection.Mask)
         return DoFinishWork();
     TPXMask& mask = *selection.Mask;
-    ProcessWholeImage({}, PXMsg_CropToSelection, pxopCropSel, [&](TPXBitmap& bitmap) {
+    const auto crop = [&](TPXBitmap& bitmap) {
         if (transparencyOnly) {
             mask.Resize(bitmap.Width(), bitmap.Height());
             bitmap.AlphaChannel()->CopyFromTPXMask(&mask);
@@ -169,7 +182,12 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
         }
         if (fView)
             fView->Deselect();
-    });
+    };
+    if (transparencyOnly)
+        ProcessWholeImage({}, PXMsg_CropToSelection, pxopCropSel, crop);
+    else
+        ProcessAmongLayers(PXMsg_CropToSelection, pxopCropSel, crop,
+                           FramedAt({double(mask.X1), double(mask.Y1)}));
 }
 
 TRect TPixolanProc::AutoCrop(int tolerance, TRGB background, bool doCrop, bool innerCrop, double threshold) {

@@ -139,6 +139,31 @@ bool TPixolanProc::ProcessWholeImage(TPXPixelFormats allowed, const TCaption& ca
     return true;
 }
 
+TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner) {
+    return [corner](TPXProcessedView& view, const std::function<void()>& change) {
+        view.FramePicture(corner, change);
+    };
+}
+
+bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
+                                      const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
+                                      TPXTask task) {
+    CheckActiveLayerBitmap();
+    if (!fView || !fView->LiesAmongLayers())
+        return ProcessWholeImage({}, caption, operation, work, task);
+    CheckFree(this);
+    CheckFree(fPXBitmap);
+    if (fAutoUndo)
+        SaveUndo(caption.Text, pxuFullLayer, true, operation);
+    bool isDone = false;
+    const TControlScope onFailure = TEventSource::AtEnd([&, step = fLastUndoId] {
+        if (!isDone && fAutoUndo && GetUndoInfo(0).Id == step)
+            TakeBackUndo();
+    });
+    place(*fView, [&] { isDone = ProcessWholeImage({}, {}, pxopNoUndo, work, task); });
+    return isDone;
+}
+
 // ---- Measuring ----
 
 TPixolanProc::TAnalysis TPixolanProc::BeginAnalysis(TPXPixelFormats allowed, TPXTask task, bool ofSelection) {

@@ -2,6 +2,8 @@
 
 #include "foundation/pxwords.h"
 #include "platform/text/text.h"
+#include "processing/component/processed_view.h"
+#include "processing/geometry/cropping.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
@@ -15,9 +17,11 @@ void TPixolanProc::Resample(int newWidth, int newHeight, TResampleFilter filter,
     TSize size = CalcResampleSize({newWidth, newHeight}, old, maintainAspectRatio);
     if (size == old)
         return;
-    ProcessWholeImage(
-        {}, PXMsg_ResizeImage, pxopResample,
-        [&](TPXBitmap& bitmap) { ResampleBitmapInPlace(bitmap, size, filter, OnPercent()); }, pxtResampling);
+    ProcessAmongLayers(
+        PXMsg_ResizeImage, pxopResample,
+        [&](TPXBitmap& bitmap) { ResampleBitmapInPlace(bitmap, size, filter, OnPercent()); },
+        [](TPXProcessedView& view, const std::function<void()>& change) { view.ResizePicture(change); },
+        pxtResampling);
 }
 
 void TPixolanProc::Resample(double scaleBy, TResampleFilter filter) {
@@ -45,19 +49,23 @@ void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign
     if (newWidth <= 0 || newHeight <= 0 || !PrepareProcBitmap({}) ||
         (newWidth == fPXBitmap->Width() && newHeight == fPXBitmap->Height()))
         return;
-    ProcessWholeImage(
-        {}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize,
+    const bool isEmpty = fPXBitmap->Width() < 2 && fPXBitmap->Height() < 2;
+    const TPoint place =
+        isEmpty ? TPoint() : PlaceOnCanvas(*fPXBitmap, {newWidth, newHeight}, horizAlign, vertAlign);
+    ProcessAmongLayers(
+        FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize,
         [&](TPXBitmap& bitmap) {
             if (background == pxBackgroundColor)
                 background = Background();
-            if (bitmap.Width() < 2 && bitmap.Height() < 2) {
+            if (isEmpty) {
                 // A new canvas: what the empty image held doesn't show on it.
                 TPXPixelFormat format = bitmap.PixelFormat() == pxNull ? px24RGB : bitmap.PixelFormat();
                 AllocateBitmap(bitmap, newWidth, newHeight, format, background, fillAlpha);
             } else {
                 bitmap.Resize(newWidth, newHeight, background, fillAlpha, horizAlign, vertAlign);
             }
-        });
+        },
+        FramedAt({double(-place.X), double(-place.Y)}));
 }
 
 void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int addBottom, int fillAlpha,
@@ -69,12 +77,13 @@ void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int
         ImageResize(width, height, pxhLeft, pxvTop, fillAlpha, background);
         return;
     }
-    ProcessWholeImage({}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize,
-                      [&](TPXBitmap& bitmap) {
-                          bitmap.ResizeBorders(addLeft, addTop, addRight, addBottom,
-                                               background == pxBackgroundColor ? Background() : background,
-                                               fillAlpha);
-                      });
+    ProcessAmongLayers(
+        FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize,
+        [&](TPXBitmap& bitmap) {
+            bitmap.ResizeBorders(addLeft, addTop, addRight, addBottom,
+                                 background == pxBackgroundColor ? Background() : background, fillAlpha);
+        },
+        FramedAt({double(-addLeft), double(-addTop)}));
 }
 
 }

@@ -8,7 +8,7 @@
 #include <QByteArray>
 #include <QUuid>
 
-#include "platform/geometry.h"
+#include "foundation/pxxDefs.h"
 #include "platform/graphics/colors.h"
 
 namespace pixolan {
@@ -70,6 +70,14 @@ public:
     virtual bool PlacesPicture() { return false; }
     // Runs `turn`, which turns that picture. It keeps its scale, and its middle among other layers.
     virtual void TurnPlacedPicture(double /*angle*/, const std::function<void()>& turn) { turn(); }
+    // Other layers lie on it or below it, or it has a size of its own among them.
+    virtual bool LiesAmongLayers() { return false; }
+    // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
+    // one. What remains of it stays where it was, seen from the other layers.
+    virtual void FramePicture(TDPoint /*corner*/, const std::function<void()>& change) { change(); }
+    // Runs `change`, which gives the picture more or fewer pixels. What lies on a background is sized with
+    // it.
+    virtual void ResizePicture(const std::function<void()>& change) { change(); }
     // nullptr when there is none.
     virtual TPXDocumentClipboard* DocumentClipboard() { return nullptr; }
     virtual void Deselect() = 0;

@@ -101,6 +101,12 @@ void StraightenWeighed(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map)
 
 }
 
+TPoint PlaceOnCanvas(const TPXBitmap& picture, TSize canvas, TPXHAlign horizAlign, TPXVAlign vertAlign) {
+    const auto aligned = [](int room, int align) { return align == 0 ? 0 : align == 1 ? room / 2 : room; };
+    return {aligned(canvas.Width - picture.Width(), horizAlign),
+            aligned(canvas.Height - picture.Height(), vertAlign)};
+}
+
 void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXAntialiasMode mode) {
     std::array<TDPoint, 4> corners{TDPoint(rect.Left, rect.Top), TDPoint(rect.Right, rect.Top),
                                    TDPoint(rect.Right, rect.Bottom), TDPoint(rect.Left, rect.Bottom)};

@@ -11,6 +11,8 @@
 namespace pixolan {
 
 class TPXBitmap;
+enum TPXHAlign : uint8_t;
+enum TPXVAlign : uint8_t;
 
 // Cuts out a rectangle that is turned by `rotation` degrees about its centre, and straightens it.
 void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXAntialiasMode mode);
@@ -20,6 +22,9 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
 void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
 // The size that it gets. Nothing for corners that enclose no pixel; cropping then leaves the bitmap alone.
 std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
+
+// Where a picture begins on a larger or smaller canvas; negative where its beginning is cut off.
+TPoint PlaceOnCanvas(const TPXBitmap& picture, TSize canvas, TPXHAlign horizAlign, TPXVAlign vertAlign);
 
 // The box around the content of a uniform background. Right and bottom are negative when there is none.
 TRect FindAutoCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);

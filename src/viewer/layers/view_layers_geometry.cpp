@@ -5,13 +5,10 @@
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
-#include "layers/kinds/line_layer.h"
-#include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
-#include "layers/rich_text/text_content.h"
-#include "layers/rtf/rtf.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layer_scaling.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/tool_support.h"
 
@@ -191,59 +188,6 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
     background.InvalidateCache();
 }
 
-static void ScaleText(TPXTextBlocks& blocks, double factor) {
-    for (TPXTextBlock& block : blocks) {
-        TPXParaStyle& style = block.Style;
-        for (int* length : {&style.FirstIndent, &style.LeftIndent, &style.RightIndent, &style.SpaceBefore,
-                            &style.SpaceAfter, &block.MarkStyle.Size})
-            *length = RoundCoordinate(*length * factor);
-        for (TPXTextRun& run : block.Runs)
-            run.Style.Size = RoundCoordinate(run.Style.Size * factor);
-        for (TPXTableRow& row : block.Rows) {
-            for (int* length : {&row.Style.Left, &row.Style.Height, &row.Style.CellMargin})
-                *length = RoundCoordinate(*length * factor);
-            for (TPXCellStyle& cell : row.Style.Cells)
-                cell.Right = RoundCoordinate(cell.Right * factor);
-            for (TPXTextBlocks& cell : row.Cells)
-                ScaleText(cell, factor);
-        }
-    }
-}
-
-static QString ScaledRTF(const TPXTextLayer& layer, double factor) {
-    TPXCharStyle plain;
-    plain.SetFont(*layer.Font());
-    TPXTextContent content = ReadRTF(RTFBytes(layer.RichText()), plain);
-    ScaleText(content.Blocks, factor);
-    return QString::fromLatin1(WriteRTF(content));
-}
-
-// What else a layer measures in pixels of the picture: its lines, fonts and effects.
-static void ScaleDetails(TPXLayer& layer, double factor) {
-    const auto scaled = [factor](int pixels) {
-        return pixels == 0 ? 0
-                           : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
-    };
-    layer.SetBorderWidth(scaled(layer.BorderWidth()));
-    if (layer.AlphaEdgeFeathering() > 0)
-        layer.SetAlphaEdgeFeathering(scaled(layer.AlphaEdgeFeathering()));
-    for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
-        effect->SetOffsetX(effect->ExactOffsetX() * factor);
-        effect->SetOffsetY(effect->ExactOffsetY() * factor);
-        effect->Radius *= factor;
-    }
-    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
-        line->SetShapeSize(scaled(line->ShapeSize()));
-        line->SetLabelBorderWidth(scaled(line->LabelBorderWidth()));
-    }
-    if (!layer.Font())
-        return;
-    layer.TextStyling().SetBorderWidth(scaled(layer.TextStyling().BorderWidth()));
-    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && !text->RichText().isEmpty())
-        text->SetRichText(ScaledRTF(*text, factor));
-    layer.Font()->SetHeight(scaled(layer.Font()->Height()));
-}
-
 void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     WaitForImageReady();
     const int oldDpiX = DpiX(), oldDpiY = DpiY();
@@ -252,19 +196,14 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     LayersCancelEditor(true);
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_Resolution, pxuObjectsAndLayers, pxopResample);
     const double factor = double(newDPI) / oldDpiY;
-    const auto scaled = [factor](double value) { return std::nearbyint(value * factor); };
     const TControlScope lock = LockedUpdate();
     fProgressTask = pxtProcessing;
     const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
     ChangeLayers(pxliAll, [&](int index, TPXLayer& layer) {
-        ScaleDetails(layer, factor);
-        const double x = index > 0 ? scaled(layer.PosXD()) : layer.PosXD();
-        const double y = index > 0 ? scaled(layer.PosYD()) : layer.PosYD();
-        if (layer.Kind() == pxlkImage && layer.IsOriginalSize())
-            layer.SetBounds(x, y, 0, 0);
-        else
-            layer.SetBounds(x, y, std::max(scaled(layer.WidthD()), 1.0),
-                            std::max(scaled(layer.HeightD()), 1.0));
+        const bool followsBitmap = layer.Kind() == pxlkImage && layer.IsOriginalSize();
+        ScaleLayer(layer, factor, factor, index == 0 ? TDPoint(layer.PosXD(), layer.PosYD()) : TDPoint());
+        if (followsBitmap)
+            layer.SetBounds(layer.PosXD(), layer.PosYD(), 0, 0);
         if (layer.Kind() == pxlkImage) {
             layer.InvalidateCache();
             TPixolanProc proc(*layer.Bitmap());

@@ -5,10 +5,12 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
+#include "layers/model/layer_look.h"
 #include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layer_scaling.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
@@ -82,6 +84,45 @@ public:
         layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
+    }
+    bool LiesAmongLayers() override { return PlacesPicture() || fView.LayersCount() > 1; }
+    void FramePicture(TDPoint corner, const std::function<void()>& change) override {
+        const TControlScope lock = fView.LockedUpdate();
+        const TLayerRef framed(fView, fView.LayersCurrent());
+        const TPXLayer& before = *framed.Layer();
+        const bool isScaled = !before.IsOriginalSize();
+        const TDPoint stretch = before.Stretch(), kept = before.BitmapToPicture(corner);
+        change();
+        TPXLayer* layer = framed.Layer();
+        if (!layer)
+            return;
+        if (isScaled)
+            layer->SetBounds(layer->PosXD(), layer->PosYD(), stretch.X * layer->OriginalWidth(),
+                             stretch.Y * layer->OriginalHeight());
+        if (const TDPoint shown = layer->BitmapToPicture({}); framed.Index() > 0) {
+            layer->SetPosXD(layer->PosXD() + kept.X - shown.X);
+            layer->SetPosYD(layer->PosYD() + kept.Y - shown.Y);
+            return;
+        }
+        // The background begins the picture. All others go with it, locked or not.
+        for (int i = 0; i < fView.LayersCount(); ++i) {
+            TPXLayer& each = fView.GetLayer(i);
+            each.SetPosXD(i == 0 ? 0 : each.PosXD() - RoundCoordinate(kept.X));
+            each.SetPosYD(i == 0 ? 0 : each.PosYD() - RoundCoordinate(kept.Y));
+        }
+    }
+    void ResizePicture(const std::function<void()>& change) override {
+        const TControlScope lock = fView.LockedUpdate();
+        const TLayerRef resized(fView, fView.LayersCurrent());
+        const TDPoint before(resized.Layer()->Width(), resized.Layer()->Height());
+        const bool isEmpty = IsEmptyBackground(*resized.Layer());
+        change();
+        const TPXLayer* layer = resized.Layer();
+        if (!layer || resized.Index() != 0 || isEmpty)
+            return;
+        const double across = layer->Width() / before.X, down = layer->Height() / before.Y;
+        for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i)
+            ScaleLayer(fView.GetLayer(i), across, down, TDPoint(layer->PosX(), layer->PosY()));
     }
     TPXDocumentClipboard* DocumentClipboard() override { return Document(); }
     bool Selected() override { return fView.Selected(); }

@@ -111,7 +111,6 @@ private:
     TRect CutRect() const;
     bool CutsQuadrilateral() const;
     bool CutBitmap();
-    bool CutLayer();
 
     TPXCropToolInteractionMode fMode = pxctmRectangle;
     TPXCropToolInteractionState fState = pxctisUNSELECTED;

@@ -3,9 +3,8 @@
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
-#include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
-#include "viewer/layers/layers_undo.h"
+#include "viewer/pixolanview.h"
 #include "viewer/tools/crop_tool.h"
 
 namespace pixolan {
@@ -42,58 +41,13 @@ bool TPXCropToolInteraction::CutBitmap() {
     return fPictureWasCut;
 }
 
-// What remains stays where it was among the other layers, and one undo step holds all of them.
-bool TPXCropToolInteraction::CutLayer() {
-    const TControlScope lock = fParent.LockedUpdate();
-    const TLayerRef cut(fParent, fParent.LayersCurrent());
-    const TPXLayer& before = *cut.Layer();
-    const TDPoint stretch = before.Stretch();
-    const bool isScaled = !before.IsOriginalSize();
-    const TDPoint corner =
-        fMode == pxctmPerspective ? fBitmapPolygon[0] : TDPoint(CutRect().Left, CutRect().Top);
-    const TDPoint kept = before.BitmapToPicture(corner);
-
-    bool takeStepBack = fParent.Proc().AutoUndo();
-    if (takeStepBack)
-        SaveUndoStep(fParent, LookupMsgWord(PXMsg_CropImage), pxuFullLayer, pxopCrop);
-    {
-        const TControlScope onFailure = fParent.AtEnd([&] {
-            if (takeStepBack)
-                TakeBackUndoStep(fParent, pxopCrop);
-        });
-        const TControlScope oneStep = WithoutAutoUndo(fParent);
-        if (!CutBitmap())
-            return false;
-        takeStepBack = false;
-    }
-    TPXLayer* layer = cut.Layer();
-    if (!layer)
-        return true;
-    if (isScaled) {
-        layer->SetWidthD(stretch.X * layer->OriginalWidth());
-        layer->SetHeightD(stretch.Y * layer->OriginalHeight());
-    }
-    const TDPoint shown = layer->BitmapToPicture({});
-    const TDPoint shift(kept.X - shown.X, kept.Y - shown.Y);
-    if (cut.Index() > 0) {
-        layer->SetPosXD(layer->PosXD() + shift.X);
-        layer->SetPosYD(layer->PosYD() + shift.Y);
-    } else {
-        fParent.LayersRepositionAll(-RoundCoordinate(shift.X), -RoundCoordinate(shift.Y), false, false,
-                                    false);
-        fParent.GetLayer(0).SetPosX(0);
-        fParent.GetLayer(0).SetPosY(0);
-    }
-    return true;
-}
-
 bool TPXCropToolInteraction::Enact() {
     if (!fSelectionValid)
         return false;
     RequireImageLayer(fParent, "Cropping");
     {
         const TControlScope own = OwnChanges();
-        if (!(fParent.LayersCount() > 1 ? CutLayer() : CutBitmap()))
+        if (!CutBitmap())
             return false;
     }
     fUpright.Keep();

@@ -1,0 +1,95 @@
+#include "viewer/layers/layer_scaling.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/rich_text/text_content.h"
+#include "layers/rtf/rtf.h"
+
+namespace pixolan {
+
+namespace {
+
+void ScaleText(TPXTextBlocks& blocks, double factor) {
+    for (TPXTextBlock& block : blocks) {
+        TPXParaStyle& style = block.Style;
+        for (int* length : {&style.FirstIndent, &style.LeftIndent, &style.RightIndent, &style.SpaceBefore,
+                            &style.SpaceAfter, &block.MarkStyle.Size})
+            *length = RoundCoordinate(*length * factor);
+        for (TPXTextRun& run : block.Runs)
+            run.Style.Size = RoundCoordinate(run.Style.Size * factor);
+        for (TPXTableRow& row : block.Rows) {
+            for (int* length : {&row.Style.Left, &row.Style.Height, &row.Style.CellMargin})
+                *length = RoundCoordinate(*length * factor);
+            for (TPXCellStyle& cell : row.Style.Cells)
+                cell.Right = RoundCoordinate(cell.Right * factor);
+            for (TPXTextBlocks& cell : row.Cells)
+                ScaleText(cell, factor);
+        }
+    }
+}
+
+QString ScaledRTF(const TPXTextLayer& layer, double factor) {
+    TPXCharStyle plain;
+    plain.SetFont(*layer.Font());
+    TPXTextContent content = ReadRTF(RTFBytes(layer.RichText()), plain);
+    ScaleText(content.Blocks, factor);
+    return QString::fromLatin1(WriteRTF(content));
+}
+
+// What else a layer measures in pixels of the picture: its lines, fonts and effects.
+void ScaleDetails(TPXLayer& layer, double factor) {
+    const auto scaled = [factor](int pixels) {
+        return pixels == 0 ? 0
+                           : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
+    };
+    layer.SetBorderWidth(scaled(layer.BorderWidth()));
+    if (layer.AlphaEdgeFeathering() > 0)
+        layer.SetAlphaEdgeFeathering(scaled(layer.AlphaEdgeFeathering()));
+    for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
+        effect->SetOffsetX(effect->ExactOffsetX() * factor);
+        effect->SetOffsetY(effect->ExactOffsetY() * factor);
+        effect->Radius *= factor;
+    }
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
+        line->SetShapeSize(scaled(line->ShapeSize()));
+        line->SetLabelBorderWidth(scaled(line->LabelBorderWidth()));
+    }
+    if (!layer.Font())
+        return;
+    layer.TextStyling().SetBorderWidth(scaled(layer.TextStyling().BorderWidth()));
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && !text->RichText().isEmpty())
+        text->SetRichText(ScaledRTF(*text, factor));
+    // Never more than that: the last word would no longer fit into the line.
+    const int height = layer.Font()->Height();
+    layer.Font()->SetHeight(std::max(int(std::abs(height) * factor + 1e-6), 1) * (height < 0 ? -1 : 1));
+}
+
+}
+
+void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
+    const auto scaled = [&](TDPoint point) {
+        return TDPoint(std::nearbyint(about.X + (point.X - about.X) * across),
+                       std::nearbyint(about.Y + (point.Y - about.Y) * down));
+    };
+    // The box of an angle holds its arc and label, too, which don't follow its arms.
+    auto* angle = dynamic_cast<TPXAngleLayer*>(&layer);
+    if (angle && angle->PointCount() == 3) {
+        TPXAnglePoints points = angle->GetPoints(pxpbBitmap);
+        for (TPoint& point : points)
+            point = scaled(TDPoint(point.X, point.Y)).ToPoint();
+        ScaleDetails(layer, std::min(across, down));
+        angle->SetPoints(points, pxpbBitmap);
+        return;
+    }
+    const TDPoint corner = scaled(TDPoint(layer.PosXD(), layer.PosYD()));
+    const double width = layer.WidthD() * across, height = layer.HeightD() * down;
+    ScaleDetails(layer, std::min(across, down));
+    layer.SetBounds(corner.X, corner.Y, std::max(std::nearbyint(width), 1.0),
+                    std::max(std::nearbyint(height), 1.0));
+}
+
+}
