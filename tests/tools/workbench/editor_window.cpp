@@ -83,7 +83,11 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     resize(QSize(1260, 820).boundedTo(screen()->availableSize()));
     setCentralWidget(&center);
     view.SetBorder(false);
-    view.SetBackground(0x585858);
+    view.SetBackgroundOuter(0x585858);
+    // What pictures get where they have nothing, such as the corners of a turned photograph. A hole stays
+    // one to the eye.
+    view.SetBackground(clWhite);
+    view.SetBackgroundStyle(pxbsChessboard);
     view.DelayZoomFilter = true;
     view.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     view.SetAutoShrink(true);
