@@ -66,6 +66,16 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     return true;
 }
 
+void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params) {
+    constexpr int FirstOnItsSide = 5, Last = 8;
+    ApplyExifOrientation(picture, orientation);
+    params.SetEXIF_Orientation(1);
+    params.Width = picture.Width();
+    params.Height = picture.Height();
+    if (orientation >= FirstOnItsSide && orientation <= Last)
+        params.SwapResolutions();
+}
+
 TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {
     TMetadataBlocks blocks{.Xmp = WholeXmpPacket(params), .Profile = ProfileToWrite(params, colors)};
     if (HasExifToWrite(params))

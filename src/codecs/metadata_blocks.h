@@ -41,6 +41,9 @@ struct TMetadataBlocks {
 TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors);
 void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
+// For an EXIF orientation of 2 to 8: turns the picture, and the parameters say so.
+void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params);
+
 // The position of the TIFF header of an EXIF block, from the stream's position on; -1 when there is none.
 int64_t FindExifInStream(TStream& stream);
 // Fills the EXIF fields and the thumbnail from the TIFF structure at the stream's position, which stays.

@@ -129,6 +129,8 @@ public:
     // writers obey them. Waits for the work in line, which uses them.
     TIOParams& Params() { return GetCurrentParams(); }
     TIOParams& GetCurrentParams();
+    // For the view, whose picture may have been turned. Nothing while another one is on its way.
+    std::optional<double> PixelHeight(const TPXBitmap& picture);
     void AssignParams(TPixolanIO& source);
     void AssignParams(const TIOParams& source);
 

@@ -12,6 +12,7 @@ void TPXBitmap::SetParamsEnabled(bool value) {
 
 TIOParams& TPXBitmap::Params() {
     SetParamsEnabled(true);
+    fIOParams->FollowTurns(*this);
     return *fIOParams;
 }
 

@@ -72,6 +72,9 @@ void TIOParams::UpdateDpi(TPXDpiAction action) {
 }
 
 void TIOParams::SetFileDpi(double xRes, double yRes) {
+    // Pixels are square unless the file says more than one resolution.
+    if (xRes <= 0 || yRes <= 0)
+        xRes = yRes = std::max({xRes, yRes, 0.0});
     const double x = fXResolution, y = fYResolution;
     const bool saysNothing = EXIF_HasEXIFData && xRes <= 0 && yRes <= 0;
     saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
@@ -92,6 +95,39 @@ double TIOParams::ExactDpiX() const {
 
 double TIOParams::ExactDpiY() const {
     return WithDecimals(fDpiY, fYResolution);
+}
+
+QSizeF TIOParams::InchesOf(TSize pixels) const {
+    return {double(pixels.Width) / std::max(fDpiX, 1), double(pixels.Height) / std::max(fDpiY, 1)};
+}
+
+double TIOParams::PixelHeight() const {
+    return double(std::max(fDpiX, 1)) / std::max(fDpiY, 1);
+}
+
+TSize TIOParams::ShapeOf(TSize pixels) const {
+    const double height = PixelHeight();
+    return {RoundCoordinate(pixels.Width * std::max(1 / height, 1.0)),
+            RoundCoordinate(pixels.Height * std::max(height, 1.0))};
+}
+
+void TIOParams::SwapResolutions() {
+    std::swap(fDpiX, fDpiY);
+    std::swap(fXResolution, fYResolution);
+}
+
+static bool LiesAcross(const TPXBitmap& picture) {
+    return picture.Turns().Quarters % 2 != 0;
+}
+
+void TIOParams::FollowTurns(const TPXBitmap& picture) {
+    if (fIsForPictureAcross && *fIsForPictureAcross != LiesAcross(picture))
+        SwapResolutions();
+    TieResolutions(picture);
+}
+
+void TIOParams::TieResolutions(const TPXBitmap& picture) {
+    fIsForPictureAcross = LiesAcross(picture);
 }
 
 void TIOParams::SetEXIF_XResolution(double value) {

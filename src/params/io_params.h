@@ -20,6 +20,8 @@
 #include <optional>
 #include <vector>
 
+#include <QSizeF>
+
 #include "params/exif/exif_fields.h"
 #include "params/file_form.h"
 #include "params/format_groups.h"
@@ -134,6 +136,17 @@ public:
     // What a file says beside its EXIF data, if it has any; that may name another resolution and stays as it
     // is. 0: nothing.
     void SetFileDpi(double xRes, double yRes);
+    // The size on paper. The pixels of a fax are higher than wide.
+    QSizeF InchesOf(TSize pixels) const;
+    double PixelHeight() const; // by the width
+    // So many pixels, were they square: their picture's true shape.
+    TSize ShapeOf(TSize pixels) const;
+    // The picture has been turned by a quarter.
+    void SwapResolutions();
+    // Does that where the picture lies across and didn't when it was last looked at, or the other way round.
+    void FollowTurns(const TPXBitmap& picture);
+    // What they say now is meant for the picture as it lies now.
+    void TieResolutions(const TPXBitmap& picture);
     double EXIF_XResolution() const { return fXResolution; }
     void SetEXIF_XResolution(double value);
     double EXIF_YResolution() const { return fYResolution; }
@@ -331,6 +344,7 @@ private:
 
     int fDpiX = 0;
     int fDpiY = 0;
+    std::optional<bool> fIsForPictureAcross; // both; nothing until a picture was looked at
     TIndexes fIndexes;
     TCounts fCounts;
     std::optional<QString> fIndexedFile;

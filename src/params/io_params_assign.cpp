@@ -45,8 +45,10 @@ void TIOParams::SetDefaultParams() {
     Height = image ? image->Height() : 0;
     OriginalWidth = OriginalHeight = 0;
     // A bitmap keeps the resolution that it has.
-    if (!fOwnerBitmap)
+    if (!fOwnerBitmap) {
         UpdateDpi(dpiResetToDefault);
+        fIsForPictureAcross.reset();
+    }
     AutoScaleImport = false;
     LoadToWidth = LoadToHeight = 0;
     SetImageIndex(0);
@@ -135,6 +137,7 @@ void TIOParams::Assign(const TIOParams& source) {
     LoadToWidth = source.LoadToWidth;
     LoadToHeight = source.LoadToHeight;
     UpdateDpi(source.fDpiX, source.fDpiY);
+    fIsForPictureAcross = source.fIsForPictureAcross;
     fColorMap = source.fColorMap;
     NativePixelFormat = source.NativePixelFormat;
     fIndexes = source.fIndexes;

@@ -23,6 +23,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fTIFFOrientation = 1;
     JPEG_WarningTot = JPEG_WarningCode = 0;
     UpdateDpi(dpiResetToDefault);
+    fIsForPictureAcross.reset();
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
     ForEachField(
@@ -44,6 +45,7 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
     OriginalHeight = loaded.OriginalHeight;
     fDpiX = loaded.fDpiX;
     fDpiY = loaded.fDpiY;
+    fIsForPictureAcross = loaded.fIsForPictureAcross;
     fXResolution = loaded.fXResolution;
     fYResolution = loaded.fYResolution;
     fTIFFOrientation = loaded.fTIFFOrientation;

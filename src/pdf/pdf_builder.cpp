@@ -32,7 +32,7 @@ constexpr int LayoutFontSize = 100;
 TSize PaperFor(TSize pixels, const TIOParams& params) {
     if (params.PDF_PaperWidth > 0 && params.PDF_PaperHeight > 0)
         return {params.PDF_PaperWidth, params.PDF_PaperHeight};
-    const TSize points = ScaleToPDFPoints(pixels, params.Dpi());
+    const TSize points = InchesToPDFPoints(params.InchesOf(pixels));
     const int margins = 2 * params.PDF_PageMargin;
     return {std::max(points.Width + margins, 1), std::max(points.Height + margins, 1)};
 }
@@ -41,9 +41,9 @@ TDRect PlaceOnPaper(TSize pixels, TSize paper, const TIOParams& params) {
     const int margin = params.PDF_PageMargin;
     const QSizeF room(std::max(paper.Width - 2 * margin, 1), std::max(paper.Height - 2 * margin, 1));
     const bool followsPicture = params.PDF_PaperWidth <= 0 || params.PDF_PaperHeight <= 0;
-    QSizeF size =
-        followsPicture ? room : QSizeF(pixels.Width, pixels.Height).scaled(room, Qt::KeepAspectRatio);
-    const TSize points = ScaleToPDFPoints(pixels, params.Dpi());
+    const QSizeF inches = params.InchesOf(pixels);
+    QSizeF size = followsPicture ? room : inches.scaled(room, Qt::KeepAspectRatio);
+    const TSize points = InchesToPDFPoints(inches);
     const QSizeF natural(points.Width, points.Height);
     if (params.PDF_ImageOptions.Has(pxpioShrinkOnly) && size.width() > natural.width())
         size = natural;
@@ -125,9 +125,17 @@ int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& para
                                      int insertIndex) {
     // Layers find their places by the paper of their owner.
     const TTemporarily<TIOPDFGroup> settings(layers.LayersIOParams(), params);
-    const TTemporarily<TIOPDFPaper> paper(layers.LayersIOParams(), params);
     const TPXRectangle all = layers.LayersRect(false, false);
-    AddPage(PaperFor({all.width, all.height}, params), insertIndex);
+    const TSize paper = PaperFor({all.width, all.height}, params);
+    // They know only square pixels, so what they draw for a fax is stretched as a whole.
+    const double stretch = params.PixelHeight();
+    const int margin = params.PDF_PageMargin;
+    TIOPDFPaper drawn = params;
+    drawn.PDF_PaperWidth = paper.Width;
+    drawn.PDF_PaperHeight = RoundCoordinate((paper.Height - 2 * margin) / stretch) + 2 * margin;
+    const TTemporarily<TIOPDFPaper> place(layers.LayersIOParams(), drawn);
+    const TTemporarily toPage(fToPage, QTransform(1, 0, 0, stretch, 0, margin - margin * stretch));
+    AddPage(paper, insertIndex);
     for (int i = 0; i < layers.LayersCount(); ++i) {
         if (!NotifyProgress(progress, 100 * i / layers.LayersCount())) {
             fRuns.clear();

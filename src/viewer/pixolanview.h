@@ -1076,6 +1076,8 @@ private:
     void DoZoomIn(double& zoom);
     void DoZoomOut(double& zoom);
     double LargestZoom() const;
+    double ZoomDown(TAxis axis, double zoom) const; // the vertical one of a zoom for that axis
+    void FollowPixelShape();
     void MoveOrigin(std::optional<int> x, std::optional<int> y);
     void Unsettle(bool ignoreLayerCaching = false);
     void Settle();
@@ -1322,7 +1324,8 @@ private:
     // Layout
     double fZoomX = 100;
     double fZoomY = 100;
-    double fZoomD100X = 1; // screen pixels to a pixel of the picture
+    double fPixelHeight = 1; // of the picture, by the width: 2 in many faxes
+    double fZoomD100X = 1;   // screen pixels to a pixel of the picture
     double fZoomD100Y = 1;
     double f100DZoomX = 1; // and the other way
     double f100DZoomY = 1;

@@ -360,6 +360,58 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     EXPECT_EQ(again.Params().DpiY(), 100);
 }
 
+// The pixels of a fax are higher than wide. When it lies on its side they are wider than high.
+TEST_F(MetadataRoads, AQuarterTurnTakesTheResolutionsAlong) {
+    const auto resolutions = [&](const QString& name) {
+        return Exiftool({"-s3", "-n", "-XResolution", "-YResolution", Path(name)}).simplified();
+    };
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(64, 32, clRed);
+    io.Params().UpdateDpi(204, 98);
+    for (const char* name : {"fax.tif", "fax.jpg", "side.jpg", "side.tif"}) {
+        io.Params().EXIF_Make = "Maker";
+        io.Params().SetEXIF_Orientation(name[0] == 's' ? 6 : 1);
+        io.SaveToFile(Path(name), 0);
+        ASSERT_EQ(resolutions(name), "204 98");
+    }
+
+    ASSERT_TRUE(io.LoadFromFile(Path("fax.tif"), ioTIFF));
+    TPixolanProc proc(*io.PXBitmap());
+    proc.SetAutoUndo(true);
+    const struct {
+        std::function<void()> Change;
+        const char* Expected;
+    } steps[] = {{[&] { proc.Rotate(90); }, "98 204"},
+                 {[&] { proc.Flip(fdVertical); }, "98 204"},
+                 {[&] { proc.Rotate(90); }, "204 98"},
+                 {[&] { proc.Undo(); }, "98 204"},
+                 {[&] { io.SaveToFile(Path("saved.tif"), 0); }, "98 204"},
+                 {[&] { proc.Rotate(-90); }, "204 98"}};
+    for (const auto& step : steps) {
+        step.Change();
+        EXPECT_EQ(QString("%1 %2").arg(io.Params().DpiX()).arg(io.Params().DpiY()), step.Expected)
+            << "after step " << &step - steps;
+        for (const QString name : {"turned.tif", "turned.jpg"}) {
+            io.SaveToFile(Path(name), 0);
+            EXPECT_EQ(resolutions(name), step.Expected);
+        }
+    }
+
+    for (const QString name : {"side.jpg", "side.tif"}) {
+        TPixolanIO upright;
+        upright.Params().SetEnableAdjustOrientation(true);
+        ASSERT_TRUE(upright.LoadFromFile(Path(name), true));
+        upright.SaveToFile(Path("upright.tif"), 0);
+        EXPECT_EQ(resolutions("upright.tif"), "98 204") << name.toStdString();
+    }
+    TPXMultiBitmap list(Path("fax.tif"));
+    list.Rotate(0, 90);
+    ASSERT_TRUE(list.SaveToFile(Path("list.tif")));
+    EXPECT_EQ(resolutions("list.tif"), "98 204");
+    ASSERT_TRUE(JpegTransformFileInPlace(Path("fax.jpg"), {.Transform = jtRotate90}, true, false));
+    EXPECT_EQ(Tag(Path("fax.jpg"), "JFIF:XResolution") + Tag(Path("fax.jpg"), "IFD0:YResolution"), "98204");
+}
+
 TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));

@@ -132,14 +132,17 @@ TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
         TIOPDFImageOptions Options;
         QSize Page;
         QRect Place;
+        int DpiY = 110;
     } cases[] = {{{420, 300}, {}, {420, 300}, {10, 10, 400, 200}},
                  {{420, 300}, {pxpioCentered}, {420, 300}, {10, 50, 400, 200}},
                  {{420, 300}, {pxpioShrinkOnly}, {420, 300}, {10, 10, 144, 72}},
-                 {{0, 0}, {}, {164, 92}, {10, 10, 144, 72}}};
-    for (const auto& [paper, options, page, place] : cases) {
+                 {{0, 0}, {}, {164, 92}, {10, 10, 144, 72}},
+                 {{420, 300}, {}, {420, 300}, {10, 10, 280, 280}, 55},
+                 {{0, 0}, {}, {164, 164}, {10, 10, 144, 144}, 55}};
+    for (const auto& [paper, options, page, place, dpiY] : cases) {
         TPXBitmap bitmap(220, 110, clBlack);
         TPixolanIO io(bitmap);
-        io.Params().SetDpi(110);
+        io.Params().UpdateDpi(110, dpiY);
         io.Params().PDF_PaperWidth = paper.Width;
         io.Params().PDF_PaperHeight = paper.Height;
         io.Params().PDF_PageMargin = 10;
@@ -149,6 +152,16 @@ TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
         expected.fill(Qt::white);
         QPainter(&expected).fillRect(place, Qt::black);
         EXPECT_LT(Difference(PictureOf(file), expected).Share, 0.02) << paper.Width;
+
+        // With a figure over it.
+        TPixolanView view;
+        view.Assign(bitmap);
+        view.IO().AssignParams(io);
+        view.LayersAdd(pxsRectangle, TRect{20, 20, 60, 60}, clBlack, 1, clBlack);
+        if (options.IsEmpty()) {
+            view.IO().SaveToFilePDF(file);
+            EXPECT_LT(Difference(PictureOf(file), expected).Share, 0.02) << paper.Width << " with layers";
+        }
     }
 }
 

@@ -7,6 +7,7 @@
 #include <QScrollBar>
 
 #include "platform/graphics/bitmap.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -48,6 +49,38 @@ TEST_F(Layout, SmallPicturesAreCentredAndLargeOnesScroll) {
     EXPECT_EQ(view.GetMaxViewXY(), (TPoint{1001 - area.Width, 801 - area.Height}));
     view.SetViewXY(-5, 10000);
     EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{0, 801 - area.Height}));
+}
+
+// Its pixels are twice as high as wide, or the other way round when it lies on its side.
+TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
+    Show({100, 60}, {500, 400});
+    view.SetDPI(200, 100);
+    const auto shown = [&] {
+        const TRect box = view.RectBmp2Scr({0, 0, view.PXBitmap_Width(), view.PXBitmap_Height()});
+        return TSize{box.Width(), box.Height()};
+    };
+    EXPECT_EQ(shown(), (TSize{100, 120}));
+    view.Fit(true);
+    EXPECT_EQ(shown(), (TSize{334, 400}));
+    view.Proc().SetAutoUndo(true);
+    view.Proc().Rotate(90);
+    view.SetZoom(100);
+    EXPECT_EQ(shown(), (TSize{60, 50}));
+    view.Proc().Undo();
+    EXPECT_EQ(shown(), (TSize{100, 120}));
+
+    view.SetZoom(800);
+    const auto pixel = [&] { return TPoint{view.XScr2Bmp(130), view.YScr2Bmp(90)}; };
+    for (const double zoom : {900, 1500, 700}) {
+        const TPoint before = pixel();
+        view.ZoomAt(130, 90, zoom, false);
+        EXPECT_NEAR(pixel().X, before.X, 1) << zoom;
+        EXPECT_NEAR(pixel().Y, before.Y, 1) << zoom;
+    }
+    view.Assign(TPXBitmap(100, 60, clBlue));
+    view.SetDPI(100, 100);
+    view.SetZoom(100);
+    EXPECT_EQ(shown(), (TSize{100, 60}));
 }
 
 TEST_F(Layout, AMagnifiedPictureScrollsToItsEndAlsoBesideAMargin) {

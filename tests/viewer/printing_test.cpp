@@ -38,21 +38,25 @@ TEST(Printing, PaperAndPreviewShowThePictureWhereTheLayoutSays) {
     corner.VerticalPos = pxvpBottom;
     const struct {
         TPXPrintLayout Layout;
-        int Dpi;
+        TSize Dpi;
         QRect Box;
-    } cases[] = {{EightByTen(pxsFitToPage), 50, {10, 253, 800, 533}},
-                 {EightByTen(pxsFitToPageStretch), 50, {10, 20, 800, 1000}},
-                 {EightByTen(pxsNormal), 50, {110, 320, 600, 400}},
-                 {EightByTen(pxsNormal), 300, {360, 486, 100, 67}},
-                 {EightByTen(pxsFillPage), 50, {0, 20, Printer().PageWidth(), 1000}},
-                 {corner, 50, {660, 920, 150, 100}}};
+    } cases[] = {{EightByTen(pxsFitToPage), {50, 50}, {10, 253, 800, 533}},
+                 {EightByTen(pxsFitToPageStretch), {50, 50}, {10, 20, 800, 1000}},
+                 {EightByTen(pxsNormal), {50, 50}, {110, 320, 600, 400}},
+                 {EightByTen(pxsNormal), {300, 300}, {360, 486, 100, 67}},
+                 {EightByTen(pxsFillPage), {50, 50}, {0, 20, Printer().PageWidth(), 1000}},
+                 {corner, {50, 50}, {660, 920, 150, 100}},
+                 // A fax is higher than its pixels are many.
+                 {EightByTen(pxsFitToPage), {100, 50}, {35, 20, 750, 1000}},
+                 {EightByTen(pxsNormal), {100, 50}, {260, 320, 300, 400}},
+                 {corner, {100, 50}, {735, 920, 75, 100}}};
     TPXBitmap picture(300, 200, clRed);
     TPixolanIO io(picture);
     TPrintJob job(Printer());
     for (const auto& c : cases) {
         if (&c != cases)
             Printer().NewPage();
-        io.Params().SetDpi(c.Dpi);
+        io.Params().UpdateDpi(c.Dpi.Width, c.Dpi.Height);
         EXPECT_EQ(io.PrintImage(nullptr, c.Layout), 1);
         TBitmap preview;
         io.PreviewPrintImage(preview, {2000, Printer().PageHeight() / 2 + 5}, nullptr, c.Layout);

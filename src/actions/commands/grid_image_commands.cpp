@@ -98,17 +98,6 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
                holdsMore = losesInks ||
                            (deep.Has(stored.PixelFormat()) && stored.PixelFormat() != picture.PixelFormat());
     TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
-    // The pixels of a fax are not square. What was done before may have turned the picture, too, or back: its
-    // size tells, unless it is square or was cropped.
-    const TSize inFile{stored.Width(), stored.Height()}, now{picture.Width(), picture.Height()};
-    const bool isUpright = now == inFile, isTurned = now == TSize{inFile.Height, inFile.Width};
-    const bool liesAcross = change.IsTurnOnly || isUpright == isTurned
-                                ? change.Turn == jtRotate90 || change.Turn == jtRotate270
-                                : isTurned;
-    if (const int across = params.DpiX(), down = params.DpiY(); liesAcross) {
-        params.UpdateDpi(down, across);
-        storedParams.UpdateDpi(down, across);
-    }
     const auto write = [&](TPXBitmap& bitmap, TIOParams& how) {
         Require(KeepsDepth(bitmap, how, bits), tooFine);
         RequireSaved("The picture could not be written.", [&] { return bitmap.Write(fileName, &how); });
@@ -119,6 +108,18 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
         KeepQualityOfFile(fileName, storedParams);
         return write(stored, storedParams);
     }
+
+    // The pixels of a fax are not square. What was done before may have turned the picture, too, or back: its
+    // size tells, unless it is square or was cropped. Other resolutions were set for it as it lies.
+    const TSize inFile{stored.Width(), stored.Height()}, now{picture.Width(), picture.Height()};
+    const bool isUpright = now == inFile, isTurned = now == TSize{inFile.Height, inFile.Width};
+    const bool liesAcross = change.IsTurnOnly || isUpright == isTurned
+                                ? change.Turn == jtRotate90 || change.Turn == jtRotate270
+                                : isTurned;
+    const int across = storedParams.DpiX(), down = storedParams.DpiY();
+    if (across != down && std::minmax({across, down}) == std::minmax({params.DpiX(), params.DpiY()}))
+        liesAcross ? params.UpdateDpi(down, across) : params.UpdateDpi(across, down);
+    params.TieResolutions(picture);
 
     Require(!losesInks, tooFine);
     KeepQualityOfFile(fileName, params);
@@ -267,8 +268,6 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
         return false;
     const auto transform = TJpegTransform(fRow.value);
     const bool isTurnOnly = !AutoSaveChanges || !DiffersFromFile(*grid, CurrentIndex(*grid));
-    const TIOParams* const params = grid->MIO().Params(CurrentIndex(*grid));
-    const TSize dpi = params ? TSize{params->DpiX(), params->DpiY()} : TSize{};
     Guarded(view, [&] { Turn(grid->Proc(), transform); });
     const auto save = [&](int idx, const QString& name) {
         const bool isJpeg = QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false));
@@ -284,8 +283,8 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
                                                            : transform;
     const auto takeBack = [&] {
         Guarded(view, [&] { Turn(grid->Proc(), back); });
-        if (TIOParams* shown = grid->MIO().Params(CurrentIndex(*grid)))
-            shown->UpdateDpi(dpi.Width, dpi.Height);
+        if (TIOParams* shown = grid->MIO().Params(CurrentIndex(*grid)); shown && grid->GetPXBitmap())
+            shown->FollowTurns(*grid->GetPXBitmap());
     };
     AutoSave(*grid, save, takeBack);
     return true;

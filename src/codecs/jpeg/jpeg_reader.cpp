@@ -332,12 +332,8 @@ static int ReadPicture(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TP
     bool isComplete = RunCodec(progress, [&] { reader.Read(); });
     RunCodec(progress, [&] {
         reader.Finish(isComplete);
-        if (bitmap && isComplete && reader.TurnsUpright()) {
-            ApplyExifOrientation(*bitmap, params.EXIF_Orientation());
-            params.SetEXIF_Orientation(1);
-            params.Width = bitmap->Width();
-            params.Height = bitmap->Height();
-        }
+        if (bitmap && isComplete && reader.TurnsUpright())
+            TurnUpright(*bitmap, params.EXIF_Orientation(), params);
     });
     return reader.RowsDone();
 }

@@ -159,7 +159,8 @@ static int64_t CountDataCharacters(const QByteArray& data) {
 
 static void WritePage(TStream& stream, int number, TSize size, const TPSImage& image,
                       const TIOParams& params) {
-    const TSize placed = CalcProportionalFit(size, {params.PS_PaperWidth, params.PS_PaperHeight});
+    const TSize placed =
+        CalcProportionalFit(params.ShapeOf(size), {params.PS_PaperWidth, params.PS_PaperHeight});
     WriteLine(stream, "%%%%Page: %d %d", number, number);
     WriteLine(stream, "0 %d translate", params.PS_PaperHeight);
     WriteLine(stream, "%d -%d scale", placed.Width, placed.Height);

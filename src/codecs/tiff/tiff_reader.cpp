@@ -161,10 +161,7 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
                 bitmap->AlphaChannel()->CopyFromTPXMask(page.AlphaChannel);
                 alphaMask->reset();
             }
-            ApplyExifOrientation(*bitmap, page.Orientation);
-            params.SetTIFF_Orientation(1);
-            params.Width = bitmap->Width();
-            params.Height = bitmap->Height();
+            TurnUpright(*bitmap, page.Orientation, params);
         }
         if (params.InputICCProfile_Assigned()) {
             TPXICC& profile = params.InputICCProfile();

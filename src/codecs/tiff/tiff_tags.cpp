@@ -395,8 +395,11 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const int unit = ReadInt(ifd, 296, Inch);
     const double perInch = unit == Centimetre ? 2.54 : 1;
-    params.SetEXIF_XResolution(ifd.ReadRational(282, 0, settings.DefaultDpiX()) * perInch);
-    params.SetEXIF_YResolution(ifd.ReadRational(283, 0, settings.DefaultDpiY()) * perInch);
+    // Where only one is given, it counts for both.
+    const double x = ifd.ReadRational(282, 0, ifd.ReadRational(283, 0, settings.DefaultDpiX()));
+    const double y = ifd.ReadRational(283, 0, ifd.ReadRational(282, 0, settings.DefaultDpiY()));
+    params.SetEXIF_XResolution(x * perInch);
+    params.SetEXIF_YResolution(y * perInch);
     // The values are in inches now; whoever reads the parameters must not convert them again.
     params.EXIF_ResolutionUnit = unit == Centimetre ? Inch : unit;
     params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());

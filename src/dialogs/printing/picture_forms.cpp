@@ -15,7 +15,8 @@ TPXPictureForm::TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWi
     : TPXPageForm(io.PrintPreviewParams(), over, 0, false), IO(io), fPrintBitmap(printBitmap) {
     if (!io.PrintingMaintainAR)
         return;
-    const double aspect = double(printBitmap.Width()) / printBitmap.Height();
+    const QSizeF inches = io.Params().InchesOf({printBitmap.Width(), printBitmap.Height()});
+    const double aspect = inches.width() / inches.height();
     connect(edtWidth, &TPXNumberField::valueChanged, this,
             [=, this](double width) { edtHeight->SetValueQuietly(width / aspect); });
     connect(edtHeight, &TPXNumberField::valueChanged, this,
@@ -24,8 +25,9 @@ TPXPictureForm::TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWi
 
 // Without a stored size the fields offer the picture's own.
 void TPXPictureForm::LoadParameters() {
-    SetInches(*edtWidth, double(fPrintBitmap.Width()) / std::max(IO.Params().DpiX(), 1));
-    SetInches(*edtHeight, double(fPrintBitmap.Height()) / std::max(IO.Params().DpiY(), 1));
+    const QSizeF inches = IO.Params().InchesOf({fPrintBitmap.Width(), fPrintBitmap.Height()});
+    SetInches(*edtWidth, inches.width());
+    SetInches(*edtHeight, inches.height());
     TPXPageForm::LoadParameters();
 }
 

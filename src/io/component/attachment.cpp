@@ -190,7 +190,18 @@ void TPixolanIO::SetBitmap(TBitmap* bitmap) {
 TIOParams& TPixolanIO::GetCurrentParams() {
     if (!CalledFromWorkerThread())
         FinishLine(false);
-    return fPXBitmap && fPXBitmap->ParamsEnabled() ? fPXBitmap->Params() : *fParams;
+    if (fPXBitmap && fPXBitmap->ParamsEnabled())
+        return fPXBitmap->Params();
+    if (fPXBitmap && !fPixolanView)
+        fParams->FollowTurns(*fPXBitmap);
+    return *fParams;
+}
+
+std::optional<double> TPixolanIO::PixelHeight(const TPXBitmap& picture) {
+    if (fQueue->Count() > 0)
+        return std::nullopt;
+    fParams->FollowTurns(picture);
+    return fParams->PixelHeight();
 }
 
 void TPixolanIO::AssignParams(TPixolanIO& source) {

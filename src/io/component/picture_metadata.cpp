@@ -28,13 +28,11 @@ void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture) {
     if (!params.EnableAdjustOrientation() || params.EXIF_Orientation() <= 1 ||
         !FormatRow(params.FileType).Is(ftLiesAsStored) || picture.IsEmpty())
         return;
-    ApplyExifOrientation(picture, params.EXIF_Orientation());
-    params.SetEXIF_Orientation(1);
-    params.Width = picture.Width();
-    params.Height = picture.Height();
+    TurnUpright(picture, params.EXIF_Orientation(), params);
 }
 
 void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
+    params.TieResolutions(picture);
     // One that was reduced or turned for loading isn't the file's.
     constexpr size_t Another = 1;
     params.EXIF_PixelHash = !HasMetadata(params) ? 0
@@ -74,7 +72,10 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
 }
 
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
-    if (!HasMetadata(params) || picture.IsEmpty())
+    if (picture.IsEmpty())
+        return;
+    params.FollowTurns(picture);
+    if (!HasMetadata(params))
         return;
     if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
         params.SetXMP_Info(packet);
@@ -82,8 +83,10 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const size_t hash = HashOfPixels(picture), oldHash = std::exchange(params.EXIF_PixelHash, hash);
     const bool hasBlock = !params.EXIF_Block.isEmpty();
     // What was set for a picture that came from elsewhere is meant for it as it lies.
-    if (oldHash == 0)
+    if (oldHash == 0) {
         picture.SetTurns({});
+        params.TieResolutions(picture);
+    }
     const bool isTurned = picture.Turns() != TPXTurns();
     FollowTurns(params, isTurned);
     params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);

@@ -31,6 +31,12 @@ static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform)
     std::optional<int> orientation;
     if (transform != jtCrop)
         params.SetEXIF_Orientation(orientation.emplace(1));
+    constexpr int FirstOnItsSide = 5;
+    if (OrientationOf(transform) >= FirstOnItsSide) {
+        const double across = params.EXIF_XResolution();
+        params.SetEXIF_XResolution(params.EXIF_YResolution());
+        params.SetEXIF_YResolution(across);
+    }
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
     if (params.EXIF_ExifImageWidth() > 0 || PictureFactsOfExif(params.EXIF_Block).HasSize) {
         params.SetEXIF_ExifImageWidth(size.Width);

@@ -162,6 +162,7 @@ void TContactSheets::AddShadow(TPXBitmap& picture, const TPXPrintRectangle& cell
 
 void TContactSheets::DrawCell(int idx, const TPXPrintRectangle& cell) {
     TPXBitmap picture = PictureOf(idx);
+    fIO.Params(idx)->FollowTurns(picture);
     if (!picture.IsEmpty() && (fLayout.DropShadow || picture.HasAlphaChannel())) {
         picture.SetPixelFormat(px24RGB);
         if (fLayout.DropShadow)
@@ -173,14 +174,14 @@ void TContactSheets::DrawCell(int idx, const TPXPrintRectangle& cell) {
     below += DrawCaption(idx, pxtpInfo, cell, below);
 
     const double room = cell.Height - above - below;
-    const double ownWidth = picture.Width() / fPaper.DpiX, ownHeight = picture.Height() / fPaper.DpiY;
+    const TSize shape = fIO.Params(idx)->ShapeOf({picture.Width(), picture.Height()});
+    const double ownWidth = shape.Width / fPaper.DpiX, ownHeight = shape.Height / fPaper.DpiY;
     if (room > 0 && !picture.IsEmpty()) {
         const double scale = std::min(room / ownHeight, cell.Width / ownWidth);
         const double width = ownWidth * scale, height = ownHeight * scale;
         const TPXPrintRectangle place{cell.X + (cell.Width - width) / 2, cell.Y + above + (room - height) / 2,
                                       width, height};
-        fPainter.PrintImagePosEx(picture, fPaper.Canvas, fPaper.DpiX, fPaper.DpiY, place, 1,
-                                 fIO.PrintingMaintainAR);
+        fPainter.PrintImagePosEx(picture, fPaper.Canvas, fPaper.DpiX, fPaper.DpiY, place, 1, false);
         if (fLayout.ImageBorder)
             Outline(place);
     }

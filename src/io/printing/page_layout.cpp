@@ -26,38 +26,35 @@ TPXPrintRectangle TPXPicturePlacement::PictureOnPage(int page) const {
     return {Picture.X - column * Area.Width, Picture.Y - row * Area.Height, Picture.Width, Picture.Height};
 }
 
-std::optional<TPXPicturePlacement> LayOutPicture(const TPXPictureInches& picture, double pageWidth,
-                                                 double pageHeight, double headingHeight,
-                                                 const TPXPrintLayout& layout, bool maintainAR) {
+std::optional<TPXPicturePlacement> LayOutPicture(QSizeF picture, double pageWidth, double pageHeight,
+                                                 double headingHeight, const TPXPrintLayout& layout,
+                                                 bool maintainAR) {
     const TPXPrintMargins& margins = layout.Margins;
     TPXPicturePlacement result{.Area = {margins.Left, margins.Top + headingHeight,
                                         pageWidth - (margins.Left + margins.Right),
-                                        pageHeight - (margins.Top + headingHeight + margins.Bottom)},
-                               .MaintainAR = maintainAR};
+                                        pageHeight - (margins.Top + headingHeight + margins.Bottom)}};
     const TPXPrintRectangle& area = result.Area;
     if (!HasArea(area))
         return std::nullopt;
 
     auto sized = [](double width, double height) { return TPXPrintRectangle{0, 0, width, height}; };
-    auto scaled = [&](double scale) { return sized(picture.Width * scale, picture.Height * scale); };
+    auto scaled = [&](double scale) { return sized(picture.width() * scale, picture.height() * scale); };
     auto fitted = [&](double width, double height) {
-        return scaled(std::min(width / picture.Width, height / picture.Height));
+        return scaled(std::min(width / picture.width(), height / picture.height()));
     };
     TPXPrintRectangle& place = result.Picture;
     switch (layout.Size) {
     case pxsNormal:
-        place = sized(picture.NormalWidth, picture.NormalHeight);
+        place = scaled(1);
         break;
     case pxsFitToPage:
         place = fitted(area.Width, area.Height);
-        result.MaintainAR = true;
         break;
     case pxsFitToPageStretch:
         place = sized(area.Width, area.Height);
-        result.MaintainAR = false;
         break;
     case pxsFillPage:
-        place = scaled(std::max(area.Width / picture.Width, area.Height / picture.Height));
+        place = scaled(std::max(area.Width / picture.width(), area.Height / picture.height()));
         break;
     case pxsSpecifiedSize:
         place = maintainAR ? fitted(layout.SpecWidth, layout.SpecHeight)

@@ -15,29 +15,20 @@ namespace {
 
 constexpr double HeadingLineSpacing = 1.15;
 
-struct TResolution {
-    double X;
-    double Y;
-};
-
 // A picture and its heading, laid out on a sheet.
 class TPicturePages {
 public:
-    // `device` is the resolution of what the pages are meant for, which a preview's sheet doesn't have.
-    TPicturePages(TPixolanIO& io, const TPXBitmap& bitmap, TResolution own, const TPXPrintSheet& sheet,
-                  TResolution device, const TPXPrintLayout& layout, TPXPrintHeading heading)
+    TPicturePages(TPixolanIO& io, const TPXBitmap& bitmap, QSizeF inches, const TPXPrintSheet& sheet,
+                  const TPXPrintLayout& layout, TPXPrintHeading heading)
         : fIO(io), fBitmap(bitmap), fSheet(sheet), fSettings(layout) {
         heading.Text.remove("###");
         fHeading = sheet.PrepareHeading(heading, layout.Margins, pxshEnd, io.Firing(io.OnPrintPage), &io,
                                         {.Index = io.PrintIndex});
         const double headingHeight = sheet.Canvas.TextHeight(fHeading) / sheet.DpiY * HeadingLineSpacing;
         WriteDebugLog("TPixolanIO.PrintImageEx: setting page sizes");
-        const double width = bitmap.Width(), height = bitmap.Height();
-        if (!bitmap.IsEmpty() && device.X > 0 && device.Y > 0)
-            fLayout =
-                LayOutPicture({width / device.X, height / device.Y, width / (own.X > 1 ? own.X : device.X),
-                               height / (own.Y > 1 ? own.Y : device.Y)},
-                              sheet.Width, sheet.Height, headingHeight, layout, io.PrintingMaintainAR);
+        if (!inches.isEmpty())
+            fLayout = LayOutPicture(inches, sheet.Width, sheet.Height, headingHeight, layout,
+                                    io.PrintingMaintainAR);
     }
 
     int Count() const { return fLayout ? fLayout->PageCount() : 0; }
@@ -48,7 +39,7 @@ public:
         TCanvas& canvas = fSheet.Canvas;
         if (Count() == 1) {
             fIO.PrintImagePosEx(fBitmap, canvas, fSheet.DpiX, fSheet.DpiY, fLayout->Picture,
-                                fSettings.GammaCorrection, fLayout->MaintainAR);
+                                fSettings.GammaCorrection, false);
             return;
         }
         // Each page is a window on the whole poster: tiles of whole source pixels would not join.
@@ -68,8 +59,11 @@ private:
     std::optional<TPXPicturePlacement> fLayout;
 };
 
-TResolution ResolutionOf(const TIOParams& params) {
-    return {double(params.DpiX()), double(params.DpiY())};
+// Without a resolution of its own it gets one pixel for each dot of the device.
+QSizeF InchesOf(const TPXBitmap& bitmap, const TIOParams& params, double deviceDpiX, double deviceDpiY) {
+    if (params.DpiX() > 1 && params.DpiY() > 1)
+        return params.InchesOf({bitmap.Width(), bitmap.Height()});
+    return {bitmap.Width() / deviceDpiX, bitmap.Height() / deviceDpiY};
 }
 
 }
@@ -81,15 +75,14 @@ int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPX
     if (bitmap.IsEmpty())
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
     const TPXPrintSheet sheet = TPXPrintSheet::On(canvas ? *canvas : Printer().Canvas(), page);
-    TResolution own = ResolutionOf(Params());
+    QSizeF inches = InchesOf(bitmap, Params(), sheet.DpiX, sheet.DpiY);
     std::optional<TPXBitmap> turned;
     if (autoOrient && page.Width == -1 &&
-        (bitmap.Width() > bitmap.Height()) != (sheet.Width > sheet.Height)) {
+        (inches.width() > inches.height()) != (sheet.Width > sheet.Height)) {
         turned.emplace(bitmap).Rotate(90, pxrFast, clWhite);
-        std::swap(own.X, own.Y);
+        inches.transpose();
     }
-    const TPicturePages pages(*this, turned ? *turned : bitmap, own, sheet, {sheet.DpiX, sheet.DpiY}, layout,
-                              heading);
+    const TPicturePages pages(*this, turned ? *turned : bitmap, inches, sheet, layout, heading);
     if (pages.Count() == 0)
         throw NoRoomForImage();
 
@@ -119,7 +112,8 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
     WriteDebugLog("TPixolanIO.PrintImagePosEx: begin");
     TRect box = TPXPrintSheet{canvas, dpiX, dpiY, 0, 0}.ToPixels(place);
     if (maintainAR && !box.IsEmpty())
-        box = CalcFitRectInBox({bitmap.Width(), bitmap.Height()}, box, {.CenterH = true, .CenterV = true});
+        box = CalcFitRectInBox(Params().ShapeOf({bitmap.Width(), bitmap.Height()}), box,
+                               {.CenterH = true, .CenterV = true});
     const TResampleFilter filter = box.Width() < bitmap.Width() ? PrintingFilterOnSubsampling : rfNone;
     WriteDebugLog(filter != rfNone
                       ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
@@ -136,7 +130,7 @@ int TPixolanIO::PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destinatio
     if (!sheet)
         return 0;
     const double dpi = device.Resolution();
-    const TPicturePages pages(*this, bitmap, ResolutionOf(Params()), *sheet, {dpi, dpi}, layout, heading);
+    const TPicturePages pages(*this, bitmap, InchesOf(bitmap, Params(), dpi, dpi), *sheet, layout, heading);
     if (pages.Count() > 0)
         pages.Draw(std::clamp(previewPage, 0, pages.Count() - 1));
     sheet->OutlineMargins(layout.Margins);

@@ -39,7 +39,7 @@ EPXException NoRoomForImage() {
 }
 
 void TPXPrintSheet::RequireRoomFor(const TPXPrintLayout& layout) const {
-    if (!LayOutPicture({1, 1, 1, 1}, Width, Height, 0, layout, true))
+    if (!LayOutPicture({1, 1}, Width, Height, 0, layout, true))
         throw NoRoomForImage();
 }
 

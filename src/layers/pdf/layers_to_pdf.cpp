@@ -99,7 +99,7 @@ TPXPDFPlacement TPXLayer::GetPDFPlacement() const {
     const int margin = params.PDF_PageMargin;
     TSize room{params.PDF_PaperWidth - 2 * margin, params.PDF_PaperHeight - 2 * margin};
     if (params.PDF_PaperWidth <= 0 || params.PDF_PaperHeight <= 0)
-        room = ScaleToPDFPoints({all.width, all.height}, params.Dpi());
+        room = InchesToPDFPoints(params.InchesOf({all.width, all.height}));
     const double scale =
         std::min(double(room.Width) / std::max(all.width, 1), double(room.Height) / std::max(all.height, 1));
     return {scale, margin, -all.x, -all.y};

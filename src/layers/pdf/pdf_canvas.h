@@ -75,12 +75,11 @@ struct TPXPDFPlacement {
 };
 
 // A picture without a paper size gets a page of its true size, as long as readers show pages that large.
-inline TSize ScaleToPDFPoints(TSize pixels, int dpi) {
-    constexpr double longest = 14400;
-    const double scale =
-        std::min(72.0 / std::max(dpi, 1), longest / std::max({pixels.Width, pixels.Height, 1}));
-    const auto points = [scale](int length) { return std::max(RoundCoordinate(length * scale), 1); };
-    return {points(pixels.Width), points(pixels.Height)};
+inline TSize InchesToPDFPoints(QSizeF inches) {
+    constexpr double perInch = 72, longest = 14400;
+    const double scale = std::min(perInch, longest / std::max(inches.width(), inches.height()));
+    const auto points = [scale](double length) { return std::max(RoundCoordinate(length * scale), 1); };
+    return {points(inches.width()), points(inches.height())};
 }
 
 }

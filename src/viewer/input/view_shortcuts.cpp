@@ -30,7 +30,7 @@ public:
         else if (Is(pxksZoomOut))
             fView.ZoomOut();
         else if (Is(pxksResetZoom))
-            fView.ZoomX() == 100 && fView.ZoomY() == 100 ? fView.Fit() : fView.SetZoom(100);
+            fView.Zoom() == 100 ? fView.Fit() : fView.SetZoom(100);
         else if (!fView.IsLayerEditingMode() && Is(pxksRightAlign))
             fView.SetShowRulers(fView.ShowRulers().IsEmpty() ? TRulerDirs{rdHorizontal, rdVertical}
                                                              : TRulerDirs{});

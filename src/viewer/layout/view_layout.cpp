@@ -204,9 +204,10 @@ void TPixolanView::Update() {
         RebuildLiveBackground();
     UpdateLayers();
     UpdateLayersRect();
+    FollowPixelShape();
     // The picture may have grown under the zoom.
     StoreZoom(TAxis::X, std::min(fZoomX, LargestZoom()));
-    StoreZoom(TAxis::Y, std::min(fZoomY, LargestZoom()));
+    StoreZoom(TAxis::Y, std::min(fZoomY, ZoomDown(TAxis::Both, LargestZoom())));
     ApplyAutoFit();
     FollowBitmapSize();
     if (HasParentWindow()) {

@@ -65,7 +65,7 @@ TRect TPixolanView::VisibleBitmapRect() {
 
 void TPixolanView::SetVisibleBitmapRect(const TRect& rect) {
     const TSize bitmap{fPXBitmap->Width(), fPXBitmap->Height()};
-    const TSize area{ViewAreaWidth(), ViewAreaHeight()};
+    const TSize area{ViewAreaWidth(), RoundCoordinate(ViewAreaHeight() / fPixelHeight)};
     const TRect shown =
         area.Width > 0 && area.Height > 0 ? AdjustRectToAspect(rect, bitmap, area, amOutside) : rect;
     if (shown.IsEmpty())
@@ -73,10 +73,10 @@ void TPixolanView::SetVisibleBitmapRect(const TRect& rect) {
     const TRect client = AreaInsideRulers();
     const TControlScope lock = LockedPaint();
     const double factor =
-        std::min(client.Width() / double(shown.Width()), client.Height() / double(shown.Height()));
+        std::min(client.Width() / double(shown.Width()), client.Height() / (shown.Height() * fPixelHeight));
     SetZoom(factor * 100);
-    SetViewX(RoundCoordinate(shown.Left * factor));
-    SetViewY(RoundCoordinate(shown.Top * factor));
+    SetViewX(RoundCoordinate(shown.Left * fZoomD100X));
+    SetViewY(RoundCoordinate(shown.Top * fZoomD100Y));
 }
 
 void TPixolanView::DoViewChange(int change) {

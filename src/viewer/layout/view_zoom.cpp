@@ -30,7 +30,12 @@ void TPixolanView::SetZoomY(double percent) {
 }
 
 double TPixolanView::LargestZoom() const {
-    return LongestZoomedSide * 100 / std::max({fLayersRect.width, fLayersRect.height, 1});
+    return LongestZoomedSide * 100 /
+           std::max({double(fLayersRect.width), fLayersRect.height * fPixelHeight, 1.0});
+}
+
+double TPixolanView::ZoomDown(TAxis axis, double zoom) const {
+    return axis == TAxis::Both ? zoom * fPixelHeight : zoom;
 }
 
 void TPixolanView::StoreZoom(TAxis axis, double zoom) {
@@ -40,10 +45,24 @@ void TPixolanView::StoreZoom(TAxis axis, double zoom) {
         f100DZoomX = 100 / zoom;
     }
     if (axis != TAxis::X) {
-        fZoomY = zoom;
-        fZoomD100Y = zoom / 100;
-        f100DZoomY = 100 / zoom;
+        fZoomY = ZoomDown(axis, zoom);
+        fZoomD100Y = fZoomY / 100;
+        f100DZoomY = 100 / fZoomY;
     }
+}
+
+// The pixels of a fax are shown as high as they are on paper. A program that has stretched the picture itself
+// keeps it so.
+void TPixolanView::FollowPixelShape() {
+    constexpr double Noticed = 1.05, Believed = 4;
+    const std::optional<double> told = fPixolanIO ? fPixolanIO->PixelHeight(*LayerAt(0).Bitmap()) : 1;
+    if (!told)
+        return;
+    const double ratio = std::max(*told, 1 / *told);
+    const bool isAsOne = fZoomY == ZoomDown(TAxis::Both, fZoomX);
+    fPixelHeight = ratio >= Noticed && ratio <= Believed && !ShownDocument() ? *told : 1;
+    if (isAsOne)
+        StoreZoom(TAxis::Both, fZoomX);
 }
 
 void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom) {
@@ -54,7 +73,8 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
     EndSmoothTask(pxstScroll);
     DoViewChanging(2, zoom);
     zoom = std::min(zoom, LargestZoom());
-    const bool differs = (axis != TAxis::Y && zoom != fZoomX) || (axis != TAxis::X && zoom != fZoomY);
+    const bool differs =
+        (axis != TAxis::Y && zoom != fZoomX) || (axis != TAxis::X && ZoomDown(axis, zoom) != fZoomY);
     if (!(zoom > 0) || !differs)
         return;
     if (DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
@@ -80,7 +100,7 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
 
 void TPixolanView::ZoomAtCenter(TAxis axis, double zoom) {
     zoom = std::min(zoom, LargestZoom());
-    const double factor = zoom / 100;
+    const double factorX = zoom / 100, factorY = ZoomDown(axis, zoom) / 100;
     const int halfWidth = ViewAreaWidth() / 2;
     const int halfHeight = ViewAreaHeight() / 2;
     const TEdges rulers = RulerAreas();
@@ -88,8 +108,8 @@ void TPixolanView::ZoomAtCenter(TAxis axis, double zoom) {
         std::nearbyint((rulers.Left + halfWidth + double(fViewX) + fOuterMargin - fOffX) * f100DZoomX);
     const double centerY =
         std::nearbyint((rulers.Top + halfHeight + double(fViewY) + fOuterMargin - fOffY) * f100DZoomY);
-    const int x = TruncCoordinate(centerX * factor - halfWidth);
-    const int y = TruncCoordinate(centerY * factor - halfHeight);
+    const int x = TruncCoordinate(centerX * factorX - halfWidth);
+    const int y = TruncCoordinate(centerY * factorY - halfHeight);
     if (axis == TAxis::Both)
         StoreZoom(axis, zoom);
     const TPoint min = GetMinViewXY(true);
@@ -118,17 +138,15 @@ void TPixolanView::ZoomAt(int x, int y, double zoom, bool center) {
     if (!center)
         return ZoomAbout({pictureX + 1, pictureY + 1}, {x, y}, zoom);
     SetZoom(zoom);
-    const double factor = fZoomX / 100;
-    SetViewXY(TruncCoordinate(pictureX * factor - ViewAreaWidth() / 2),
-              TruncCoordinate(pictureY * factor - ViewAreaHeight() / 2));
+    SetViewXY(TruncCoordinate(pictureX * fZoomD100X - ViewAreaWidth() / 2),
+              TruncCoordinate(pictureY * fZoomD100Y - ViewAreaHeight() / 2));
 }
 
 void TPixolanView::ZoomAbout(TDPoint picture, TPoint client, double zoom) {
     const TControlScope lock = LockedPaint();
     SetZoom(zoom);
-    const double factor = fZoomX / 100;
-    SetViewXY(TruncCoordinate(picture.X * factor - client.X + RulerAreas().Left + fOuterMargin),
-              TruncCoordinate(picture.Y * factor - client.Y + RulerAreas().Top + fOuterMargin));
+    SetViewXY(TruncCoordinate(picture.X * fZoomD100X - client.X + RulerAreas().Left + fOuterMargin),
+              TruncCoordinate(picture.Y * fZoomD100Y - client.Y + RulerAreas().Top + fOuterMargin));
 }
 
 void TPixolanView::DoZoomIn(double& zoom) {
@@ -164,7 +182,7 @@ void TPixolanView::ZoomIn(bool fitAndFullOnly, int x, int y) {
     DoZoomIn(zoom);
     if (x == -1 && y == -1)
         SetZoom(zoom);
-    else if (zoom != fZoomX || zoom != fZoomY)
+    else if (zoom != fZoomX || ZoomDown(TAxis::Both, zoom) != fZoomY)
         ApplyZoomStep(zoom, x, y);
 }
 
@@ -182,7 +200,7 @@ void TPixolanView::ZoomOut(bool fitAndFullOnly, int x, int y) {
     DoZoomOut(zoom);
     if (x == -1 || y == -1)
         SetZoom(zoom);
-    else if (zoom != fZoomX && zoom != fZoomY)
+    else if (zoom != fZoomX && ZoomDown(TAxis::Both, zoom) != fZoomY)
         ApplyZoomStep(zoom, x, y);
 }
 
@@ -204,7 +222,7 @@ void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {
     const TControlScope lock = LockedPaint();
     Deselect();
     const TDPoint zooms(Width() * 100 / size.X, Height() * 100 / size.Y);
-    double zoom = std::min(zooms.X, zooms.Y);
+    double zoom = std::min(zooms.X, zooms.Y / fPixelHeight);
     if (withEvent)
         DoZoomIn(zoom);
     if (aspectRatio) {
@@ -293,7 +311,7 @@ void TPixolanView::Stretch() {
     {
         const TControlScope lock = LockedPaint();
         SetZoomX(zoom.X);
-        SetZoomY(zoom.Y);
+        SetZoomY(ZoomDown(TAxis::Both, zoom.Y));
     }
     SetScrollBarsVisible(ssBoth, false);
 }

@@ -47,8 +47,8 @@ public:
         const TPXLayer& layer = *fView.CurrentLayer();
         const auto [x, y] = layer.BitmapToScreen(center);
         const TDPoint stretch = layer.Stretch();
-        const int reach =
-            RoundCoordinate(fView.Zoom() / 100 * std::max(stretch.X, stretch.Y) * (radius + 1.0));
+        const int reach = RoundCoordinate(std::max(fView.ZoomX(), fView.ZoomY()) / 100 *
+                                          std::max(stretch.X, stretch.Y) * (radius + 1.0));
         fView.UpdateRect({x - reach, y - reach, x + reach + 1, y + reach + 1}, false);
     }
     void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }

@@ -30,8 +30,10 @@ TPoint TPixolanView::PageOrigin() const {
 }
 
 // Of all pages the largest, so that the zoom stays while they go by.
+// In pixels as wide as high.
 TSize TPixolanView::SizeToFit() const {
-    return ShownDocument() ? fDocument->LargestPageSize() : TSize{fLayersRect.width, fLayersRect.height};
+    return ShownDocument() ? fDocument->LargestPageSize()
+                           : TSize{fLayersRect.width, RoundCoordinate(fLayersRect.height * fPixelHeight)};
 }
 
 // On the screen. The current page stands for layer 0.

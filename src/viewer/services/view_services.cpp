@@ -30,6 +30,7 @@ void TPixolanView::SetDpiY(int dpi) {
 void TPixolanView::SetDPI(int dpiX, int dpiY) {
     SetDpiX(dpiX);
     SetDpiY(dpiY);
+    Update(); // which shows the picture in its new shape
 }
 
 void TPixolanView::SetScaleX(double scale) {
