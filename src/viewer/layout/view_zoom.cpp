@@ -4,6 +4,7 @@
 
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/rectangles.h"
+#include "io/pixolanio.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
