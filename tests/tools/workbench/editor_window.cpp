@@ -87,6 +87,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     // What pictures get where they have nothing, such as the corners of a turned photograph. A hole stays
     // one to the eye.
     view.SetBackground(clWhite);
+    view.SetBackgroundColor2(0xD8D8D8);
     view.SetBackgroundStyle(pxbsChessboard);
     view.DelayZoomFilter = true;
     view.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
