@@ -208,6 +208,15 @@ public:
         Press("ctrl+v");
         Await("the picture as a layer", [&] { return fView.LayersCount() == 2; });
         EXPECT_EQ(Look([&] { return fView.GetLayer(1).Width(); }), fEdited.width());
+
+        // A figure over the edge doesn't make the photograph larger; one beside it does.
+        ChooseFromMenuBar({"Layer", "Add Layers", "Add Shape Layers"});
+        DragOverPicture({560, 360}, {615, 415});
+        Await("the figure", [&] { return fView.LayersCount() == 3 && fView.GetLayer(2).Cropped(); });
+        EXPECT_EQ(Merged().size(), QSize(600, 400));
+        DragOverPicture({590, 390}, {635, 435});
+        Await("the figure beside the photograph", [&] { return !fView.GetLayer(2).Cropped(); });
+        EXPECT_EQ(Merged().size(), QSize(660, 460));
     }
 
 private:

@@ -126,6 +126,7 @@ TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
         {"half the size", [&] { proc.Resample(0.5, rfTriangle); }, before.rect(), 0.5},
         {"three times the size", [&] { proc.Resample(3.0, rfTriangle); }, before.rect(), 3},
         {"crop", [&] { proc.Crop(10, 15, 309, 179); }, {10, 15, 300, 165}},
+        {"crop through and beside them", [&] { proc.Crop(50, 60, 249, 129); }, {50, 60, 200, 70}},
         {"crop to the selection",
          [&] {
              view.Select(10, 15, 310, 180);
@@ -156,6 +157,17 @@ TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
         EXPECT_LT(Difference(Flattened(), after).Share, 1e-9);
         proc.Undo(true);
     }
+}
+
+TEST_F(LayerStack, AFigureThatEndsAtThePhotographIsWholeWhenThatIsRemoved) {
+    TPXLayer& figure =
+        view.GetLayer(view.LayersAdd(pxsRectangle, TRect{350, 20, 450, 80}, clNone, 0, clNavy));
+    figure.SetCropped(true);
+    EXPECT_EQ(Flattened().size(), QSize(400, 300));
+    view.LayersRemove(0);
+    EXPECT_EQ(Flattened().size(), QSize(450, 80));
+    view.SetZoom(50);
+    EXPECT_EQ(Shown().pixel(215, 25), QColor(0, 0, 128).rgb());
 }
 
 TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {

@@ -381,7 +381,8 @@ TRect CoveredRect(const TPXLayer& layer) {
 
 TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped) {
     const TRect covered = CoveredRect(layer);
-    return areAllCropped || layer.Cropped() ? Intersection(covered, background) : covered;
+    const bool isEmpty = background.Width() < 2 && background.Height() < 2;
+    return !isEmpty && (areAllCropped || layer.Cropped()) ? Intersection(covered, background) : covered;
 }
 
 bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone) {
@@ -399,7 +400,9 @@ bool IsBackground(const TPXLayer& layer) {
 }
 
 bool IsCropped(const TPXLayer& layer) {
-    return (layer.Cropped() || (layer.Owner() && layer.Owner()->LayersCropped())) && !IsBackground(layer);
+    const bool isMeant = layer.Cropped() || (layer.Owner() && layer.Owner()->LayersCropped());
+    return isMeant && !IsBackground(layer) &&
+           !(layer.Owner() && IsEmptyBackground(layer.Owner()->GetLayer(0)));
 }
 
 bool HasEffects(const TPXLayer& layer) {

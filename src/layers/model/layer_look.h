@@ -143,7 +143,7 @@ double DetailInView(const TPXLayer& picture);
 
 // The lowest layer of its view.
 bool IsBackground(const TPXLayer& layer);
-// To the background, which is whole itself, also when it is turned.
+// To the background, which is whole itself, also when it is turned. An empty one cuts nothing off.
 bool IsCropped(const TPXLayer& layer);
 
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.

@@ -222,6 +222,9 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     else if (first.Owner())
         background = first.Owner()->GetLayer(0).LayerRect();
 
+    if (background && background->Width() < 2 && background->Height() < 2)
+        background.reset(); // an empty one, which cuts nothing off
+
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
 

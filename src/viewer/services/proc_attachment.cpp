@@ -92,6 +92,8 @@ public:
         const TPXLayer& before = *framed.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint stretch = before.Stretch(), kept = before.BitmapToPicture(corner);
+        TRect whole = before.LayerRect();
+        whole.Offset(-RoundCoordinate(kept.X), -RoundCoordinate(kept.Y));
         change();
         TPXLayer* layer = framed.Layer();
         if (!layer)
@@ -104,11 +106,20 @@ public:
             layer->SetPosYD(layer->PosYD() + kept.Y - shown.Y);
             return;
         }
-        // The background begins the picture. All others go with it, locked or not.
-        for (int i = 0; i < fView.LayersCount(); ++i) {
+        // The background begins the picture. All others go with it, locked or not, and what lay upon it ends
+        // where it is cut.
+        layer->SetPosXD(0);
+        layer->SetPosYD(0);
+        const auto holds = [](const TRect& area, const TRect& part) {
+            return Intersection(area, part) == part;
+        };
+        for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
-            each.SetPosXD(i == 0 ? 0 : each.PosXD() - RoundCoordinate(kept.X));
-            each.SetPosYD(i == 0 ? 0 : each.PosYD() - RoundCoordinate(kept.Y));
+            each.SetPosXD(each.PosXD() - RoundCoordinate(kept.X));
+            each.SetPosYD(each.PosYD() - RoundCoordinate(kept.Y));
+            if (const TRect covered = CoveredRect(each);
+                holds(whole, covered) && !holds(layer->LayerRect(), covered))
+                each.SetCropped(true);
         }
     }
     void ResizePicture(const std::function<void()>& change) override {

@@ -20,10 +20,12 @@
 #include "actions/pxxToolbars.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/geometry/geometry.h"
 #include "io/component/picture_facts.h"
 #include "io/pxmio.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -70,13 +72,36 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
     }
 }
 
-// Its box would cut off what no longer fits.
-static void KeepTurnedTextWhole(TPixolanView& view, int, TPXLayerEvent event) {
-    if (event != pxlRotated)
+// What is drawn over the edge of the photograph ends there, in the window and in the file, which would have a
+// white strip otherwise. What lies wholly beside it belongs to a larger picture, and so do other photographs.
+static void EndAtPhotograph(TPixolanView& view, TPXLayer& figure) {
+    const TRect box = figure.LayerRect(), photograph = view.GetLayer(0).LayerRect();
+    const auto touches = [&](const TRect& area) { return !Intersection(box, area).IsEmpty(); };
+    const auto holds = [](const TRect& area, const TRect& part) { return Intersection(area, part) == part; };
+    bool ends = !IsEmptyBackground(view.GetLayer(0)) && touches(photograph) && !holds(photograph, box);
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        const TPXLayer& other = view.GetLayer(i);
+        const bool isBeside = other.Kind() == pxlkImage && !holds(photograph, other.LayerRect());
+        ends = ends && !(isBeside && touches(other.LayerRect()));
+    }
+    if (figure.Cropped() != ends)
+        figure.SetCropped(ends);
+}
+
+static void FitChangedLayers(TPixolanView& view, int changed, TPXLayerEvent event) {
+    constexpr TSet<TPXLayerEvent> Changes{pxlCreated, pxlMoving,   pxlMoved,  pxlResizing,    pxlResized,
+                                          pxlRotated, pxlRotating, pxlEdited, pxlEditedPoints};
+    if (!Changes.Has(event))
         return;
-    for (const int index : view.LayersSelectedList())
-        if (auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(index)))
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        if (layer.Kind() == pxlkImage || !(layer.Selected() || i == changed))
+            continue;
+        // Its box would cut off what no longer fits.
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && event == pxlRotated)
             text->SizeToText(/*enlargeOnly=*/true);
+        EndAtPhotograph(view, layer);
+    }
 }
 
 TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
@@ -109,7 +134,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
             view.setFocus();
     };
     view.OnNewLayer = DressNewLayer;
-    view.OnLayerNotify = KeepTurnedTextWhole;
+    view.OnLayerNotify = FitChangedLayers;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();
