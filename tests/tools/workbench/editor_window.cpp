@@ -33,8 +33,8 @@
 
 namespace pixolan {
 
-constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, OpenLayersID = 2000, SaveLayersID = 2001,
-              OpenNotesID = 6001;
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, FirstTurnID = 1511, LastTurnID = 1513,
+              OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
 
 void SetEditorDefaults() {
     TPXGlobalSettings& settings = PXGlobalSettings();
@@ -367,6 +367,12 @@ void TEditorWindow::AddMenus() {
         QMenu* menu = menuBar()->addMenu(title);
         connect(menu, &QMenu::aboutToShow, [=, this] {
             BuildViewPopupMenu(*menu, fView, buttons, 0);
+            // The library adds the turns of a document's view to any menu.
+            if (!buttons.Has(ivbImageZoom))
+                for (QAction* item : menu->actions())
+                    if (const int id = TCustomPixolanToolbar::ButtonID(*item);
+                        id >= FirstTurnID && id <= LastTurnID)
+                        delete item;
             if (more)
                 more(*menu);
         });
