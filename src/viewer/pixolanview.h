@@ -716,6 +716,7 @@ public:
     void AddSelCurve(int endX, int endY, double radiusMult, int pointCount);
     void DelLastSelPoint();
     void AddSelBreak();
+    void CloseOpenPolygon(); // the one that the user is clicking together
     virtual void BeginSelect();
     virtual void EndSelect();
     void Deselect();

@@ -121,6 +121,25 @@ TEST_F(Selection, PolygonIsClickedTogether) {
     EXPECT_FALSE(view.IsEditingSelection());
 }
 
+TEST_F(Selection, AnOpenPolygonIsClosedByTheCommandThatWorksOnIt) {
+    const auto greenAfter = [&](const std::vector<TPoint>& corners, const std::function<void()>& command) {
+        view.Assign(TPXBitmap(400, 300, px24RGB, clWhite));
+        view.SetBackground(clBlack);
+        view.SetMouseInteractGeneral({miSelectPolygon});
+        for (const TPoint corner : corners)
+            Click(corner);
+        command();
+        view.Deselect();
+        return std::pair<int, int>(view.PXBitmap()->Pixels(40, 40).g, view.PXBitmap()->Pixels(300, 200).g);
+    };
+    const auto cut = [&] { view.Proc().CutToClipboard(pxcpAuto, false, true); };
+    const std::function<void()> commands[] = {cut, [&] { view.Proc().Negative(); },
+                                              [&] { view.Proc().ClearSel(false, 0); }};
+    for (const auto& command : commands)
+        EXPECT_EQ(greenAfter({{20, 20}, {220, 20}, {20, 120}}, command), std::pair(0, 255));
+    EXPECT_EQ(greenAfter({{20, 20}, {220, 20}}, cut), std::pair(255, 255)) << "a line holds nothing";
+}
+
 TEST_F(Selection, WandTakesWhatHangsTogetherAndRefusesSeedsOutside) {
     view.PXBitmap()->FillRect(10, 10, 29, 19, clRed);
     view.PXBitmap()->FillRect(100, 10, 119, 19, clRed);

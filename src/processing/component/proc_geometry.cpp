@@ -164,7 +164,7 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
 }
 
 void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
-    CheckActiveLayerBitmap();
+    PrepareProcBitmap({});
     const TSelection selection = GetReSel();
     if (!selection.Active || !selection.Mask)
         return DoFinishWork();

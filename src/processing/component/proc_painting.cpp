@@ -19,7 +19,7 @@ void TPixolanProc::Clear() {
 }
 
 void TPixolanProc::ClearSel(bool clearAlpha, uint8_t alpha) {
-    CheckActiveLayerBitmap();
+    PrepareProcBitmap({});
     const std::shared_ptr<TPXMask> mask = GetReSel().Mask;
     if (!mask)
         return DoFinishWork();

@@ -216,6 +216,8 @@ bool TPixolanProc::AcceptsFormat(TPXPixelFormats allowed) {
 }
 
 bool TPixolanProc::PrepareProcBitmap(TPXPixelFormats allowed, bool checkLayer) {
+    if (fView)
+        fView->EndSelecting();
     if (checkLayer)
         CheckActiveLayerBitmap();
     return CurrentBitmap() && fPXBitmap->CheckFormat(allowed, fAutoConvertFormat);

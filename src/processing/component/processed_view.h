@@ -55,6 +55,8 @@ public:
     // own before the latter two.
     virtual void StepBegins() {}
     virtual void EndEditing() {}
+    // An operation works on the polygon that the user is still clicking together as it stands.
+    virtual void EndSelecting() {}
     // An undo or redo has ended.
     virtual void UndoneOrRedone() = 0;
     virtual void SetProgressTask(TPXTask) {}

@@ -365,7 +365,7 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
         return;
     if (fSelectionMouse->IsAddingCorners()) {
         fVectorizedSelection->RemoveLastPoint(); // both presses gave the same corner
-        fSelectionMouse->ClosePolygon();
+        CloseOpenPolygon();
         return;
     }
     if (fInteractionList.DoubleClickExclusive(x, y))

@@ -164,6 +164,11 @@ void TPixolanView::AddSelBreak() {
     StartSelectionPolygon(pxspAdd);
 }
 
+void TPixolanView::CloseOpenPolygon() {
+    if (fSelectionMouse->IsAddingCorners())
+        fSelectionMouse->ClosePolygon();
+}
+
 void TPixolanView::BeginSelect() {
     if (!std::exchange(fInsideSelection, true))
         LockPaint();

@@ -39,6 +39,7 @@ public:
     }
     void StepBegins() override { fView.RememberSaved(); }
     void EndEditing() override { fView.LayersCancelEditor(true); }
+    void EndSelecting() override { fView.CloseOpenPolygon(); }
     void UndoneOrRedone() override {
         fView.Update();
         fView.ImageChange(4);
