@@ -348,10 +348,12 @@ TEST_F(UndoSteps, TheBoxOfATextGrowsWithIt) {
 TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetMouseInteractLayers({mlCreateTextLayers});
+    view.SetModified(false);
     Drag({{50, 50}, {150, 90}});
     ASSERT_EQ(view.TextEditingLayer(), 1);
     Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.Modified());
     EXPECT_FALSE(view.Proc().CanUndo());
     Drag({{50, 50}, {150, 90}});
     Type("a");

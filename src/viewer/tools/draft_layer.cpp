@@ -105,6 +105,10 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     if (isNew)
         view.Proc().TakeBackUndo();
     view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false, true);
+    if (isNew) { // all is as it was
+        view.Update();
+        view.ImageChange(4);
+    }
 }
 
 bool IsOverLayerOrGrip(TPixolanView& view, TPoint point) {
