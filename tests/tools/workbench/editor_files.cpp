@@ -9,6 +9,7 @@
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
 #include "io/pxmio.h"
+#include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
 #include "processing/pixolanproc.h"
@@ -177,14 +178,17 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
 }
 
 bool TEditorWindow::MayDiscardPicture() {
-    return MayDiscard(
-        "picture", [this] { return fView.Modified(); },
-        [this] {
-            if (fView.IsPdfViewerEnabled())
-                Run<TPixolanViewSave>(fView);
-            else if (!Run<TPixolanViewLayersSave>(fView))
-                SaveAs();
-        });
+    // When all layers have been deleted, there is nothing left to save.
+    const auto isChanged = [this] {
+        const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));
+        return fView.Modified() && (!isEmpty || fView.IsPdfViewerEnabled());
+    };
+    return MayDiscard("picture", isChanged, [this] {
+        if (fView.IsPdfViewerEnabled())
+            Run<TPixolanViewSave>(fView);
+        else if (!Run<TPixolanViewLayersSave>(fView))
+            SaveAs();
+    });
 }
 
 bool TEditorWindow::MayDiscardNotes() {
