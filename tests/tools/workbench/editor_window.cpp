@@ -74,7 +74,7 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
 
 // What is drawn over the edge of the photograph ends there, in the window and in the file, which would have a
 // white strip otherwise. What lies wholly beside it belongs to a larger picture, and so do other photographs.
-static void EndAtPhotograph(TPixolanView& view, TPXLayer& figure) {
+static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& figure) {
     const TRect box = figure.LayerRect(), photograph = view.GetLayer(0).LayerRect();
     const auto touches = [&](const TRect& area) { return !Intersection(box, area).IsEmpty(); };
     const auto holds = [](const TRect& area, const TRect& part) { return Intersection(area, part) == part; };
@@ -84,8 +84,17 @@ static void EndAtPhotograph(TPixolanView& view, TPXLayer& figure) {
         const bool isBeside = other.Kind() == pxlkImage && !holds(photograph, other.LayerRect());
         ends = ends && !(isBeside && touches(other.LayerRect()));
     }
-    if (figure.Cropped() != ends)
-        figure.SetCropped(ends);
+    return ends;
+}
+
+// A photograph that is turned may end where a text goes on.
+static void EndFiguresAtTurnedPhotograph(TPixolanView& view, int changeSource) {
+    constexpr int PictureEdited = 1;
+    for (int i = 1; changeSource == PictureEdited && i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        if (layer.Kind() != pxlkImage && !layer.Cropped() && EndsAtPhotograph(view, layer))
+            layer.SetCropped(true);
+    }
 }
 
 static void FitChangedLayers(TPixolanView& view, int changed, TPXLayerEvent event) {
@@ -100,7 +109,8 @@ static void FitChangedLayers(TPixolanView& view, int changed, TPXLayerEvent even
         // Its box would cut off what no longer fits.
         if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && event == pxlRotated)
             text->SizeToText(/*enlargeOnly=*/true);
-        EndAtPhotograph(view, layer);
+        if (const bool ends = EndsAtPhotograph(view, layer); ends != layer.Cropped())
+            layer.SetCropped(ends);
     }
 }
 
@@ -135,6 +145,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     };
     view.OnNewLayer = DressNewLayer;
     view.OnLayerNotify = FitChangedLayers;
+    view.OnImageChangeEx = EndFiguresAtTurnedPhotograph;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();
