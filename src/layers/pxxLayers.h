@@ -404,7 +404,9 @@ protected:
     // seen there.
     void ComputeDrawingInfo(const TRect& place, TSize bitmap);
     TRect ScreenBox(const TRect& place) const;
-    TPXRenderOptions RenderOptions(const TPXLayerPainting& painting) const;
+    // For the whole of `shown`, over `place`.
+    TPXRenderOptions RenderOptions(const TPXLayerPainting& painting, const TPXBitmap& shown,
+                                   const TPXRectangle& place) const;
     bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
     bool IsBeingChanged(int layerIndex) const;
     bool MayKeepLooks(int layerIndex) const;

@@ -12,6 +12,7 @@
 
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "support/view_driver.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
 
@@ -261,4 +262,28 @@ TEST_F(Painting, ZoomFilterBlendsAndThePixelGridSeparates) {
     view.SetDisplayGridKind(pxdgPixelGrid);
     EXPECT_EQ(At(25, 45), clWhite);
     EXPECT_TRUE(At(20, 45) != clWhite || At(20, 46) != clWhite);
+}
+
+// The window has room for every tenth pixel.
+TEST_F(Painting, AThinLineOfADrawingIsSeenWhateverIsDoneWithIt) {
+    TPXBitmap drawing(1000, 800, px1g);
+    drawing.Fill(1.0);
+    drawing.FillRect(101, 0, 103, 799, 0.0);
+    view.DelayZoomFilter = true;
+    view.Assign(drawing);
+    view.SetZoom(10);
+    EXPECT_NE(At(10, 40), clWhite) << "without a filter";
+    view.SetZoomFilter(rfFastLinear);
+    const TColor line = At(10, 40);
+    EXPECT_NE(line, clWhite);
+
+    view.SetMouseInteractGeneral({miMeasureLength});
+    THand hand(view);
+    hand.Press({40, 10});
+    for (const int x : {60, 70}) {
+        hand.Move({x, 20});
+        EXPECT_EQ(At(10, 40), line) << x;
+    }
+    hand.Release({70, 20});
+    EXPECT_EQ(At(10, 40), line);
 }

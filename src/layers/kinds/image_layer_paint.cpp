@@ -53,7 +53,7 @@ void TPXImageLayer::PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& paint
     fDrawingInfo = painting.Picture;
     const TPXRectangle place = fDrawingInfo.Dst();
     fClientAreaBox = Bounds(place.x, place.y, place.width, place.height);
-    TPXRenderOptions options = RenderOptions(painting);
+    TPXRenderOptions options = RenderOptions(painting, *fBitmap, place);
     options.XLUT = painting.XLUT;
     options.YLUT = painting.YLUT;
     fBitmap->RenderToTPXBitmap(dest, place, fDrawingInfo.Src(), options);

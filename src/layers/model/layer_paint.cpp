@@ -91,6 +91,15 @@ TPlacedBitmap LookToKeep(TPXLayer& layer, TPXLayer* mask, const TLookOrigin& ori
     return look;
 }
 
+// Picking pixels of a black and white drawing that is shown smaller would lose its thin lines. The mean of
+// single bits takes hardly longer.
+TResampleFilter FilterFor(const TPXBitmap& shown, const TPXRectangle& place, TResampleFilter asked) {
+    const bool isReduced = place.width < shown.Width() && place.height < shown.Height();
+    return asked == rfNone && isReduced && shown.PixelFormat() == px1g && !shown.HasAlphaChannel()
+               ? rfFastLinear
+               : asked;
+}
+
 TRect Inclusive(const TRect& r) {
     return {r.Left, r.Top, r.Right - 1, r.Bottom - 1};
 }
@@ -245,11 +254,12 @@ void TPXLayer::ComputeDrawingInfo(const TRect& place, TSize bitmap) {
     fDrawingInfo = info;
 }
 
-TPXRenderOptions TPXLayer::RenderOptions(const TPXLayerPainting& painting) const {
+TPXRenderOptions TPXLayer::RenderOptions(const TPXLayerPainting& painting, const TPXBitmap& shown,
+                                         const TPXRectangle& place) const {
     return {.EnableAlpha = painting.EnableAlpha,
             .SolidBackground = painting.SolidBackground,
             .Transparency = fTransparency,
-            .Filter = painting.Filter,
+            .Filter = FilterFor(shown, place, painting.Filter),
             .RenderOperation = IsBackground(*this) ? pxlNormal : fOperation, // there is nothing below it
             .Opacity = fOpacity,
             .UpdRect = painting.UpdRect};
@@ -263,7 +273,7 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
                                    : OwnBitmap()    ? TSize{look.Place.Width(), look.Place.Height()}
                                                     : TSize{own.Width(), own.Height()});
     const TPXRectangle place = PlaceOnScreen(look, box, *fOwner);
-    TPXRenderOptions options = RenderOptions(painting);
+    TPXRenderOptions options = RenderOptions(painting, *look, place);
     const bool isCropped = IsCropped(*this);
     if (!isCropped && painting.OutsideAlpha >= 255) {
         look.PaintTo(dest, place, options);

@@ -272,7 +272,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         CopyAsShown(src, shown);
         ResampleFiltered(shown, scaled, options.Filter, &part);
     } else if (dst.width <= src.width && !usesChannel && !staysBilevel) {
-        Resample1BitToGray24(*this, srcBox, scaled);
+        Resample1BitToGray24(*this, srcBox, scaled, &part);
     } else {
         TPXBitmap bits(src.width, src.height, px1g);
         CopyRectTo(bits, src.x, src.y, 0, 0, src.width, src.height);

@@ -5,8 +5,11 @@
 #include <cstring>
 #include <vector>
 
+#include <QtEndian>
+
 #include "processing/resample/resampling.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/lanes.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -38,39 +41,110 @@ struct TRange {
     int Last;
 };
 
+// The black pixels of some rows, counted for each column as a binary number: one plane holds the ones of all
+// columns, the next the twos. Most of a drawing is white, and costs next to nothing.
+class TBlackPixels {
+public:
+    TBlackPixels(int width, int mostRows)
+        : fBytes(size_t(width + 7) / 8), fAny(fBytes / 8 + 2), // a range is read with what follows it
+          fPlanes(std::bit_width(unsigned(mostRows)), fAny) {}
+
+    void Clear() {
+        std::ranges::fill(fAny, 0);
+        for (TPlane& plane : fPlanes)
+            std::ranges::fill(plane, 0);
+    }
+
+    PX_WIDE_VECTORS void AddRow(const uint8_t* row) {
+        uint64_t white = 0;
+        for (size_t i = 0; i < fBytes / 8; ++i) {
+            std::memcpy(&white, row + i * 8, 8);
+            if (~white != 0)
+                Add(i, ~white);
+        }
+        white = ~uint64_t(0);
+        std::memcpy(&white, row + fBytes / 8 * 8, fBytes % 8);
+        Add(fBytes / 8, ~white);
+    }
+
+    PX_WIDE_VECTORS void Sum(const std::vector<TRange>& ranges, std::vector<int64_t>& sums) const {
+        constexpr int atOnce = 57; // bits, whichever is the first
+        for (size_t i = 0; i < ranges.size(); ++i) {
+            const auto [first, last] = ranges[i];
+            const int count = last - first + 1;
+            const auto bits = [=](const TPlane& plane) {
+                return qFromBigEndian<quint64>(Bytes(plane) + first / 8) << first % 8 >> (64 - count);
+            };
+            sums[i] = 0;
+            if (count > atOnce)
+                for (size_t k = 0; k < fPlanes.size(); ++k)
+                    sums[i] += int64_t(CountBits(Bytes(fPlanes[k]), first, last)) << k;
+            else if (bits(fAny) != 0)
+                for (size_t k = 0; k < fPlanes.size(); ++k)
+                    sums[i] += int64_t(std::popcount(bits(fPlanes[k]))) << k;
+        }
+    }
+
+private:
+    using TPlane = std::vector<uint64_t>;
+
+    static const uint8_t* Bytes(const TPlane& plane) {
+        return reinterpret_cast<const uint8_t*>(plane.data());
+    }
+
+    void Add(size_t word, uint64_t carry) {
+        fAny[word] |= carry;
+        for (size_t k = 0; carry != 0; ++k) {
+            uint64_t& sum = fPlanes[k][word];
+            const uint64_t both = sum & carry;
+            sum ^= carry;
+            carry = both;
+        }
+    }
+
+    size_t fBytes;
+    TPlane fAny;
+    std::vector<TPlane> fPlanes;
+};
+
 }
 
-void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target) {
+void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target,
+                          const TRect* part) {
     int width = target.GetWidth();
     int height = target.GetHeight();
     if (width < 1 || height < 1 || source.GetWidth() < 1 || source.GetHeight() < 1)
         return;
+    const TRect needed = NeededPart(target, part);
     double blockWidth = (sourcePart.Right - sourcePart.Left + 1.0) / width;
     double blockHeight = (sourcePart.Bottom - sourcePart.Top + 1.0) / height;
     std::vector<TRange> columns;
-    for (int x = 0; x < width; ++x) {
+    for (int x = needed.Left; x < needed.Right; ++x) {
         double center = blockWidth * x;
         int first = std::clamp(sourcePart.Left + int(center - blockWidth / 2), 0, source.GetWidth() - 1);
         int last = sourcePart.Left + int(blockWidth / 2 + center);
         columns.push_back({first, std::clamp(last, first, source.GetWidth() - 1)});
     }
-    std::vector<int> white(static_cast<size_t>(width));
-    for (int y = 0; y < height; ++y) {
-        double center = blockHeight * y;
-        int first = int(center - blockHeight / 2);
-        int last = std::max(first, int(int(blockHeight) / 2.0 + center));
-        std::fill(white.begin(), white.end(), 0);
-        for (int r = first; r <= last; ++r) {
-            const uint8_t* row = ReadRow(source, std::clamp(sourcePart.Top + r, 0, source.GetHeight() - 1));
-            for (size_t x = 0; x < columns.size(); ++x)
-                white[x] += CountBits(row, columns[x].First, columns[x].Last);
+    const int bands = GetImageProcThreadCount(columns.back().Last - columns[0].First + 1,
+                                              int(std::min(needed.Height() * blockHeight, 1e9)));
+    RunRowsInBands(needed.Top, needed.Bottom, bands, [&](int, int firstRow, int endRow) {
+        TBlackPixels black(source.GetWidth(), int(blockHeight) + 2);
+        std::vector<int64_t> sums(columns.size());
+        for (int y = firstRow; y < endRow; ++y) {
+            double center = blockHeight * y;
+            int first = int(center - blockHeight / 2);
+            int last = std::max(first, int(int(blockHeight) / 2.0 + center));
+            black.Clear();
+            for (int r = first; r <= last; ++r)
+                black.AddRow(ReadRow(source, std::clamp(sourcePart.Top + r, 0, source.GetHeight() - 1)));
+            black.Sum(columns, sums);
+            uint8_t* out = target.GetScanline(y) + int64_t(needed.Left) * 3;
+            for (size_t x = 0; x < columns.size(); ++x, out += 3) {
+                int64_t pixels = int64_t(last - first + 1) * (columns[x].Last - columns[x].First + 1);
+                std::memset(out, int(255 * (pixels - sums[x]) / pixels), 3);
+            }
         }
-        uint8_t* out = target.GetScanline(y);
-        for (size_t x = 0; x < columns.size(); ++x, out += 3) {
-            int64_t pixels = int64_t(last - first + 1) * (columns[x].Last - columns[x].First + 1);
-            std::memset(out, int(255 * int64_t(white[x]) / pixels), 3);
-        }
-    }
+    });
 }
 
 void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& target,

@@ -40,15 +40,6 @@ TResampleFilter DefaultFilter() {
     return IsKernel(filter) || filter == rfProjectBW || filter == rfProjectWB ? filter : rfFastLinear;
 }
 
-// The needed pixels without right and bottom.
-TRect NeededPart(const TPXBaseBitmap& target, const TRect* part) {
-    if (!part || *part == TRect{0, 0, -1, -1})
-        return WholeBitmap(target);
-    int maxX = target.GetWidth() - 1, maxY = target.GetHeight() - 1;
-    return {std::clamp(part->Left, 0, maxX), std::clamp(part->Top, 0, maxY),
-            std::clamp(part->Right, 0, maxX) + 1, std::clamp(part->Bottom, 0, maxY) + 1};
-}
-
 void CopyPart(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part) {
     int bytes = source.GetBitCount() / 8;
     for (int y = part.Top; y < part.Bottom; ++y)

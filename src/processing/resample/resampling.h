@@ -56,7 +56,8 @@ void ResampleGray16(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampl
 void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter);
 
 // The mean of each block of bits as a grey px24RGB pixel. `sourcePart` includes its right and bottom.
-void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target);
+void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target,
+                          const TRect* part = nullptr);
 
 // The size that a request stands for. A side of -1 follows from the other one by the aspect ratio, 0 is the
 // original's, another negative one its absolute value. With `maintainAspectRatio` the result fits into the

@@ -2,6 +2,8 @@
 // threads.
 #pragma once
 
+#include <algorithm>
+
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/tasks/thread_pool.h"
 #include "platform/geometry.h"
@@ -24,6 +26,16 @@ inline TRect ClipToBitmap(const TRect& region, const TPXBaseBitmap& bitmap) {
 
 inline TRect WholeBitmap(const TPXBaseBitmap& bitmap) {
     return {0, 0, bitmap.GetWidth(), bitmap.GetHeight()};
+}
+
+// The pixels that are needed of a target, without right and bottom. `part` includes both; (0, 0, -1, -1) and
+// nullptr mean all.
+inline TRect NeededPart(const TPXBaseBitmap& target, const TRect* part) {
+    if (!part || *part == TRect{0, 0, -1, -1})
+        return WholeBitmap(target);
+    const int maxX = target.GetWidth() - 1, maxY = target.GetHeight() - 1;
+    return {std::clamp(part->Left, 0, maxX), std::clamp(part->Top, 0, maxY),
+            std::clamp(part->Right, 0, maxX) + 1, std::clamp(part->Bottom, 0, maxY) + 1};
 }
 
 // Reports each percentage once.
