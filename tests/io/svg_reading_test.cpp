@@ -2,8 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
+#include <utility>
+
+#include <QScopeGuard>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
 #include "params/io_params.h"
@@ -183,6 +187,24 @@ TEST(SvgReading, DocumentIsFittedIntoThePicture) {
             << c.Header;
         EXPECT_EQ((TSize{bitmap.Width(), bitmap.Height()}), c.Size) << c.Header;
         EXPECT_EQ(InkOf(bitmap), c.Ink) << c.Header;
+    }
+}
+
+TEST(SvgReading, APictureTooLargeToBePaintedIsOpenedAsItIsWhereItStandsAlone) {
+    int& most = PXGlobalSettings().SVGParams().MaxLayerSize;
+    const QScopeGuard restore([&most, was = std::exchange(most, 1)] { most = was; });
+    const QString picture = "<image width='2' height='2' href='" + kPicture + "'%1/>";
+    const std::pair<QString, int> cases[] = {{picture.arg(""), 2},
+                                             {"<title>Plan</title><g>" + picture.arg("") + "</g>", 2},
+                                             {picture.arg("") + "<rect width='1' height='1' fill='red'/>", 1},
+                                             {picture.arg(" opacity='.5'"), 1},
+                                             {picture.arg(" transform='scale(1.5)'"), 1},
+                                             {picture.arg(" transform='rotate(180 1 1)'"), 1}};
+    for (const auto& [body, side] : cases) {
+        TPXBitmap bitmap;
+        ASSERT_TRUE(Draw(Document(body, "width='2' height='2'"), bitmap)) << body.toStdString();
+        EXPECT_TRUE(bitmap.IsSize(side, side)) << body.toStdString();
+        EXPECT_EQ(bitmap.Pixels(side - 1, side - 1).ToColor(), clRed) << body.toStdString();
     }
 }
 

@@ -25,8 +25,9 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     TIOParams& params = load.Params;
     params.Width = params.OriginalWidth = RoundCoordinate(parser.SvgWidth());
     params.Height = params.OriginalHeight = RoundCoordinate(parser.SvgHeight());
-    params.BitsPerSample = 8;
-    params.SamplesPerPixel = 3;
+    const TPXPixelFormat format = load.Bitmap ? load.Bitmap->PixelFormat() : px24RGB;
+    params.BitsPerSample = format == px1g ? 1 : 8;
+    params.SamplesPerPixel = format == px1g || format == px8g ? 1 : 3;
     params.SVG_TagCount = parser.SvgTagCount();
     params.SVG_Title = parser.SvgTitle();
     params.SetImageCount(1);

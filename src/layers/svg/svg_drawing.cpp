@@ -12,6 +12,7 @@
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 #include "platform/graphics/text_layout.h"
+#include "processing/resample/resampling.h"
 
 namespace pixolan {
 
@@ -270,10 +271,13 @@ bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
         return true;
     if (context.Painted && !context.Painted->TakeImage(place, {bitmap.Width(), bitmap.Height()}))
         return false;
-    QImage picture = PremultipliedImage(bitmap);
-    // The painter looks at four pixels only, which is too few for a picture that shrinks.
-    const QSize shown = image.Box.Unturned().size().toSize().expandedTo({1, 1}).boundedTo(picture.size());
-    picture = picture.scaled(shown, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    // The painter looks at four pixels only, which is too few for a picture that shrinks. That comes first,
+    // for a large one may have few bits to a pixel.
+    const QSize own(bitmap.Width(), bitmap.Height()),
+        shown = image.Box.Unturned().size().toSize().expandedTo({1, 1}).boundedTo(own);
+    ResampleBitmapInPlace(bitmap, {shown.width(), shown.height()},
+                          bitmap.PixelFormat() == px1g ? rfFastLinear : rfWICFant);
+    const QImage picture = PremultipliedImage(bitmap);
     if (context.Covered)
         *context.Covered |= place + QMarginsF(1, 1, 1, 1);
     painter.save();
@@ -317,6 +321,20 @@ bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& cont
     TSmoothPainting painting(target.PXCanvas());
     painting.UsePixelCorners();
     return DrawSVGTag(*painting, tag, context);
+}
+
+bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
+                          TPXBitmap& picture) {
+    TSVGImage image;
+    if (tag.BlendMode != pxlNormal || !ReadSVGImageTag(tag, context, image, &picture))
+        return false;
+    const QTransform& transform = image.Box.Transform;
+    const bool isUpright =
+        transform.type() <= QTransform::TxScale && transform.m11() > 0 && transform.m22() > 0;
+    const bool isOpaque = image.Opacity == 1 && picture.AlphaLocation() != iaRGBA &&
+                          (!picture.HasAlphaChannel() || picture.AlphaChannel()->SyncFull());
+    return isUpright && isOpaque && QSize(picture.Width(), picture.Height()) == pixels &&
+           transform.mapRect(image.Box.Source).toRect() == QRect({}, page);
 }
 
 }

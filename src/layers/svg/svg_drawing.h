@@ -1,6 +1,8 @@
 // SVG figures as pixels.
 #pragma once
 
+#include <QSize>
+
 #include "layers/svg/svg_tags.h"
 
 class QPainter;
@@ -13,5 +15,10 @@ namespace pixolan {
 // file touch in the picture.
 bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& context);
 bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context);
+
+// True when the tag is an opaque picture of so many pixels that fills the page, which is drawn smaller: then
+// the picture can be had as it is.
+bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
+                          TPXBitmap& picture);
 
 }

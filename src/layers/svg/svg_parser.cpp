@@ -167,29 +167,57 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
                             bool nativePixelFormat) {
     TDrawingLevels drawing;
     std::optional<TPaintingBudget> painted;
+    QSize wanted;
+    // A page that is too large to be painted may hold a single picture, which is then taken as it is.
+    bool mayBeOnePicture = false;
+    std::optional<std::pair<TPXSVGTag, TSVGContext>> onlyPicture;
     const auto prepare = [&] {
         const TSize own{std::max(RoundCoordinate(SvgWidth()), 1), std::max(RoundCoordinate(SvgHeight()), 1)};
-        drawing.Begin(CalcTargetSize(own, importSize, maintainAR), fSvgBackground);
+        const TSize target = CalcTargetSize(own, importSize, maintainAR);
+        drawing.Begin(target, fSvgBackground);
         painted.emplace(QRect({}, drawing.Size()), content.size());
+        wanted = {target.Width, target.Height};
+        mayBeOnePicture = drawing.Size() != wanted;
         return QSizeF(drawing.Size());
     };
-    const auto draw = [&](const TPXSVGTag& tag, TSVGContext context) {
-        const bool blends = IsSVGFigure(tag.TagType) && tag.BlendMode != pxlNormal &&
-                            drawing.BeginGroup({.BlendMode = tag.BlendMode});
+    const auto paint = [&](const TPXSVGTag& tag, TSVGContext context) {
+        const bool blends = tag.BlendMode != pxlNormal && drawing.BeginGroup({.BlendMode = tag.BlendMode});
         context.Painted = &*painted;
         context.Covered = &drawing.Covered();
         DrawSVGTag(drawing.Painter(), tag, context);
         if (blends)
             drawing.EndGroup();
+    };
+    const auto paintWaiting = [&] {
+        mayBeOnePicture = false;
+        if (const auto picture = std::exchange(onlyPicture, {}))
+            paint(picture->first, picture->second);
+    };
+    const auto take = [&](const TPXSVGTag& tag, const TSVGContext& context) {
+        if (!IsSVGFigure(tag.TagType))
+            return;
+        if (mayBeOnePicture && tag.TagType == pxstImage && !onlyPicture) {
+            onlyPicture.emplace(tag, context);
+            return;
+        }
+        paintWaiting();
+        paint(tag, context);
         if (painted->IsSpent())
             throw EPXException("SVG: the drawing fills the picture too often");
     };
-    const bool isWhole =
-        DoParse(content, {.Prepare = prepare,
-                          .Take = draw,
-                          .IsLimited = false,
-                          .BeginGroup = std::bind_front(&TDrawingLevels::BeginGroup, &drawing),
-                          .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)});
+    const auto beginGroup = [&](const TSVGGroup& group) {
+        paintWaiting();
+        return drawing.BeginGroup(group);
+    };
+    const bool isWhole = DoParse(content, {.Prepare = prepare,
+                                           .Take = take,
+                                           .IsLimited = false,
+                                           .BeginGroup = beginGroup,
+                                           .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)});
+    if (isWhole && onlyPicture &&
+        ReadPageOfOnePicture(onlyPicture->first, onlyPicture->second, drawing.Size(), wanted, bitmap))
+        return true;
+    paintWaiting();
     if (!drawing.IsBegun())
         return false;
     const QImage image = drawing.Take();
