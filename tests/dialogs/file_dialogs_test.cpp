@@ -72,6 +72,7 @@ protected:
 
 TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     const QString photo = Save("photo.jpg", 4000, 3000);
+    Save("layers.qzn", 4000, 3000);
     QFile broken(folder.filePath("broken.png"));
     ASSERT_TRUE(broken.open(QFile::WriteOnly) && broken.write("\x89PNG") && broken.flush());
     TOpenPixolanDialog dialog;
@@ -80,9 +81,11 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
         auto& view = Child<TPixolanView>(window, "PixolanView");
         auto& label = Child<QLabel>(window, "PicLabel2");
-        TypeName(window, "photo.jpg");
-        EXPECT_TRUE(label.text().startsWith("4000 x 3000")) << label.text().toStdString();
-        EXPECT_EQ(view.PXBitmap()->Width(), 500);
+        for (const auto& [name, width] : {std::pair("layers.qzn", 250), std::pair("photo.jpg", 500)}) {
+            TypeName(window, name);
+            EXPECT_TRUE(label.text().startsWith("4000 x 3000")) << label.text().toStdString();
+            EXPECT_EQ(view.PXBitmap()->Width(), width);
+        }
         Child<QComboBox>(window, "ZoomCombo").setCurrentText("100%");
         EXPECT_EQ(std::pair(view.PXBitmap()->Width(), view.Zoom()), std::pair(4000, 100.0));
 

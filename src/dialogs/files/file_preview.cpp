@@ -306,6 +306,8 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
         io.Params().OptimizeLoadingParams(view.Width(), view.Height(), true);
         if (fDialog.GetExifThumbnail)
             io.Params().SetGetThumbnail(true);
+        // Nearly as large as the view, where reading and merging large layers would hold the dialog.
+        io.Params().QZN_GetThumbnail = true;
     }
     io.AutoAdjustDPI = fDialog.AutoAdjustDPI;
     io.FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
