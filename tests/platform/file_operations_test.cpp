@@ -104,6 +104,24 @@ TEST_F(FileOperations, FoldersAreJoinedAndFilesReplacedAfterAQuestion) {
     EXPECT_EQ(List("target/album"), "inner|link|one.txt|three.txt|");
 }
 
+// However long the user thinks: a progress window that came over it would take the click.
+TEST_F(FileOperations, AnOpenQuestionStaysInFrontAndTheRestGoesOn) {
+    const QStringList files{Put("a.txt", "new"), Put("b.txt", "b"), Put("c.txt", "c")};
+    Put("target/a.txt", "old");
+    QTimer::singleShot(4500, [] {
+        EXPECT_TRUE(qobject_cast<QMessageBox*>(QApplication::activeModalWidget()));
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (auto* progress = qobject_cast<QProgressDialog*>(window))
+                EXPECT_FALSE(progress->isVisible());
+            else if (auto* question = qobject_cast<QMessageBox*>(window))
+                question->button(QMessageBox::No)->click();
+        }
+    });
+    EXPECT_FALSE(ShellCopyFiles(nullptr, files, fTarget, {pxfoConfirm, pxfoShowProgress}));
+    EXPECT_EQ(List("target"), "a.txt|b.txt|c.txt|");
+    EXPECT_EQ(Get("target/a.txt"), "old");
+}
+
 TEST_F(FileOperations, ACopyKeepsDateAndPermissions) {
     const QString file = Put("a.txt", "text");
     ASSERT_TRUE(QFile::setPermissions(file, QFile::ReadOwner | QFile::ExeOwner));

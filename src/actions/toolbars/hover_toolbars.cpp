@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include <QScreen>
+#include <QTabWidget>
 
 #include "actions/pxxToolbars.h"
 #include "layers/pxxRichEdit.h"
@@ -41,6 +42,14 @@ QRect ReferenceOf(TPixolanView& view, TPXViewMode mode, TPXToolbarPosition posit
 
 QRect WorkAreaOf(const QWidget& control) {
     return control.window()->screen()->availableGeometry();
+}
+
+// What stands above such an editor would hide the tabs.
+bool StandsOnTab(const QWidget& editor) {
+    const QWidget* parent = editor.parentWidget();
+    while (parent && !qobject_cast<const QTabWidget*>(parent))
+        parent = parent->parentWidget();
+    return parent != nullptr;
 }
 
 }
@@ -193,9 +202,10 @@ QPoint TPXRichEditHoverToolbar::Place(QWidget& control) {
         reference = {reference.topLeft() + first, QSize(span.x(), span.y() + LineHeight)};
     }
     const bool overLayer = dynamic_cast<TPixolanView*>(control.parentWidget()) != nullptr;
-    QPoint place = Beside(reference, params.Position, overLayer ? taCenter : params.Alignment);
+    const TPXToolbarPosition position = StandsOnTab(control) ? pxpBelow : params.Position;
+    QPoint place = Beside(reference, position, overLayer ? taCenter : params.Alignment);
     const QRect area = WorkAreaOf(control);
-    if (params.Position != pxpBelow && params.Position != pxpBelowSelection)
+    if (position != pxpBelow && position != pxpBelowSelection)
         place.setY(std::max(place.y(), area.y()));
     else if (place.y() + height() > area.y() + area.height())
         place.setY(LowestTop(area));

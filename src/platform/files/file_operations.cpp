@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include <QCoreApplication>
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QPointer>
 #include <QProgressDialog>
@@ -106,6 +107,8 @@ public:
         fProgress = new QProgressDialog(parent);
         fProgress->setWindowModality(Qt::WindowModal);
         fProgress->setRange(0, 0);
+        fProgress->reset(); // or it would show itself, and cover a question
+        fWorking.start();
         fProgress->findChild<QLabel*>()->setTextFormat(Qt::PlainText); // for names that look like HTML
     }
     ~TFileWork() { delete fProgress; }
@@ -163,6 +166,9 @@ private:
     void KeepAlive() {
         if (!fProgress)
             return;
+        constexpr int64_t Patience = 4000; // milliseconds
+        if (!fProgress->isVisible() && fWorking.elapsed() > Patience)
+            fProgress->show();
         QCoreApplication::processEvents(fProgress->isVisible() ? QEventLoop::AllEvents
                                                                : QEventLoop::ExcludeUserInputEvents);
         if (!fProgress || fProgress->wasCanceled())
@@ -175,6 +181,7 @@ private:
         const auto answer = ShowMessageBox(
             fParent, QMessageBox::Question, {}, FormatText(QuestionText(quReplaceFile), NameOf(path)),
             QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+        fWorking.start();
         if (answer == QMessageBox::Cancel)
             throw TStopped();
         return answer == QMessageBox::Yes;
@@ -272,6 +279,7 @@ private:
     QPointer<QWidget> fParent;
     TFileOperationOptions fOptions;
     QPointer<QProgressDialog> fProgress; // goes with the parent
+    QElapsedTimer fWorking;              // since the last question
     QStringList fErrors;
     bool fComplete = true;
 };
