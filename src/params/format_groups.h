@@ -5,6 +5,7 @@
 #include <array>
 
 #include <QByteArray>
+#include <QByteArrayList>
 #include <QString>
 #include <QStringList>
 
@@ -48,6 +49,7 @@ struct TIOJ2000Group {
     int J2000_SubSamplingV = 1;
     int J2000_Reduce = 0; // halvings while reading, -1 automatic
     double J2000_Quality = 100.0;
+    QByteArrayList J2000_XmlBoxes; // what other programs say of the picture, as it stands in the file
 };
 
 struct TIOIconGroup {

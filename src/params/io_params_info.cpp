@@ -41,6 +41,7 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
     if (items.Has(pxrOtherTextMeta)) {
         for (QStringList* list : {&GIF_Comments, &PNG_TextKeys, &PNG_TextValues, &PNG_Chunks, &PXM_Comments})
             list->clear();
+        J2000_XmlBoxes.clear();
         for (QByteArray* text : {&TIFF_DocumentName, &TIFF_PageName, &TGA_Descriptor, &TGA_Author,
                                  &TGA_ImageName, &PS_Title, &RAW_Camera})
             text->clear();

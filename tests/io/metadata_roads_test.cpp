@@ -602,6 +602,22 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
 }
 
 // Microscopes describe their pictures at length.
+TEST_F(MetadataRoads, AJpeg2000FileKeepsItsXml) {
+    const QByteArray xml = "<?xml version=\"1.0\"?><scan><shelf>C 12</shelf></scan>";
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(32, 32, clRed);
+    io.SaveToFile(Path("plain.jp2"), ioJP2);
+    TFileStream(Path("scan.jp2"), fmCreate)
+        .WriteBytes(ReadFile(Path("plain.jp2")) + TiffBytes(uint32_t(xml.size() + 8), false) + "xml " + xml);
+    ASSERT_EQ(Tag(Path("scan.jp2"), "ScanShelf"), "C 12");
+    ASSERT_TRUE(io.LoadFromFile(Path("scan.jp2"), ioJP2));
+    io.SaveToFile(Path("again.jp2"), ioJP2);
+    EXPECT_EQ(Tag(Path("again.jp2"), "ScanShelf"), "C 12");
+    ASSERT_TRUE(io.LoadFromFile(Path("plain.jp2"), ioJP2));
+    io.SaveToFile(Path("next.jp2"), ioJP2);
+    EXPECT_EQ(Tag(Path("next.jp2"), "ScanShelf"), "");
+}
+
 TEST_F(MetadataRoads, WhatAJpegMarkerHasNoRoomForStaysBehind) {
     const QByteArray description(70'000, 'x');
     TPixolanIO io;

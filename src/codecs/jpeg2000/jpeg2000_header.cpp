@@ -152,6 +152,7 @@ void ReadJ2kMetadata(TStream& stream, TIOParams& params) {
     constexpr QByteArrayView ProfileMethod("\2\0\0", 3);
     TMetadataBlocks found;
     QByteArray mapPosition;
+    params.J2000_XmlBoxes.clear();
     PeekStream(stream, false, [&] {
         if (!J2kIsJp2Stream(stream))
             return false;
@@ -166,9 +167,11 @@ void ReadJ2kMetadata(TStream& stream, TIOParams& params) {
             const int64_t size = int64_t(length) - (stream.Position() - start);
             if (length < 8 || size < 0 || size > BytesLeft(stream))
                 return true;
-            if ((name == "uuid" || name == "colr") && size <= MaxInflatedMetadata) {
+            if ((name == "uuid" || name == "colr" || name == "xml ") && size <= MaxInflatedMetadata) {
                 const QByteArray data = stream.ReadBytes(size);
-                if (name == "colr" && data.startsWith(ProfileMethod.first(1)))
+                if (name == "xml " && params.GetMetaData)
+                    params.J2000_XmlBoxes.append(data);
+                else if (name == "colr" && data.startsWith(ProfileMethod.first(1)))
                     found.Profile = data.mid(ProfileMethod.size());
                 else if (name == "uuid" && data.startsWith(ExifId))
                     found.Exif = data.mid(ExifId.size());
@@ -216,6 +219,8 @@ QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, const char*
                                    std::pair(IptcId, iptc), std::pair(MapId, mapPosition)})
         if (!data.isEmpty())
             result += Box("uuid", id.toByteArray() + data);
+    for (const QByteArray& xml : std::as_const(params.J2000_XmlBoxes))
+        result += Box("xml ", xml);
     return result;
 }
 

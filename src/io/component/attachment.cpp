@@ -200,6 +200,8 @@ TIOParams& TPixolanIO::GetCurrentParams() {
 std::optional<double> TPixolanIO::PixelHeight(const TPXBitmap& picture) {
     if (fQueue->Count() > 0)
         return std::nullopt;
+    if (fPXBitmap && fPXBitmap->ParamsEnabled())
+        return fPXBitmap->Params().PixelHeight();
     fParams->FollowTurns(picture);
     return fParams->PixelHeight();
 }
