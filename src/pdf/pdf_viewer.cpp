@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "foundation/definitions/temporarily.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "pdf/find_dialog.h"
@@ -289,13 +290,34 @@ void TPXPdfViewer::SetPageIndex(int index) {
     ScrollToCurrentPage();
 }
 
+// A selected region or item, and notes, don't go along to another page.
+bool TPXPdfViewer::IsWorkInSight() {
+    const auto isSeen = [window = fParent.AreaInsideRulers()](const TRect& box) {
+        return !Intersection(box, window).IsEmpty();
+    };
+    bool seen = fParent.Selected() && isSeen(fParent.RectBmp2Scr(RectangleToRect(fParent.SelectedRect())));
+    for (int i = 1; HasNotes() && i < fParent.LayersCount(); ++i)
+        seen = seen || isSeen(fParent.GetLayer(i).ClientAreaBox());
+    return seen;
+}
+
+// Whoever deletes or turns a page means the one before his eyes.
 void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
     if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection() || fParent.IsLayerTransforming() ||
         (fNotesStay && HasNotes()))
         return;
-    const std::vector<int> seen = PagesIn(fParent.AreaInsideRulers());
-    if (!seen.empty() && std::ranges::count(seen, fPageIndex) == 0)
-        MakeCurrent(scrollingDown ? seen.front() : seen.back());
+    const TRect window = fParent.AreaInsideRulers();
+    std::vector<int> seen = PagesIn(window);
+    const auto heightSeen = [&](int page) { return Intersection(ScreenRectOfPage(page), window).Height(); };
+    const bool isSeen = std::ranges::count(seen, fPageIndex) > 0;
+    const bool isWhole = isSeen && heightSeen(fPageIndex) == ScreenRectOfPage(fPageIndex).Height();
+    if (seen.empty() || isWhole || (isSeen && IsWorkInSight()))
+        return;
+    if (!scrollingDown)
+        std::ranges::reverse(seen);
+    const int most = *std::ranges::max_element(seen, {}, heightSeen);
+    if (!isSeen || heightSeen(most) > heightSeen(fPageIndex))
+        MakeCurrent(most);
 }
 
 void TPXPdfViewer::ViewChanged(int) {

@@ -86,7 +86,8 @@ public:
     // Turns what is shown, and not the document.
     TPXPdfPageRotation ViewRotation() const { return fViewRotation; }
     void SetViewRotation(TPXPdfPageRotation rotation);
-    // When the current page has been scrolled out of sight, the first or last one in sight takes its place.
+    // The page that fills most of the window becomes the current one, unless that is still seen as a whole,
+    // or with what is selected on it.
     void SetPageToScrollPos(bool scrollingDown);
 
     TPXPdfPageRotation GetPageRotation(int page) const { return fDocument->GetPageRotation(page); }
@@ -205,6 +206,7 @@ private:
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
     void ScrollToCurrentPage();
+    bool IsWorkInSight();
 
     // Layout and painting
     void LayOutPages();

@@ -114,6 +114,34 @@ TEST_F(PdfViewer, AmongAllPagesTheCurrentOneFollowsScrolling) {
     EXPECT_NEAR(view.Zoom(), 107, 1);
 }
 
+// Else "Delete Page" would take one of which only a strip is left in the window.
+TEST_F(PdfViewer, AmongAllPagesTheCurrentOneIsThatWhichFillsTheWindow) {
+    pdf.SetShowAllPages(true);
+    for (const auto& [y, page] : std::vector<std::pair<int, int>>{
+             {50, 0}, {70, 1}, {250, 1}, {290, 2}, {250, 1}, {100, 1}, {50, 0}}) {
+        view.SetViewY(y);
+        EXPECT_EQ(pdf.PageIndex(), page) << y;
+    }
+}
+
+TEST_F(PdfViewer, AmongAllPagesTheChosenOneStaysWhileItOrWhatIsSelectedThereIsSeen) {
+    pdf.SetShowAllPages(true);
+    view.SetZoom(50);
+    pdf.SetPageIndex(1);
+    view.SetViewY(20);
+    EXPECT_EQ(pdf.PageIndex(), 1);
+    view.SetZoom(100);
+    pdf.SetPageIndex(0);
+    view.SetMouseInteractGeneral({miPdfSelectRgn});
+    Drag({{230, 150}, {270, 170}});
+    view.SetViewY(160);
+    EXPECT_EQ(pdf.PageIndex(), 0);
+    EXPECT_TRUE(view.Selected());
+    view.SetViewY(180);
+    EXPECT_EQ(pdf.PageIndex(), 1);
+    EXPECT_FALSE(view.Selected());
+}
+
 TEST_F(PdfViewer, TextIsSelectedFromTheMarginAndAcrossPages) {
     view.SetMouseInteractGeneral({miPdfSelectText});
     Drag({{2, 33}, {290, 95}});
