@@ -16,10 +16,10 @@ static bool Attempt(const std::function<bool()>& change) {
     return isDone;
 }
 
-bool RewriteFile(const QString& fileName, const TRewrite& rewrite) {
+bool RewriteFile(const QString& fileName, const TRewrite& rewrite, const QString& newName) {
     TFileStream source(fileName, fmOpenRead);
     return Attempt([&] {
-        TFileReplacement target(fileName);
+        TFileReplacement target(newName.isEmpty() ? fileName : newName);
         if (!rewrite(source, target.Stream()))
             return false;
         target.Commit();

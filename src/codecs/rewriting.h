@@ -13,8 +13,8 @@ namespace pixolan {
 using TRewrite = std::function<bool(TStream& source, TStream& target)>;
 
 // Each answers whether the content was replaced: not on a full disk, for one. Only a file that can't be
-// opened raises.
-bool RewriteFile(const QString& fileName, const TRewrite& rewrite);
+// opened raises. With a new name there are two files afterwards, and the old one is as it was.
+bool RewriteFile(const QString& fileName, const TRewrite& rewrite, const QString& newName = {});
 // From the stream's position on; it ends, and stands, behind the new content afterwards.
 bool RewriteStream(TStream& stream, const TRewrite& rewrite);
 

@@ -343,7 +343,8 @@ public:
     int ReplaceFileGIF(const QString& fileName);
     int InsertToFileTIFF(const QString& fileName);
     int InsertToStreamTIFF(TStream& stream);
-    int ReplaceFileTIFF(const QString& fileName);
+    // With a new name the old file stays as it was.
+    int ReplaceFileTIFF(const QString& fileName, const QString& newName = {});
     int ReplaceStreamTIFF(TStream& stream);
     void InsertToFileDCX(const QString& fileName);
 

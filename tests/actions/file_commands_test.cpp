@@ -1,3 +1,5 @@
+#include <optional>
+
 #include <QMessageBox>
 #include <QPainter>
 #include <QPdfWriter>
@@ -27,8 +29,10 @@ protected:
 
     // Return, and Yes to every question.
     void SaveAsProposed() {
-        const hand::TInDialog<QFileDialog> user([](QFileDialog& dialog) {
-            EXPECT_TRUE(dialog.windowTitle().startsWith("Unable to save to "));
+        const hand::TInDialog<QFileDialog> user([this](QFileDialog& dialog) {
+            const bool isOneOfMany = view.IO().Params().ImageCount() > 1;
+            EXPECT_TRUE(dialog.windowTitle().contains("Unable to save to "));
+            EXPECT_EQ(dialog.windowTitle().startsWith("Save Only Picture "), isOneOfMany);
             static_cast<QDialog&>(dialog).accept();
         });
         const hand::TInDialog<QMessageBox> careless(
@@ -118,6 +122,32 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
             EXPECT_FALSE(IsEnabled(save));
         }
     }
+}
+
+TEST_F(FileCommands, WhereAPageCannotBeSavedAllPagesGoIntoAnotherFile) {
+    const auto pages = [&](const QString& name) {
+        return Shell("identify -format '%w%[hex:p{0,0}] ' " + name);
+    };
+    WritePages("pages.tif", 3, 20);
+    const QByteArray old = Bytes("pages.tif");
+    OpenAndChange("pages.tif::1");
+    std::optional<TFullDisk> full(std::in_place, 100);
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        full.reset();
+        EXPECT_EQ(dialog.windowTitle(), "Save All 3 Pictures As - Unable to save to pages.tif");
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("all.tif"));
+        static_cast<QDialog&>(dialog).accept();
+    });
+    save.Execute();
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_EQ(Bytes("pages.tif"), old);
+    EXPECT_EQ(pages("all.tif"), "16010101 20FDFDFD 20030303");
+    EXPECT_FALSE(IsEnabled(save));
+
+    // That is the document now.
+    For<TPixolanViewNegative>(view).trigger();
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(pages("all.tif"), "16010101 20020202 20030303");
 }
 
 TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {

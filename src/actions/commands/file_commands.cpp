@@ -7,6 +7,7 @@
 #include "foundation/pxwords.h"
 #include "io/component/picture_facts.h"
 #include "io/editing/way_back.h"
+#include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
@@ -77,12 +78,6 @@ QMessageBox::StandardButton AskToLose(TLoss loss, const QString& name, TPixolanV
                           QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
 }
 
-// Short enough for a title: the dialog opens in the file's folder.
-QString TitleForOtherName(const QString& name, const QString& reason) {
-    const QString text = FormatText("Unable to save to %s", ExtractFileName(name));
-    return reason.isEmpty() ? text : text + ": " + reason;
-}
-
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
 QString TitleForOneOfMany(TPixolanView& view) {
     const TIOParams& params = view.IO().Params();
@@ -93,6 +88,15 @@ QString TitleForOneOfMany(TPixolanView& view) {
                : QString();
 }
 
+// Short enough for a title: the dialog opens in the file's folder.
+QString TitleForOtherName(TPixolanView& view, const QString& reason, bool allPages = false) {
+    const TIOParams& params = view.IO().Params();
+    const QString what = allPages ? FormatText("Save All %d Pictures As", params.ImageCount())
+                                  : TitleForOneOfMany(view),
+                  text = FormatText("Unable to save to %s", ExtractFileName(params.Filename));
+    return (what.isEmpty() ? text : what + " - " + text) + (reason.isEmpty() ? "" : ": " + reason);
+}
+
 bool IsPage(TWayBack way) {
     return way == TWayBack::TiffPage || way == TWayBack::GifFrame;
 }
@@ -101,6 +105,14 @@ bool IsPage(TWayBack way) {
 TWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
     const TWayBack way = WayBackInto(view.IO().Params().Filename, view.IO());
     return IsPage(way) && !mayMerge && view.LayersCount() > 1 ? TWayBack::None : way;
+}
+
+// The user has taken his time over the name, and may have typed any.
+QString ObstacleToAllPages(TPixolanView& view, TWayBack way, const QString& name) {
+    const QString own = view.IO().Params().Filename;
+    return way != TWayBack::TiffPage ? ExtractFileName(own) + ": " + WhyNoWayBack(own, view.IO())
+           : GetFileTypeByFileName(name) != ioTIFF ? QString("Only a TIFF file can hold all the pictures")
+                                                   : QString();
 }
 
 // Also through a link, or by another path.
@@ -146,7 +158,8 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
     return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
-bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, bool mayMerge) {
+bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, bool mayMerge,
+                                    bool allPages) {
     if (options.Title.isEmpty())
         options.Title = TitleForOneOfMany(view);
     const std::function<void()> restoreQuality = KeepQualityOfPicture(view);
@@ -162,10 +175,15 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         return io.ExecuteSaveDialog(options);
     });
     // Whoever chooses the document itself doesn't want to lose its other pages.
-    const TWayBack way =
-        LeadsToFileOfPicture(view.IO(), name) ? WayBackOfShown(view, mayMerge) : TWayBack::None;
-    if (name.isEmpty() ||
-        (way == TWayBack::None && !Guarded(view, [&] { return MayReplaceAll(view, name); }))) {
+    const bool isOwn = LeadsToFileOfPicture(view.IO(), name);
+    const TWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TWayBack::None;
+    const auto mayWrite = [&] {
+        const QString obstacle = allPages ? ObstacleToAllPages(view, way, name) : QString();
+        if (!obstacle.isEmpty())
+            TellNotSaved(name, obstacle);
+        return obstacle.isEmpty() && ((isOwn && way != TWayBack::None) || MayReplaceAll(view, name));
+    };
+    if (name.isEmpty() || !Guarded(view, mayWrite)) {
         restoreQuality();
         return false;
     }
@@ -175,7 +193,8 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         told(outcome);
     };
     Guarded(view, [&] {
-        IsPage(way) ? SavePictureBack(view, way, mayMerge, ended) : SavePicture(view, name, mayMerge, ended);
+        IsPage(way) ? SavePictureBack(view, way, mayMerge, ended, isOwn ? QString() : name)
+                    : SavePicture(view, name, mayMerge, ended);
     });
     return true;
 }
@@ -188,7 +207,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     const TWayBack way = WayBackOfShown(view, merging != TMerging::Never);
     // Whoever only wanted to save wonders why there is a dialog.
     if (!name.isEmpty())
-        options.Title = TitleForOtherName(name, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
+        options.Title = TitleForOtherName(view, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, mayMerge);
@@ -207,10 +226,14 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     }
     const auto ended = [=, self = QPointer(this), &view,
                         told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
-        if (isPage && outcome == TPXWorkOutcome::Failed && self)
-            self->SaveAs(view, options, mayMerge);
-        else
-            told(outcome);
+        if (!isPage || outcome != TPXWorkOutcome::Failed || !self)
+            return told(outcome);
+        TDialogOptions elsewhere = options;
+        const bool allPages = way == TWayBack::TiffPage;
+        if (allPages)
+            elsewhere.DefaultFileType = elsewhere.LimitToFileType = ioTIFF;
+        elsewhere.Title = TitleForOtherName(view, {}, allPages);
+        self->SaveAs(view, elsewhere, mayMerge, allPages);
     };
     Guarded(view, [&] { SavePictureBack(view, way, mayMerge, ended); });
     return true;

@@ -83,12 +83,12 @@ static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)
     return isDone ? pages : -1;
 }
 
-int TPixolanIO::ReplaceFileTIFF(const QString& fileName) {
+int TPixolanIO::ReplaceFileTIFF(const QString& fileName, const QString& newName) {
     CheckBitmapAvailable(true);
-    if (QueuedSave([=, this] { ReplaceFileTIFF(fileName); }))
+    if (QueuedSave([=, this] { ReplaceFileTIFF(fileName, newName); }))
         return -1;
     return ReplacePage(*this, [&](const TRewrite& rewrite) {
-        const bool isDone = RewriteFile(fileName, rewrite);
+        const bool isDone = RewriteFile(fileName, rewrite, newName);
         if (isDone)
             NoteOwnChange(*this, fileName);
         return isDone;

@@ -361,7 +361,8 @@ std::function<void()> KeepQualityOfPicture(TPixolanView& view) {
     return [&view] { TOwnQuality::GiveBack(view); };
 }
 
-bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWorkEnded ended) {
+bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWorkEnded ended,
+                     const QString& newName) {
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
     if (way == TWayBack::WholeFile) {
@@ -378,7 +379,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
     const auto replace = [&](TPixolanIO& io) {
         const TIOParams& params = io.Params();
         if (way == TWayBack::TiffPage)
-            io.ReplaceFileTIFF(name);
+            io.ReplaceFileTIFF(name, newName);
         else if (params.GIF_RAWLoad || io.PXBitmap()->IsSize(params.GIF_WinWidth, params.GIF_WinHeight))
             io.ReplaceFileGIF(name);
         else
@@ -387,7 +388,11 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         if (&io != &view.IO() && !io.Aborting())
             NoteOwnChange(view.IO(), name);
     };
-    const auto settle = [&view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
+    const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
+        if (outcome == TPXWorkOutcome::Done && !newName.isEmpty() && view.IO().Params().Filename == name) {
+            view.IO().TakeNameOfSaved(newName, ioTIFF);
+            view.IO().PictureSource.FileName = newName;
+        }
         if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
             view.SetModified(false);
         if (ended)

@@ -53,8 +53,10 @@ void ForgetStepsToOtherFile(TPixolanView& view);
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers = true,
                  TFileWorkEnded ended = {});
 
-// The same into the picture's own file, by the way that `WayBackInto` has found there.
-bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {});
+// The same into the picture's own file, by the way that `WayBackInto` has found there. A TIFF page can take
+// all others with it into a new file, which is the picture's own then.
+bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {},
+                     const QString& newName = {});
 
 // Has the writer compress no harder than the picture's file is compressed now, until the result is called.
 std::function<void()> KeepQualityOfPicture(TPixolanView& view);
