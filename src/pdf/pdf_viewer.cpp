@@ -2,12 +2,14 @@
 #include "pdf/pdf_viewer.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "pdf/find_dialog.h"
+#include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -202,6 +204,21 @@ void TPXPdfViewer::SyncToBitmap() {
     fDocument->RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), bitmap);
     bitmap.SetModified(modified);
     fSynced = true;
+}
+
+void TPXPdfViewer::RenderWithNotes(TSize size, TPXBitmap& picture) {
+    const std::unique_ptr<TPdfDocument> withNotes = HasNotes() ? CopyWithNotes() : nullptr;
+    (withNotes ? *withNotes : *fDocument).RenderPage(fPageIndex, RenderingAt(size), picture);
+}
+
+double TPXPdfViewer::MakePicture(TPXBitmap& picture) {
+    constexpr double ScanDPI = 300, MostPixels = 40e6;
+    const QSizeF points = TurnedSize(fViewRotation, fDocument->PageSize(fPageIndex));
+    const double scale = std::min(std::max<double>(fSettings.DPI, ScanDPI) / 72,
+                                  std::sqrt(MostPixels / (points.width() * points.height())));
+    const QSize size = (points * scale).toSize().expandedTo({1, 1});
+    RenderWithNotes({size.width(), size.height()}, picture);
+    return scale * 72;
 }
 
 // Notes

@@ -75,6 +75,7 @@ public:
     // The view's bitmap gets the current page at 100 %.
     bool NeedSync() override { return DocValid() && !fSynced; }
     void SyncToBitmap() override;
+    double MakePicture(TPXBitmap& picture) override;
 
     // ---- Pages ----
 
@@ -205,6 +206,7 @@ private:
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
+    void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
     bool IsWorkInSight();
 

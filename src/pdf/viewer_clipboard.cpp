@@ -44,9 +44,7 @@ bool TPXPdfViewer::CopyToClipboard() {
     if (!fParent.Selected())
         return false;
     TPXBitmap page;
-    const std::unique_ptr<TPdfDocument> withNotes = HasNotes() ? CopyWithNotes() : nullptr;
-    (withNotes ? *withNotes : *fDocument)
-        .RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), page);
+    RenderWithNotes({PageRect().Width(), PageRect().Height()}, page);
     return CopyBitmapToClipboard(page, {PXGlobalSettings().ClipboardCopyFormats(),
                                         {fSettings.DPI, fSettings.DPI},
                                         RectangleToRect(fParent.SelectedRect()),

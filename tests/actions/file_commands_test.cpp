@@ -727,6 +727,27 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
     EXPECT_EQ(view.LayersCount(), 2);
 }
 
+TEST_F(FileCommands, APageOfADocumentBecomesAPictureAsFineAsAScan) {
+    WritePdf("book.pdf", {"one", "two"});
+    view.PdfViewer().SetEnabled(true);
+    Choose(open, Path("book.pdf"));
+    view.PdfViewer().SetPageIndex(1);
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        EXPECT_EQ(dialog.windowTitle(), "Save All 2 Pages as PDF, or Page 2 as a Picture");
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("page.tif"));
+        static_cast<QDialog&>(dialog).accept();
+    });
+    For<TPixolanViewPromptToSave>(view).Execute();
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_EQ(Shell("identify -units PixelsPerInch -format '%x %y' page.tif"), "300 300");
+    Shell("pdftoppm -r 300 -f 2 -singlefile book.pdf expected");
+    EXPECT_LT(
+        Shell("convert page.tif expected.ppm -gravity northwest -extent 2400x3400 -metric RMSE -compare "
+              "-format '%[distortion]' info:")
+            .toDouble(),
+        0.01);
+}
+
 TEST_F(FileCommands, PagesOfADocumentAreMovedImportedDeletedAndSaved) {
     WritePdf("book.pdf", {"one", "two", "three"});
     WritePdf("more.pdf", {"four", "six"});

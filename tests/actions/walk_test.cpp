@@ -456,9 +456,12 @@ private:
             const int page = document.PageIndex();
             ASSERT_TRUE(SavePicture(view, Path("page.png")));
             Shell(fFolder,
-                  QStringLiteral("pdftoppm -cropbox -r 72 -png -singlefile -f %1 -l %1 book.pdf judged")
+                  QStringLiteral("pdftoppm -cropbox -r 300 -png -singlefile -f %1 -l %1 book.pdf judged")
                       .arg(page + 1));
-            EXPECT_LT(Difference(QImage(Path("judged.png")), QImage(Path("page.png"))).Share, 0.05);
+            const QImage judged(Path("judged.png")), picture(Path("page.png"));
+            const QSize roundedUp = judged.size() - picture.size();
+            EXPECT_LE(std::max(roundedUp.width(), roundedUp.height()), 1);
+            EXPECT_LT(Difference(judged.copy(picture.rect()), picture).Share, 0.05);
             EXPECT_EQ(view.IO().Params().Filename, name);
         }
         if (Below(2) == 0)

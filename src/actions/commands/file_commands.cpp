@@ -80,10 +80,14 @@ QMessageBox::StandardButton AskToLose(TLoss loss, const QString& name, TPixolanV
 
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
 QString TitleForOneOfMany(TPixolanView& view) {
+    if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
+        return document->PageCount() > 1 ? FormatText("Save All %d Pages as PDF, or Page %d as a Picture",
+                                                      document->PageCount(), document->PageIndex() + 1)
+                                         : QString();
     const TIOParams& params = view.IO().Params();
     const TIOFileType type = params.FileType;
     const bool isFilm = type == ioAVI || type == ioMPEG || type == ioWMV;
-    return params.ImageCount() > 1 && !isFilm && !view.AttachedPdfViewer()
+    return params.ImageCount() > 1 && !isFilm
                ? FormatText("Save Only Picture %d of %d As", params.ImageIndex() + 1, params.ImageCount())
                : QString();
 }

@@ -46,6 +46,8 @@ public:
 
     virtual bool NeedSync() = 0;
     virtual void SyncToBitmap() = 0;
+    // The current page, with all that lies over it, as fine as a scan. The answer is its pixels an inch.
+    virtual double MakePicture(TPXBitmap& picture) = 0;
     virtual void Close() = 0;
     virtual int PageCount() const = 0;
     virtual int PageIndex() const = 0;

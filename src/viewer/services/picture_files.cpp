@@ -269,6 +269,24 @@ static void SaveShown(TPixolanView& view, const std::function<void(TPixolanIO&)>
         view.LayersSaveMerged(false, save);
 }
 
+// A page as a picture. It has no pixels of its own, and those on the screen are too few for print.
+static void SavePage(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
+    TPixolanIO& own = view.IO();
+    own.SaveView([&] {
+        TPXAttachedPdfViewer* document = view.AttachedPdfViewer();
+        if (!document) // whoever heard of the save has closed it
+            return own.SetAborting(true);
+        TPixolanIO io;
+        io.AssignParams(own);
+        io.OnProgress = ProgressOfPart(own, io);
+        const double dpi = document->MakePicture(*io.PXBitmap());
+        io.Params().UpdateDpi(dpi, dpi);
+        save(io);
+        if (io.Aborting())
+            own.SetAborting(true);
+    });
+}
+
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, TFileWorkEnded ended) {
     view.IO().WaitThreads(false);
     view.LayersCancelEditor(true);
@@ -296,7 +314,12 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
         // Before what is next in line gives the view another name, its own must be back.
         const TControlScope atOnce =
             view.IO().Temporarily(view.IO().AsyncMode, view.IO().AsyncMode && !isCopy);
-        merges ? SaveShown(view, save) : save(view.IO());
+        if (!merges)
+            save(view.IO());
+        else if (document && isCopy)
+            SavePage(view, save);
+        else
+            SaveShown(view, save);
     };
     const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done) {
