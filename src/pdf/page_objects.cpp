@@ -3,6 +3,7 @@
 
 #include <QLineF>
 
+#include "params/io_params.h"
 #include "pdf/nearest_font.h"
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
@@ -103,6 +104,24 @@ std::vector<TPdfAnnotation> TPdfDocument::Annotations(int page) {
         annotation.fData.Box = UserToPage(page).mapRect(data.Box);
     }
     return *(known = std::move(all));
+}
+
+void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture) {
+    const TSize size{std::max(RoundCoordinate(bounds.Width()), 1),
+                     std::max(RoundCoordinate(bounds.Height()), 1)};
+    TIOParams lossless;
+    lossless.PDF_Compression = ioPDF_LZW;
+    TPXPDFBuilder look;
+    look.AddPage(size);
+    look.AddImage({0, 0, double(size.Width), double(size.Height)}, picture, 0, 1, lossless);
+    look.FinishPage();
+    const QRectF box = UserToPage(page).inverted().mapRect(ToQRect(bounds));
+    const QTransform turn = QTransform().rotate(90 * GetPageRotation(page));
+    const int index = int(Annotations(page).size());
+    Change(page, [&](IPdfStructure& structure) {
+        structure.AddStamp(page, box);
+        structure.SetAnnotationText(page, index, {}, &look.Document(), turn);
+    });
 }
 
 TPdfAnnotationType TPdfAnnotation::AnnotType() const {

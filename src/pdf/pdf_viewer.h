@@ -141,7 +141,9 @@ public:
     // The selected object or annotation.
     bool CanCutToClipboard();
     bool CutToClipboard(bool deleteOnly = false);
-    // Text or a picture, with its top left corner at these points of the current page; -1 puts it in sight.
+    // Text or a picture, with its top left corner at these points of the current page; -1 puts it into the
+    // selected region, else in sight. It is selected then, a text as an object and a picture as an
+    // annotation.
     bool CanPasteFromClipboard();
     bool PasteFromClipboard(int x = -1, int y = -1);
 
@@ -237,6 +239,7 @@ private:
     void SelectItem(int item);
     void FrameItem(int item);
     std::optional<TPdfAnnotation> LinkAt(TPoint client);
+    QRectF PlaceToPaste(bool hasRegion);
     bool RunShortcut(uint32_t key);
 
     std::unique_ptr<TPdfDocument> fDocument; // never null

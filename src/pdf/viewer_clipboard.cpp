@@ -6,7 +6,6 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/component/bitmap_clipboard.h"
-#include "params/io_params.h"
 #include "pdf/page_space.h"
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxpdf.h"
@@ -75,6 +74,16 @@ bool TPXPdfViewer::CanPasteFromClipboard() {
     return DocValid() && (ClipboardHasBitmap() || (offered && offered->hasText()));
 }
 
+// In page points.
+QRectF TPXPdfViewer::PlaceToPaste(bool hasRegion) {
+    const QRectF page({}, fDocument->PageSize(fPageIndex));
+    const QRectF place =
+        hasRegion ? PageToPixels().inverted().mapRect(QRectF(RectangleToRect(fParent.SelectedRect()).ToQt()))
+                  : PageToScreen(fPageIndex).inverted().mapRect(QRectF(fParent.AreaInsideRulers().ToQt()));
+    return place.intersects(page) ? place & page : page;
+}
+
+// What has come is selected, so that the user can move it or delete it again.
 bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
     if (!CanPasteFromClipboard())
         return false;
@@ -83,31 +92,39 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
     if (!picture && text.isEmpty())
         return false;
 
-    const QRectF page({}, fDocument->PageSize(fPageIndex));
-    QRectF seen =
-        PageToScreen(fPageIndex).inverted().mapRect(QRectF(fParent.AreaInsideRulers().ToQt())) & page;
-    if (seen.isEmpty())
-        seen = page;
-    const double margin = std::min({PasteMargin, seen.width() / 4, seen.height() / 4});
-    const QPointF corner = x < 0 || y < 0 ? seen.topLeft() + QPointF(margin, margin) : QPointF(x, y);
-    const QSizeF room =
+    const bool isPlaced = x >= 0 && y >= 0, hasRegion = fParent.Selected() && !HasSelectedItem();
+    const QRectF page({}, fDocument->PageSize(fPageIndex)), place = PlaceToPaste(hasRegion);
+    const double margin = std::min({PasteMargin, place.width() / 4, place.height() / 4});
+    const QPointF corner = isPlaced    ? QPointF(x, y)
+                           : hasRegion ? place.topLeft()
+                                       : place.topLeft() + QPointF(margin, margin);
+    const QSizeF restOfPage =
         QRectF(corner, page.bottomRight() - QPointF(margin, margin)).size().expandedTo({36, 36});
 
     fParent.LayersCancelEditor(true);
-    fDocument->DrawOnPage(fPageIndex, [&](TPXPDFBuilder& builder) {
-        if (!picture) {
-            TFont font;
-            font.SetName(QStringLiteral("Arial"));
-            font.SetColor(clBlack);
-            return builder.AddText(ToDRect({corner, room}).ToRect(), {text, font, PastedFontSize});
-        }
+    if (picture) {
+        const QSizeF room = isPlaced ? restOfPage : place.size();
         QSizeF size = QSizeF(picture->Width(), picture->Height()) * 72 / std::max(fSettings.DPI, 1);
         if (size.width() > room.width() || size.height() > room.height())
             size.scale(room, Qt::KeepAspectRatio);
-        TIOParams lossless;
-        lossless.PDF_Compression = ioPDF_LZW;
-        builder.AddImage(ToDRect({corner, size}), *picture, 0, 1, lossless);
-    });
+        QRectF box(corner, size);
+        if (!isPlaced)
+            box.moveCenter(place.center());
+        fDocument->AddStamp(fPageIndex, ToDRect(box), *picture);
+    } else {
+        TFont font;
+        font.SetName(QStringLiteral("Arial"));
+        font.SetColor(clBlack);
+        fDocument->DrawOnPage(fPageIndex, [&](TPXPDFBuilder& builder) {
+            builder.AddText(ToDRect({corner, restOfPage}).ToRect(), {text, font, PastedFontSize});
+        });
+    }
+    if (!DocValid()) // whoever heard of the change has closed it
+        return true;
+    if (picture)
+        SelectAnnotation(int(fDocument->Annotations(fPageIndex).size()) - 1);
+    else
+        SelectObject(int(fDocument->Objects(fPageIndex).size()) - 1);
     DoUserInteraction(pxiPDFObjectAdded, fPageIndex);
     return true;
 }

@@ -182,6 +182,43 @@ TEST_F(PdfViewer, ARegionIsCopiedAsAPictureAndPastedOntoAPage) {
     EXPECT_LT((BoxOfWord(file, "Müller").topLeft() - QPointF(20, 150)).manhattanLength(), 3);
 }
 
+TEST_F(PdfViewer, APastedPictureComesIntoSightOrIntoTheSelectedRegionAndCanBeMovedAndDeleted) {
+    TPXBitmap picture(60, 40, px24RGB, clRed);
+    picture.FillRect(30, 0, 59, 39, clBlue);
+    picture.CopyToClipboard(true, true, 72, 72);
+    for (const bool isTurned : {false, true}) {
+        SCOPED_TRACE(isTurned);
+        pdf.SetPageRotation(1, isTurned ? pxpr90Clockwise : pxprNormal);
+        pdf.SetPageIndex(1);
+        const QImage clean = PictureOf(Saved(), 1);
+        const auto expectAt = [&](int x, int y) {
+            const QImage page = PictureOf(Saved(), 1);
+            const QRect left = BoxOfColor(page, Qt::red), right = BoxOfColor(page, Qt::blue);
+            EXPECT_EQ(left | right, QRect(x, y, 60, 40));
+            EXPECT_LT(left.right(), right.left());
+        };
+        view.SetMouseInteractGeneral({miPdfSelectText, miPdfSelectRgn});
+        ASSERT_TRUE(pdf.PasteFromClipboard());
+        const QPoint place = clean.rect().center() - QPoint(29, 19);
+        expectAt(place.x(), place.y());
+        view.SetMouseInteractGeneral({miPdfSelectObject, miPdfSelectAnnotation});
+        Drag({{place.x() + 20, place.y() + 20}, {place.x() + 30, place.y() + 35}});
+        expectAt(place.x() + 10, place.y() + 15);
+        Key(Qt::Key_Delete);
+        EXPECT_EQ(PictureOf(Saved(), 1), clean);
+
+        view.Select(TRect{100, 120, 180, 180});
+        ASSERT_TRUE(pdf.PasteFromClipboard());
+        expectAt(110, 130);
+        Key(Qt::Key_Delete);
+    }
+    view.OnUserInteraction = [&](auto&, TPXUserInteractionEvent event, int) {
+        if (event == pxiPdfDocChanged)
+            pdf.Close();
+    };
+    EXPECT_TRUE(pdf.PasteFromClipboard());
+}
+
 TEST_F(PdfViewer, LinksLeadToPagesOrAreReported) {
     std::vector<TPXUserInteractionEvent> events;
     view.OnUserInteraction = [&](TPixolanView&, TPXUserInteractionEvent event, int) {

@@ -363,6 +363,19 @@ public:
         });
     }
 
+    void AddStamp(int page, const QRectF& box) override {
+        Guarded([&] {
+            std::vector<TObject> annotations = Items(Page(page).getKey("/Annots"));
+            annotations.push_back(
+                fPdf.makeIndirectObject(TObject::newDictionary({{"/Type", TObject::newName("/Annot")},
+                                                                {"/Subtype", TObject::newName("/Stamp")},
+                                                                {"/F", TObject::newInteger(an_print)},
+                                                                {"/P", Page(page)},
+                                                                {"/Rect", NewBox(box)}})));
+            Page(page).replaceKey("/Annots", TObject::newArray(annotations));
+        });
+    }
+
     void TransformAnnotation(int page, int index, const QTransform& change) override {
         Guarded([&] {
             TObject annotation = Annotation(page, index);

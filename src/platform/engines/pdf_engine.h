@@ -162,6 +162,8 @@ public:
     virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
 
     virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;
+    // As the last one, and without a look.
+    virtual void AddStamp(int page, const QRectF& box) = 0;
     // `change` only moves and scales.
     virtual void TransformAnnotation(int page, int index, const QTransform& change) = 0;
     // The first page of `look`, turned by `turn`, fills the annotation's box from now on.

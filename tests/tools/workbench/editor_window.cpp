@@ -33,6 +33,7 @@
 
 namespace pixolan {
 
+constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
 constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, FirstTurnID = 1511, LastTurnID = 1513,
               OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
 
@@ -142,6 +143,11 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnActionExecute = [&view](TPXView&, QObject& command, int) {
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
             view.setFocus();
+    };
+    // Whoever pastes something on a page wants to move it to its place.
+    view.OnUserInteraction = [](TPixolanView& document, TPXUserInteractionEvent event, int) {
+        if (event == pxiPDFObjectAdded)
+            document.SetMouseInteractGeneral(MovingOnPages);
     };
     view.OnNewLayer = DressNewLayer;
     view.OnLayerNotify = FitChangedLayers;
@@ -399,6 +405,14 @@ void TEditorWindow::AddMenus() {
                 merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
         });
         menu.insertAction(menu.actions().value(2), copyAll);
+        auto* move = menu.addAction("&Move Texts, Notes and Pasted Pictures");
+        move->setVisible(fView.IsPdfViewerEnabled());
+        move->setCheckable(true);
+        move->setChecked(fView.MouseInteractGeneral() == MovingOnPages);
+        connect(move, &QAction::triggered, [this](bool on) {
+            fView.SetMouseInteractGeneral(on ? MovingOnPages
+                                             : TPXMouseInteract{miPdfSelectText, miPdfSelectRgn});
+        });
     });
     add("&View", {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure}, [this](QMenu& menu) {
         for (QDockWidget* dock : findChildren<QDockWidget*>())
