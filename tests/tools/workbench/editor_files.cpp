@@ -63,6 +63,10 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     if (fileName.isEmpty() || (exists && !MayDiscardPicture()))
         return false;
     const bool loaded = exists && ShowFile(fView, fileName, frame);
+    // Beside a selected text, the one for selections would offer to delete the page.
+    constexpr TPXViewModes selection{pxvSelection};
+    fView.SetAutoToolbars(fView.IsPdfViewerEnabled() ? fView.AutoToolbars() - selection
+                                                     : fView.AutoToolbars() + selection);
     // What is saved as a document fills its page. A drawing has 96 pixels an inch.
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;
