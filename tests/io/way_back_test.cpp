@@ -117,6 +117,22 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     Shell(folder.path(), "rm caf*"); // Qt can't
 }
 
+TEST(WayBack, TheFrameOfALosslessAnimationStaysLossless) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), R"(
+        for lossless in true false; do
+            convert -size 16x16 plasma: -define webp:lossless=$lossless still-$lossless.webp
+            convert -size 16x16 plasma: plasma: -define webp:lossless=$lossless moving-$lossless.webp
+        done)");
+    for (const QString name :
+         {"still-true.webp", "moving-true.webp", "still-false.webp", "moving-false.webp"}) {
+        TIOParams params;
+        params.Lossless = false;
+        KeepQualityOfFile(folder.filePath(name), params);
+        EXPECT_EQ(params.Lossless, name.contains("true")) << qPrintable(name);
+    }
+}
+
 TEST(WayBack, LeadsIntoNoFileOfAnotherPicture) {
     const QTemporaryDir folder;
     const QString photo = folder.filePath("photo.jpg"), other = folder.filePath("other.jpg"),

@@ -40,7 +40,7 @@ QByteArrayList ChunksUpToPixels(const QString& fileName) {
     const bool isPNG = head.startsWith("\x89PNG");
     if (!isPNG && !(head.startsWith("RIFF") && head.endsWith("WEBP")))
         return {};
-    const QByteArrayList pixels{"IDAT", "VP8 ", "VP8L", "ANMF"};
+    const QByteArrayList pixels{"IDAT", "VP8 ", "VP8L"};
     QByteArrayList names;
     for (int64_t place = isPNG ? 8 : 12; names.size() < 10000;) {
         const QByteArray header = read(place, 8);
@@ -49,6 +49,10 @@ QByteArrayList ChunksUpToPixels(const QString& fileName) {
         names += header.mid(isPNG ? 4 : 0, 4);
         if (pixels.contains(names.last()))
             break;
+        if (names.last() == "ANMF") { // a frame: its place and time, then chunks of its own
+            place += 8 + 16;
+            continue;
+        }
         // A PNG chunk ends in a check sum, one of WebP at an even place.
         place += isPNG ? 12 + int64_t(qFromBigEndian<quint32>(header.data()))
                        : 8 + (int64_t(qFromLittleEndian<quint32>(header.data() + 4)) + 1) / 2 * 2;
