@@ -295,30 +295,43 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
     QFile::copy(TestData("archives/album.zip"), Path("album.zip"));
     QFile::copy(TestData("video/h264.mp4"), Path("film.mp4"));
     Shell("convert -size 16x16 gradient: -depth 16 deep.tif; convert -size 16x16 xc:red -colorspace CMYK "
-          "ad.jpg");
+          "ad.jpg; convert -size 16x16 xc:red -fill none -draw 'point 0,0' hand.ico\n"
+          "(printf '\\0\\0\\2'; tail -c +4 hand.ico) > hand.cur");
     QString title;
-    const auto proposedName = [&] {
+    const auto proposedName = [&](TPXAction& command) {
         QString name;
         const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
             name = dialog.findChild<QLineEdit*>("fileNameEdit")->text();
             title = dialog.windowTitle();
         });
-        EXPECT_TRUE(For<TPixolanViewLayersSave>(view).Execute());
+        EXPECT_TRUE(command.Execute());
         return name;
     };
+    auto& saveLayers = For<TPixolanViewLayersSave>(view);
     const std::tuple<QString, QString, QString> cases[] = {{"album.zip/album/a.ppm", "a.ppm", "a.qzn"},
                                                            {"film.mp4", "film.jpeg", "film.qzn"},
                                                            {"deep.tif", "deep (2).tif", "deep.qzn"},
-                                                           {"ad.jpg", "ad (2).jpg", "ad.qzn"}};
+                                                           {"ad.jpg", "ad (2).jpg", "ad.qzn"},
+                                                           {"hand.cur", "hand.png", "hand.qzn"}};
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);
-        EXPECT_EQ(proposedName(), flat);
+        EXPECT_EQ(proposedName(saveLayers), flat);
         const bool isDeep = name == "deep.tif" || name == "ad.jpg";
         EXPECT_EQ(title.endsWith(": its finer colors would be lost"), isDeep);
         view.LayersAdd(pxlkShape);
-        EXPECT_EQ(proposedName(), layered);
+        EXPECT_EQ(proposedName(saveLayers), layered);
         view.LayersClear(false);
     }
+
+    // A JPEG has no place for a hole, and no command may forget that.
+    Shell("convert -size 64x32 xc:red photo.jpg");
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.jpg")}));
+    view.Proc().CastAlpha(50, 9, 0, 40);
+    Shell("rm photo.jpg");
+    for (TPXAction* command :
+         std::initializer_list<TPXAction*>{&saveLayers, &For<TPixolanViewLayersPromptToSave>(view), &save,
+                                           &For<TPixolanViewPromptToSave>(view)})
+        EXPECT_EQ(proposedName(*command), "photo.png");
 }
 
 TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {

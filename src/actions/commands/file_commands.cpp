@@ -219,8 +219,6 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
         const auto answer = Guarded(view, [&] { return AskToLose(loss, name, view); });
         if (answer == QMessageBox::No) {
             options.Title.clear();
-            if (loss == TLoss::Transparency)
-                options.DefaultFileType = ioPNG;
             return SaveAs(view, options, mayMerge);
         }
         if (answer != QMessageBox::Yes)
@@ -328,7 +326,7 @@ bool TPixolanViewLayersPromptToSave::CanRun(TPixolanView& view) {
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
     if (!LockToQZN && IsPictureWithoutLayers(view))
-        options.DefaultFileType = LosesTransparency(view.IO().Params().Filename, view.IO()) ? ioPNG : -1;
+        options.DefaultFileType = -1; // then that of the picture
     return SaveAs(view, options, AutoSaveMerged);
 }
 

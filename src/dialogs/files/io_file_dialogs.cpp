@@ -42,13 +42,9 @@ TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDi
     return options;
 }
 
-// The picture's name, as a file of the type that is offered. One that can only be read becomes a JPEG.
+// The picture's name, as a file of the type that is offered.
 QString NameToPropose(const QString& pictureName, TIOFileType offered) {
-    const TPXFileFormatInfo* own = GetFileFormatInfoByType(GetFileTypeByFileName(pictureName));
-    // Films stand in no list of formats.
-    if (offered <= 0 && (own ? !own->WriteFunction : CanReadFileExtension(pictureName, true)))
-        offered = ioJPEG;
-    const TPXFileFormatInfo* format = offered > 0 ? GetFileFormatInfoByType(offered) : nullptr;
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(offered);
     if (!format || GetFileTypeByFileName(pictureName) == offered)
         return ExtractFileName(pictureName);
     const QString name = ExtractFileName(pictureName);
@@ -88,7 +84,9 @@ QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
 QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialogOptions place = BesidePicture(*this, options);
     if (place.InitialDir != options.InitialDir) {
-        place.InitialFileName = NameToPropose(Params().Filename, options.DefaultFileType);
+        if (place.DefaultFileType <= 0)
+            place.DefaultFileType = TypeToPropose(*this);
+        place.InitialFileName = NameToPropose(Params().Filename, place.DefaultFileType);
         // Where the file has more than this picture, such as other pages, a key too many must not replace it.
         if (WayBackInto(Params().Filename, *this) != TWayBack::WholeFile)
             place.InitialFileName = ExtractFileName(FreeFileName(place.InitialDir + place.InitialFileName));

@@ -305,6 +305,16 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
            !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params());
 }
 
+TIOFileType TypeToPropose(TPixolanIO& io) {
+    const QString& name = io.Params().Filename;
+    if (LosesTransparency(name, io))
+        return ioPNG;
+    const TIOFileType own = GetFileTypeByFileName(name);
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);
+    const bool isFilm = !format && CanReadFileExtension(name, true); // films stand in no list of formats
+    return isFilm || own == ioRAW ? ioJPEG : format && !format->WriteFunction ? ioPNG : own;
+}
+
 void KeepQualityOfFile(const QString& fileName, TIOParams& params) {
     const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     if (type == ioJP2 || type == ioJ2K)

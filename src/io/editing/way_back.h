@@ -6,6 +6,8 @@
 
 #include <QString>
 
+#include "foundation/definitions/file_types.h"
+
 namespace pixolan {
 
 class TIOParams;
@@ -36,6 +38,9 @@ bool HoldsFilm(const QString& fileName);
 
 // What is transparent in the component's picture would become white in a file of that name.
 bool LosesTransparency(const QString& fileName, TPixolanIO& io);
+// The type of a new file for the component's picture, as long as nobody has chosen one. Its own, unless that
+// can only be read or loses what is transparent; then only what a camera took becomes a JPEG. 0: not known.
+TIOFileType TypeToPropose(TPixolanIO& io);
 
 // Has the writer compress no harder than the file is compressed now, which readers don't report.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params);
