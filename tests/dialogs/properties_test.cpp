@@ -32,6 +32,7 @@
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/fill_tool.h"
 
 namespace pixolan {
 
@@ -488,6 +489,12 @@ TEST_F(BrushProperties, OKWritesWhatThePreviewShows) {
     EXPECT_EQ(Brush.BrushFill(), pxbfSolid);
     EXPECT_EQ(Retouch.Transparency, 100);
     EXPECT_EQ(View.CloneTool().BrushSize(), 80);
+}
+
+TEST_F(BrushProperties, TheFillHasTheColorThatIsChosenForTheBrush) {
+    Edit([](TPXBrushProps& d) { d.btnBrushColor->SetSelectedColor(clGreen); });
+    EXPECT_EQ(Brush.BrushColor, clGreen);
+    EXPECT_EQ(View.FillTool().ColorFillValue, clGreen);
 }
 
 TEST_F(BrushProperties, OpenInTheMiddleOfTheMonitor) {

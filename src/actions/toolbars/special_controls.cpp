@@ -87,7 +87,7 @@ bool AskColor(TPixolanView& view, TColor& color, QWidget& box) {
 
 void ChooseBrushColor(TPixolanView& view, QWidget& box) {
     if (TColor color = view.BrushTool().BrushColor; AskColor(view, color, box))
-        view.ChromaKeyOptions.KeyColor = view.BrushTool().BrushColor = view.FillTool().ColorFillValue = color;
+        ApplySelectedColor(view, color, {pxccChromaKeyColor, pxccBrushColor, pxccFillColor});
 }
 
 void ChooseLayerColor(TPixolanView& view, QWidget& box, bool ofBorder) {

@@ -18,6 +18,7 @@
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/fill_tool.h"
 
 namespace pixolan {
 
@@ -308,8 +309,8 @@ void TPXBrushProps::Store(TPXCursorToolInteraction& tool) const {
 }
 
 void TPXBrushProps::StoreBrush(TPXBrushToolInteraction& brush) const {
-    if (btnBrushColor->isEnabled())
-        brush.BrushColor = btnBrushColor->SelectedColor();
+    if (btnBrushColor->isEnabled() && btnBrushColor->SelectedColor() != brush.BrushColor)
+        ApplySelectedColor(*fPixolanView, btnBrushColor->SelectedColor(), {pxccBrushColor, pxccFillColor});
     if (btnBrushColor2->isEnabled())
         brush.BrushColor2 = btnBrushColor2->SelectedColor();
     if (cmbGradient->isEnabled()) {
