@@ -38,6 +38,59 @@ TEST_F(Cropping, CutsExactlyWhatItReportsAtEveryZoom) {
     }
 }
 
+// A maker of small figures counts the pixels that the frame encloses.
+TEST_F(Cropping, TheLinesEncloseThePixelsThatAreCut) {
+    constexpr int Zoom = 9;
+    const auto picture = Pattern(32, 32);
+    const struct {
+        TPoint From, To;
+        double Ratio;
+        TRect Cut;
+        bool InPerspective = false;
+    } cases[] = {{{2, 2}, {10, 10}, 0, {2, 2, 10, 10}},
+                 {{10, 2}, {2, 10}, 0, {2, 2, 10, 10}},
+                 {{0, 0}, {31, 31}, 0, {0, 0, 31, 31}},
+                 {{5, 5}, {16, 7}, 2, {5, 5, 14, 9}},
+                 {{2, 2}, {10, 10}, 0, {2, 2, 10, 10}, true}};
+    crop.DrawGuides = false;
+    for (const auto& [from, to, ratio, cut, inPerspective] : cases) {
+        SCOPED_TRACE(testing::Message() << "to " << to.X << ", " << to.Y);
+        Show(*picture, 100 * Zoom);
+        const QImage clean = Shown();
+        crop.LockAspectRatio = ratio;
+        crop.SetMode(pxctmRectangle);
+        const auto middle = [](TPoint pixel) { return TPoint{pixel.X * Zoom + 5, pixel.Y * Zoom + 3}; };
+        crop.Options = {pxcoAllowResizing};
+        Drag({middle(from), middle(to)});
+        if (inPerspective)
+            crop.SetMode(pxctmPerspective);
+        crop.Options = {}; // no grips
+        const QImage framed = Shown();
+        QRect lines;
+        for (int y = 0; y < framed.height(); ++y)
+            for (int x = 0; x < framed.width(); ++x)
+                if (framed.pixel(x, y) != clean.pixel(x, y))
+                    lines |= QRect(x, y, 1, 1);
+        EXPECT_EQ(lines, QRect(cut.Left * Zoom, cut.Top * Zoom, (cut.Right - cut.Left + 1) * Zoom,
+                               (cut.Bottom - cut.Top + 1) * Zoom));
+        EXPECT_EQ(crop.GetBitmapPolygon(), cut);
+        crop.Enact();
+        EXPECT_TRUE(Picture().Equals(TPXBitmap(*picture, cut)));
+    }
+
+    // A grip that is taken and let go leaves the frame alone; a step of one pixel is one pixel.
+    Show(*picture, 100 * Zoom);
+    crop.SetMode(pxctmRectangle);
+    crop.LockAspectRatio = 0;
+    crop.Options = {pxcoAllowResizing};
+    crop.SetBitmapPolygon(TRect{2, 2, 9, 9});
+    for (const auto& [moved, last] : {std::pair{1, 9}, {Zoom, 10}, {-Zoom, 9}}) {
+        const TPoint grip = crop.RotatedPolygon()[2].ToPoint();
+        Drag({{grip.X - 2, grip.Y - 2}, {grip.X - 2 + moved, grip.Y - 2 + moved}});
+        EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{2, 2, last, last}));
+    }
+}
+
 TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) {
     crop.Options.Include(pxcoLimitToBounds);
     Show(*Pattern(1000, 700), 20);
@@ -50,7 +103,7 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
     double right = 0;
     for (const TDPoint& corner : crop.RotatedBitmapPolygon())
         right = std::max(right, corner.X);
-    EXPECT_NEAR(right, 999, 1);
+    EXPECT_NEAR(right, 1000, 1);
     EXPECT_EQ(crop.GetBitmapPolygon().Width(), 300);
 }
 

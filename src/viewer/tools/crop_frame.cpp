@@ -42,6 +42,19 @@ void MoveCorner(TCropFrame& frame, size_t corner, TDPoint point) {
     frame[AboveOrBelow(corner)] = {point.X, fixed.Y};
 }
 
+// The right and bottom sides go out by one pixel, or in. Those of a single pixel can only go out.
+TCropFrame WithFarSidesMoved(TCropFrame frame, int distance) {
+    const TCropFrame before = frame;
+    const auto way = [&](double own, double opposite, bool isLast) {
+        return own > opposite || (own == opposite && isLast && distance > 0) ? distance : 0;
+    };
+    for (size_t i = 0; i < frame.size(); ++i) {
+        const TDPoint opposite = before[Opposite(i)];
+        frame[i].Offset(way(before[i].X, opposite.X, i == 1 || i == 2), way(before[i].Y, opposite.Y, i >= 2));
+    }
+    return frame;
+}
+
 // The end of the line, or where that leaves the bounds.
 TDPoint EndWithin(TDPoint from, TDPoint to, const TDRect& bounds) {
     const TDPoint inside = ClampInto(to, bounds);
@@ -57,6 +70,14 @@ TDPoint EndWithin(TDPoint from, TDPoint to, const TDRect& bounds) {
 TCropFrame FrameOfRect(const TDRect& rect) {
     return {
         {{rect.Left, rect.Top}, {rect.Right, rect.Top}, {rect.Right, rect.Bottom}, {rect.Left, rect.Bottom}}};
+}
+
+TCropFrame AroundPixels(TCropFrame corners) {
+    return WithFarSidesMoved(corners, 1);
+}
+
+TCropFrame PixelsWithin(TCropFrame frame) {
+    return WithFarSidesMoved(frame, -1);
 }
 
 TDPoint MiddleOf(const TCropFrame& frame) {
@@ -79,6 +100,12 @@ std::array<TDPoint, 8> GripPointsOf(const TCropFrame& frame) {
         points[i] = {(frame[a].X + frame[b].X) / 2, (frame[a].Y + frame[b].Y) / 2};
     }
     return points;
+}
+
+// Both sides of a frame that is moved go the same way from a middle, also when it comes back from the screen
+// a little too small.
+double NearestEdge(double position) {
+    return std::floor(position + 0.5 + 1e-6);
 }
 
 TCropFrame DragGrip(const TCropFrame& shown, double angle, TPXGrip grip, TDPoint point, bool perspective) {
@@ -104,9 +131,9 @@ void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum) {
     // `far`: the corner at the other end of the side that begins at corner 0.
     const auto lock = [&](double TDPoint::*along, size_t far, int side, int length) {
         const double present = frame[2].*along - frame[0].*along;
-        if (length < 1 || side == 0 || (asMinimum && std::abs(present) + 1 >= length))
+        if (length < 1 || side == 0 || (asMinimum && std::abs(present) >= length))
             return;
-        const int towardsFar = present < 0 ? 1 - length : length - 1;
+        const int towardsFar = present < 0 ? -length : length;
         if (side > 0)
             frame[far].*along = frame[0].*along + towardsFar;
         else
@@ -141,14 +168,13 @@ void FitToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::option
 
 void FitPixelsToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::optional<TDRect>& bounds) {
     const size_t corner = CornersOf(grip).first;
-    const auto pixel = [](TDPoint point) {
-        return TDPoint(std::floor(point.X + 1e-6), std::floor(point.Y + 1e-6));
-    };
-    const TDPoint moved = pixel(frame[corner]),
-                  fixed = frame[Opposite(corner)] = pixel(frame[Opposite(corner)]);
+    const auto whole = [](TDPoint point) { return TDPoint(NearestEdge(point.X), NearestEdge(point.Y)); };
+    const TDPoint moved = whole(frame[corner]),
+                  fixed = frame[Opposite(corner)] = whole(frame[Opposite(corner)]);
     const int wayX = moved.X < fixed.X ? -1 : 1, wayY = moved.Y < fixed.Y ? -1 : 1;
     // The shorter side leads, so that rounding the other one changes the ratio least.
-    double width = std::abs(moved.X - fixed.X) + 1, height = std::abs(moved.Y - fixed.Y) + 1;
+    double width = std::max(std::abs(moved.X - fixed.X), 1.0),
+           height = std::max(std::abs(moved.Y - fixed.Y), 1.0);
     const auto follow = [&] {
         if (ratio >= 1)
             width = std::nearbyint((height = std::max(height, 1.0)) * ratio);
@@ -158,15 +184,15 @@ void FitPixelsToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::
     if (std::nearbyint(height * ratio) != width && std::nearbyint(width / ratio) != height)
         follow();
     if (bounds) {
-        const double roomX = wayX > 0 ? bounds->Right - fixed.X + 1 : fixed.X - bounds->Left + 1;
-        const double roomY = wayY > 0 ? bounds->Bottom - fixed.Y + 1 : fixed.Y - bounds->Top + 1;
+        const double roomX = wayX > 0 ? bounds->Right - fixed.X : fixed.X - bounds->Left;
+        const double roomY = wayY > 0 ? bounds->Bottom - fixed.Y : fixed.Y - bounds->Top;
         while ((width > roomX || height > roomY) && std::min(width, height) > 1) {
             --width;
             --height;
             follow();
         }
     }
-    MoveCorner(frame, corner, {fixed.X + wayX * (width - 1), fixed.Y + wayY * (height - 1)});
+    MoveCorner(frame, corner, {fixed.X + wayX * width, fixed.Y + wayY * height});
 }
 
 TDPoint ClampInto(TDPoint point, const TDRect& bounds) {

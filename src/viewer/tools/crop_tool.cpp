@@ -35,6 +35,13 @@ TDPoint Between(TDPoint from, TDPoint to, double share) {
     return {from.X + share * (to.X - from.X), from.Y + share * (to.Y - from.Y)};
 }
 
+// A whole number may come back from the screen a little too small.
+TCropFrame PixelsAt(TCropFrame corners) {
+    for (TDPoint& corner : corners)
+        corner = {std::floor(corner.X + 1e-6), std::floor(corner.Y + 1e-6)};
+    return corners;
+}
+
 void CheckFourPoints(size_t count) {
     if (count != 4)
         throw EPXException(QStringLiteral("Array must contain 4 points"));
@@ -48,23 +55,28 @@ TPXCropToolInteraction::TPXCropToolInteraction(TPixolanView& parent) : TPXUserIn
 
 // The frame
 
-TRect TPXCropToolInteraction::GetBitmapPolygon() const {
-    return TDRect(fBitmapPolygon[0].X, fBitmapPolygon[0].Y, fBitmapPolygon[2].X, fBitmapPolygon[2].Y)
-        .ToRect();
+TCropFrame TPXCropToolInteraction::BitmapPolygon() const {
+    return fMode == pxctmRectangle ? PixelsWithin(fFrame) : fFrame;
 }
 
 void TPXCropToolInteraction::GetBitmapPolygon(std::span<TDPoint> points) const {
     CheckFourPoints(points.size());
-    std::ranges::copy(fBitmapPolygon, points.begin());
+    std::ranges::copy(BitmapPolygon(), points.begin());
 }
 
 void TPXCropToolInteraction::SetBitmapPolygon(const TRect& rect) {
-    SetBitmapPolygon(FrameOfRect(OrderRect(rect)));
+    Select(AroundPixels(FrameOfRect(OrderRect(rect))));
 }
 
 void TPXCropToolInteraction::SetBitmapPolygon(std::span<const TDPoint> points) {
     CheckFourPoints(points.size());
-    std::ranges::copy(points, fBitmapPolygon.begin());
+    TCropFrame frame;
+    std::ranges::copy(points, frame.begin());
+    Select(fMode == pxctmRectangle ? AroundPixels(frame) : frame);
+}
+
+void TPXCropToolInteraction::Select(const TCropFrame& frame) {
+    fFrame = frame;
     fState = pxctisSELECTED;
     fSelectionValid = true;
     Refresh();
@@ -73,10 +85,10 @@ void TPXCropToolInteraction::SetBitmapPolygon(std::span<const TDPoint> points) {
 void TPXCropToolInteraction::SetMode(TPXCropToolInteractionMode mode) {
     if (std::exchange(fMode, mode) != pxctmPerspective || mode != pxctmRectangle)
         return;
-    const TCropFrame& p = fBitmapPolygon;
-    SetBitmapPolygon(TDRect(std::max(p[0].X, p[3].X), std::max(p[0].Y, p[1].Y), std::max(p[1].X, p[2].X),
-                            std::max(p[2].Y, p[3].Y))
-                         .ToRect());
+    const TCropFrame& p = fFrame;
+    Select(FrameOfRect(TDRect(std::max(p[0].X, p[3].X), std::max(p[0].Y, p[1].Y), std::max(p[1].X, p[2].X),
+                              std::max(p[2].Y, p[3].Y))));
+    TakePixels();
 }
 
 TCropFrame TPXCropToolInteraction::ToScreen(TCropFrame frame) const {
@@ -183,7 +195,7 @@ bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState
     if (fState != pxctisUNSELECTED)
         fParent.MakeCurrentLayerUpright();
     fMouseDownCoords = ToBitmap(TDPoint(x, y));
-    fMouseDownPolygon = fBitmapPolygon;
+    fMouseDownFrame = fFrame;
     fMouseDownRotation = Rotation;
     const TPXCropToolInteractionState hit = HitTest({x, y});
     if (hit != pxctisUNSELECTED)
@@ -254,22 +266,27 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
 
 void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     const TPXGrip grip = GripOf(fState);
-    const TCropFrame shown = Turned(ToScreen(fMouseDownPolygon), Rotation);
-    TakeFrame(DragGrip(shown, Rotation, grip, point, fMode == pxctmPerspective), grip, shift);
+    const TCropFrame shown = Turned(ToScreen(fMouseDownFrame), Rotation);
+    // The grip is rarely hit in its middle.
+    const TDPoint held = GripPoint(shown, grip), press = ToScreen(fMouseDownCoords);
+    const TDPoint to(held.X + point.X - press.X, held.Y + point.Y - press.Y);
+    TakeFrame(DragGrip(shown, Rotation, grip, to, fMode == pxctmPerspective), grip, shift);
     DoUserInteraction(pxiCropSizing, grip);
 }
 
 // Sizes first, then the ratio, then the limits; all in pixels of the picture, which are what will be cut.
 void TPXCropToolInteraction::TakeFrame(const TCropFrame& screenFrame, TPXGrip grip, TShiftState shift) {
-    const TDPoint last(fParent.PXBitmap_Width() - 1, fParent.PXBitmap_Height() - 1);
+    const TDPoint end(fParent.PXBitmap_Width(), fParent.PXBitmap_Height());
     TCropFrame frame = ToBitmap(screenFrame);
+    if (fState == pxctisCREATING)
+        frame = AroundPixels(PixelsAt(frame)); // those under the press and the mouse belong to it
     std::optional<TDRect> bounds;
     if (const std::optional<TDRect> limits = Limits()) {
-        bounds = TDRect(0, 0, last.X, last.Y);
+        bounds = TDRect(0, 0, end.X, end.Y);
         // The last pixel on the screen stands for all that is left of a reduced picture.
         for (size_t i = 0; i < frame.size(); ++i)
-            frame[i] = {screenFrame[i].X > limits->Right - 0.01 ? std::max(frame[i].X, last.X) : frame[i].X,
-                        screenFrame[i].Y > limits->Bottom - 0.01 ? std::max(frame[i].Y, last.Y) : frame[i].Y};
+            frame[i] = {screenFrame[i].X > limits->Right - 0.01 ? std::max(frame[i].X, end.X) : frame[i].X,
+                        screenFrame[i].Y > limits->Bottom - 0.01 ? std::max(frame[i].Y, end.Y) : frame[i].Y};
     }
     const bool minimums = Options.Has(pxcoSizeLocksAreMinimums);
     if (LockAspectRatio <= 0 || minimums)
@@ -283,11 +300,18 @@ void TPXCropToolInteraction::TakeFrame(const TCropFrame& screenFrame, TPXGrip gr
     }
     for (TDPoint& corner : frame)
         corner = bounds ? ClampInto(corner, *bounds) : corner;
-    fBitmapPolygon = frame;
+    fFrame = frame;
+    if (fMode == pxctmRectangle)
+        TakePixels();
+}
+
+// What is shown and reported is what will be cut.
+void TPXCropToolInteraction::TakePixels() {
+    fFrame = AroundPixels(FrameOfRect(CutRect()));
 }
 
 void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
-    const TDPoint center = ToScreen(MiddleOf(fMouseDownPolygon));
+    const TDPoint center = ToScreen(MiddleOf(fMouseDownFrame));
     double turn = NormalizeAngleDegSigned(
         RadiansToDegrees(CalcLineAngle(center, point) - CalcLineAngle(center, ToScreen(fMouseDownCoords))));
     if (IsHeldFor(fParent, shift, pxssShift_RotateLock))
@@ -298,13 +322,15 @@ void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
 
 void TPXCropToolInteraction::Move(TPoint point) {
     const TDPoint mouse = ToBitmap(point);
-    fBitmapPolygon = fMouseDownPolygon;
-    OffsetDPoints(fBitmapPolygon, mouse.X - fMouseDownCoords.X, mouse.Y - fMouseDownCoords.Y);
+    fFrame = fMouseDownFrame;
+    OffsetDPoints(fFrame, mouse.X - fMouseDownCoords.X, mouse.Y - fMouseDownCoords.Y);
     if (Options.Has(pxcoLimitToBounds)) {
-        const TDPoint shift = ShiftInto(RotatedBitmapPolygon(), TDRect(0, 0, fParent.PXBitmap_Width() - 1,
-                                                                       fParent.PXBitmap_Height() - 1));
-        OffsetDPoints(fBitmapPolygon, shift.X, shift.Y);
+        const TDPoint shift = ShiftInto(RotatedBitmapPolygon(),
+                                        TDRect(0, 0, fParent.PXBitmap_Width(), fParent.PXBitmap_Height()));
+        OffsetDPoints(fFrame, shift.X, shift.Y);
     }
+    if (fMode == pxctmRectangle)
+        TakePixels();
     DoUserInteraction(pxiCropMoving, 0);
 }
 
@@ -313,13 +339,10 @@ void TPXCropToolInteraction::MouseUp(TMouseButton, TShiftState, int, int) {
         return;
     if (!fSelectionValid)
         return GiveUp();
-    // A rectangle ends on whole pixels: what is shown and reported is what will be cut.
-    if (fMode == pxctmRectangle || (fState == pxctisCREATING && !Options.Has(pxcoAllowPerspectiveWraps))) {
-        const TRect rect = CutRect();
-        fBitmapPolygon = FrameOfRect(rect);
-        if (fMode == pxctmRectangle)
-            fAspectRatio = (double(rect.Right) - rect.Left + 1) / (double(rect.Bottom) - rect.Top + 1);
-    }
+    if (fMode == pxctmRectangle || (fState == pxctisCREATING && !Options.Has(pxcoAllowPerspectiveWraps)))
+        TakePixels();
+    if (fMode == pxctmRectangle)
+        fAspectRatio = (fFrame[2].X - fFrame[0].X) / (fFrame[2].Y - fFrame[0].Y);
     fState = pxctisSELECTED;
     Refresh();
 }
@@ -337,14 +360,15 @@ void TPXCropToolInteraction::PaintBackBuffer(TPXBitmap& backBuffer) {
                                  DPointDistance(shown[0], shown[1]) >= 1;
     if (hasRotationGrip)
         DrawTwoToneLine(fParent, canvas, BelowFrame(0), BelowFrame(10 * style.Size));
-    for (size_t i = 0; i < shown.size(); ++i)
-        DrawTwoToneLine(fParent, canvas, shown[i], shown[(i + 1) % 4]);
+    const TCropFrame lines = PixelsWithin(shown); // or those at the window's end would lie outside
+    for (size_t i = 0; i < lines.size(); ++i)
+        DrawTwoToneLine(fParent, canvas, lines[i], lines[(i + 1) % 4]);
     for (int line = 1; DrawGuides && line < 3; ++line) {
         const double third = line / 3.0;
-        DrawTwoToneLine(fParent, canvas, Between(shown[0], shown[1], third),
-                        Between(shown[3], shown[2], third));
-        DrawTwoToneLine(fParent, canvas, Between(shown[0], shown[3], third),
-                        Between(shown[1], shown[2], third));
+        DrawTwoToneLine(fParent, canvas, Between(lines[0], lines[1], third),
+                        Between(lines[3], lines[2], third));
+        DrawTwoToneLine(fParent, canvas, Between(lines[0], lines[3], third),
+                        Between(lines[1], lines[2], third));
     }
     TPXCanvas smooth(canvas);
     const std::array<TDPoint, 8> grips = GripPointsOf(shown);

@@ -61,15 +61,16 @@ public:
     bool Selected() const { return fState == pxctisSELECTED; }
     void SetSelected(bool selected); // can only cancel
 
-    // In pixels of the layer's own bitmap, before the frame is turned. All four corners belong to the crop.
-    const TCropFrame& BitmapPolygon() const { return fBitmapPolygon; }
-    TRect GetBitmapPolygon() const;
+    // In pixels of the layer's own bitmap, before the frame is turned. The corners of a rectangle are its
+    // outermost pixels, those of a frame in perspective are positions.
+    TCropFrame BitmapPolygon() const;
+    TRect GetBitmapPolygon() const { return CutRect(); }
     void SetBitmapPolygon(const TRect& rect);
     // Both raise unless there are four points.
     void GetBitmapPolygon(std::span<TDPoint> points) const;
     void SetBitmapPolygon(std::span<const TDPoint> points);
-    // In client pixels: before it is turned, and as it is shown.
-    TCropFrame ScreenPolygon() const { return ToScreen(fBitmapPolygon); }
+    // Around all that will be cut. In client pixels: before it is turned, and as it is shown.
+    TCropFrame ScreenPolygon() const { return ToScreen(fFrame); }
     TCropFrame RotatedPolygon() const { return Turned(ScreenPolygon(), Rotation); }
     TCropFrame RotatedBitmapPolygon() const { return ToBitmap(RotatedPolygon()); }
 
@@ -95,6 +96,7 @@ private:
     TCropFrame ToScreen(TCropFrame frame) const;
     TCropFrame ToBitmap(TCropFrame frame) const;
     std::optional<TDRect> Limits() const;
+    void Select(const TCropFrame& frame);
     void Clear();
     void GiveUp();
 
@@ -105,6 +107,7 @@ private:
     void Create(TShiftState shift, TPoint point);
     void Resize(TShiftState shift, TPoint point);
     void TakeFrame(const TCropFrame& screenFrame, TPXGrip grip, TShiftState shift);
+    void TakePixels();
     void Rotate(TShiftState shift, TPoint point);
     void Move(TPoint point);
 
@@ -114,7 +117,8 @@ private:
 
     TPXCropToolInteractionMode fMode = pxctmRectangle;
     TPXCropToolInteractionState fState = pxctisUNSELECTED;
-    TCropFrame fBitmapPolygon;    // the frame itself: it stays on the picture when that is zoomed or scrolled
+    // Its outer edge, in pixels of the bitmap: it stays on the picture when that is zoomed or scrolled.
+    TCropFrame fFrame;
     bool fSelectionValid = false; // it has been dragged out
     double fAspectRatio = 1;
     bool fPictureWasCut = false;
@@ -124,7 +128,7 @@ private:
     // As they were at the press; in the bitmap, for the view may scroll or zoom during a drag.
     TPinnedPoint fPress; // that begins a frame
     TDPoint fMouseDownCoords;
-    TCropFrame fMouseDownPolygon;
+    TCropFrame fMouseDownFrame;
     double fMouseDownRotation = 0;
 };
 

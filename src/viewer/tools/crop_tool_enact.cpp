@@ -1,4 +1,5 @@
 // Cutting the current layer to the crop's frame.
+#include <algorithm>
 #include <cmath>
 
 #include "foundation/geometry/geometry.h"
@@ -10,10 +11,11 @@
 namespace pixolan {
 
 TRect TPXCropToolInteraction::CutRect() const {
-    // A whole number may come back from the screen a little too small.
-    const auto pixel = [](double position) { return TruncCoordinate(std::floor(position + 1e-6)); };
-    const TDPoint first = fBitmapPolygon[0], last = fBitmapPolygon[2];
-    return OrderRect({pixel(first.X), pixel(first.Y), pixel(last.X), pixel(last.Y)});
+    const auto edge = [](double position) { return TruncCoordinate(NearestEdge(position)); };
+    const TRect edges =
+        OrderRect({edge(fFrame[0].X), edge(fFrame[0].Y), edge(fFrame[2].X), edge(fFrame[2].Y)});
+    return {edges.Left, edges.Top, std::max(edges.Left, edges.Right - 1),
+            std::max(edges.Top, edges.Bottom - 1)};
 }
 
 // A rectangle that is turned over a stretched picture is no rectangle of its pixels.
