@@ -175,3 +175,32 @@ TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {
     EXPECT_EQ(to.LayersCount(), 2);
     EXPECT_EQ(lastChange, 4);
 }
+
+TEST(ProcClipboard, WhatIsPastedComesToLieOnThePicture) {
+    TPXBitmap sprite(32, 32, clRed);
+    TPixolanView large;
+    large.resize(800, 600);
+    large.show();
+    large.Assign(TPXBitmap(700, 500, clWhite));
+    for (const int side : {32, 48, 200}) {
+        TPixolanView small;
+        small.resize(800, 600);
+        small.Assign(TPXBitmap(side, side, clWhite));
+        for (const bool asLayer : {false, true}) {
+            if (asLayer) {
+                large.LayersAdd(sprite, 600, 10);
+                ASSERT_TRUE(large.Proc().CopyToClipboard(pxcpLayer));
+            } else {
+                sprite.CopyToClipboard();
+            }
+            const int pasted = small.Proc().PasteLayersFromClipboard();
+            ASSERT_GT(pasted, 0);
+            const TRect place = small.GetLayer(pasted).LayerRect();
+            EXPECT_EQ(Intersection(place, {0, 0, side, side}), place) << side << asLayer;
+            EXPECT_EQ(place.Width(), 32);
+        }
+    }
+    // One after the other where there is room.
+    for (const int place : {40, 80})
+        EXPECT_EQ(large.GetLayer(large.LayersAdd(sprite)).LayerRect(), Bounds(place, place, 32, 32));
+}

@@ -7,6 +7,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layers_undo.h"
@@ -71,12 +72,15 @@ std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) 
     return layer;
 }
 
-// Each new layer lies a little further down and right, as long as it can be seen there.
+// Each new layer lies a little further down and right, as long as it is on the picture there and can be seen.
 void TPixolanView::CascadeLayer(TPXLayer& layer) {
     constexpr int Step = 40, Margin = 50;
     const TSize client = ViewClientSize();
-    const double room =
+    double room =
         std::min(client.Width * f100DZoomX - layer.Width(), client.Height * f100DZoomY - layer.Height());
+    if (const TPXLayer& picture = LayerAt(0); !IsEmptyBackground(picture))
+        room = std::min(
+            {room, double(picture.Width()) - layer.Width(), double(picture.Height()) - layer.Height()});
     if (room <= Step + Margin)
         return;
     fNextLayerPosition = fNextLayerPosition + Step + Margin > room ? Step : fNextLayerPosition + Step;

@@ -1,6 +1,8 @@
 // TPixolanProc: copying, cutting and pasting layers.
 #include "viewer/services/layer_clipboard.h"
 
+#include <algorithm>
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -9,6 +11,7 @@
 #include "foundation/pxwords.h"
 #include "io/component/bitmap_clipboard.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layers_file.h"
@@ -54,6 +57,26 @@ bool HoldsLayers(const QByteArray& bytes) {
     }
 }
 
+// What lay far out on a large picture would come beside a small one, and make its file larger.
+void BringOntoPicture(TPixolanView& view, int firstPasted) {
+    const TRect picture = view.GetLayer(0).LayerRect();
+    QRect pasted;
+    for (int i = firstPasted; i < view.LayersCount(); ++i)
+        pasted |= view.GetLayer(i).LayerRect().ToQt();
+    if (IsEmptyBackground(view.GetLayer(0)) || pasted.intersects(picture.ToQt()))
+        return;
+    const auto way = [](int from, int length, int first, int end) {
+        return std::max(std::min(from, end - length), first) - from;
+    };
+    const int right = way(pasted.x(), pasted.width(), picture.Left, picture.Right),
+              down = way(pasted.y(), pasted.height(), picture.Top, picture.Bottom);
+    for (int i = firstPasted; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        layer.SetPosXD(layer.PosXD() + right);
+        layer.SetPosYD(layer.PosYD() + down);
+    }
+}
+
 }
 
 bool HasLayersToCopy(TPixolanView* view) {
@@ -95,7 +118,9 @@ int TPixolanProc::PasteLayersFromClipboard() {
             if (fAutoUndo && view->LayerOptions().Has(loAutoUndoChangesByUser))
                 SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteLayers);
             TMemoryStream stream(layers);
+            const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
+            BringOntoPicture(*view, first);
         }
         view->ImageChange(3);
         return view->LayersCurrent();
