@@ -150,6 +150,32 @@ TEST_F(FileCommands, WhereAPageCannotBeSavedAllPagesGoIntoAnotherFile) {
     EXPECT_EQ(pages("all.tif"), "16010101 20020202 20030303");
 }
 
+// Our writer adds pages to little-endian files only, and keeps none of one with 64-bit offsets.
+TEST_F(FileCommands, OfAFileThatGetsNoPagesAllOrOneGoIntoAnother) {
+    WritePages("pages.tif", 3, 20);
+    Shell("convert pages.tif -define tiff:endian=msb msb.tif; convert pages.tif TIFF64:long.tif");
+    for (const auto& [name, title, pages] :
+         {std::tuple{"msb.tif", "Save All 3 Pictures As - Unable to save to msb.tif", "010101 FDFDFD 030303"},
+          std::tuple{
+              "long.tif",
+              "Save Only Picture 2 of 3 As - Unable to save to long.tif: the file holds more than this "
+              "picture",
+              "FDFDFD"}}) {
+        const QByteArray old = Bytes(name);
+        OpenAndChange(QString(name) + "::1");
+        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+            EXPECT_EQ(dialog.windowTitle(), title);
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path(QString("new_") + name));
+            static_cast<QDialog&>(dialog).accept();
+        });
+        save.Execute();
+        EXPECT_EQ(user.Count, 1);
+        EXPECT_EQ(Bytes(name), old);
+        EXPECT_EQ(Shell(QString("identify -format '%[hex:p{0,0}] ' new_") + name), pages);
+        EXPECT_FALSE(IsEnabled(save));
+    }
+}
+
 TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
     Shell("for name in moving.webp fax.dcx layers.psd; do convert -size 16x12 xc:red xc:blue $name; done");
     Shell("echo '<svg xmlns=\"http://www.w3.org/2000/svg\"><circle r=\"9\"/></svg>' > drawing.svg");

@@ -197,8 +197,9 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         told(outcome);
     };
     Guarded(view, [&] {
-        IsPage(way) ? SavePictureBack(view, way, mayMerge, ended, isOwn ? QString() : name)
-                    : SavePicture(view, name, mayMerge, ended);
+        IsPage(way)
+            ? SavePictureBack(view, way, mayMerge, ended, way == TWayBack::TiffPage ? name : QString())
+            : SavePicture(view, name, mayMerge, ended);
     });
     return true;
 }

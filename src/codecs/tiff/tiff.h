@@ -59,8 +59,13 @@ bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIF
 // The file begins at the stream's position. They refuse what is no classic TIFF, and a file of which
 // something that is to stay can't be read.
 
+enum TTiffCopyOrder : uint8_t { tcoAsItIs, tcoLittleEndian }; // the second can get more pages
+
 // The number of pages that stay; nothing when the file is refused.
-std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes);
+std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
+                                        TTiffCopyOrder order = tcoAsItIs);
+// Whether a copy of the file can have another picture in place of that page.
+bool CanReplaceTIFFPage(TStream& stream, int index);
 // The number of pages that stay; 0, and the stream as it was, when the file is refused.
 int DeleteTIFFPages(TStream& stream, std::span<const int> indexes);
 int DeleteTIFFPage(TStream& stream, int index);

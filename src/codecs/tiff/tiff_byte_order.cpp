@@ -120,17 +120,18 @@ QByteArray TSampleSwapper::Pack(const QByteArray& samples) const {
     return codes.Bytes();
 }
 
+constexpr uint16_t Compression = 259;
+
 // Of a big-endian directory, for tags that are 1 when they are missing.
 int64_t ValueOf(const TTIFFDirectory& directory, uint16_t tag) {
     const TTIFFEntry* entry = directory.Find(tag);
     return entry ? entry->Integer(0, false) : 1;
 }
 
-// Differences between samples, as a predictor leaves them, are swapped as the samples would be.
-bool SwapSamples(TTIFFDirectory& page) {
-    constexpr uint16_t Width = 256, Height = 257, BitsPerSample = 258, Compression = 259, FillOrder = 266,
-                       Predictor = 317;
-    constexpr std::pair<uint16_t, uint16_t> Tables[] = {{273, 279}, {324, 325}};
+// The number type that has the size of a big-endian page's samples; 0 where they are the same in any file.
+// Nothing when they are of an unusual size or coding.
+std::optional<uint16_t> SampleTypeToSwap(const TTIFFDirectory& page) {
+    constexpr uint16_t BitsPerSample = 258, FillOrder = 266, Predictor = 317;
     constexpr int64_t FloatPredictor = 3;
     const int64_t bits = ValueOf(page, BitsPerSample), compression = ValueOf(page, Compression);
     const bool isPredictable =
@@ -138,12 +139,21 @@ bool SwapSamples(TTIFFDirectory& page) {
     // JPEG has an order of its own, and that predictor puts the highest bytes first in any file.
     if (bits <= 8 || compression == tcJPEG || compression == tcOldJPEG ||
         (isPredictable && ValueOf(page, Predictor) == FloatPredictor))
-        return true;
+        return 0;
     const bool isPlain = compression == tcNone || compression == tcPackBits;
     const uint16_t type = bits == 16 ? tdShort : bits == 32 ? tdLong : bits == 64 ? tdDouble : 0;
-    if (type == 0 || !(isPredictable || isPlain) || ValueOf(page, FillOrder) != 1)
-        return false;
+    return type != 0 && (isPredictable || isPlain) && ValueOf(page, FillOrder) == 1 ? std::optional(type)
+                                                                                    : std::nullopt;
+}
 
+// Differences between samples, as a predictor leaves them, are swapped as the samples would be.
+bool SwapSamples(TTIFFDirectory& page) {
+    constexpr uint16_t Width = 256, Height = 257;
+    constexpr std::pair<uint16_t, uint16_t> Tables[] = {{273, 279}, {324, 325}};
+    const uint16_t type = SampleTypeToSwap(page).value_or(0);
+    if (type == 0)
+        return true;
+    const int64_t compression = ValueOf(page, Compression);
     const int threads = GetImageProcThreadCount(int(ValueOf(page, Width)), int(ValueOf(page, Height)));
     TSampleSwapper swapper(compression, type);
     for (const auto& [offsets, counts] : Tables) {
@@ -163,20 +173,30 @@ bool SwapSamples(TTIFFDirectory& page) {
     return true;
 }
 
-// With all that hangs on it. Nobody knows which bytes of a maker note are numbers.
+// With all that hangs on it.
 bool SwapAllSamples(TTIFFDirectory& directory) {
-    constexpr uint16_t MakerNote = 37500;
     for (TTIFFEntry& entry : directory.Entries)
         for (TTIFFChain& chain : entry.Chains)
             if (!std::ranges::all_of(chain, SwapAllSamples))
                 return false;
-    return !directory.Find(MakerNote) && SwapSamples(directory);
+    return SwapSamples(directory);
 }
 
+}
+
+// Nobody knows which bytes of a maker note are numbers.
+bool CanBeLittleEndian(const TTIFFDirectory& page) {
+    constexpr uint16_t MakerNote = 37500;
+    return !page.Find(MakerNote) && SampleTypeToSwap(page) &&
+           std::ranges::all_of(page.Entries, [](const TTIFFEntry& entry) {
+               return std::ranges::all_of(entry.Chains, [](const TTIFFChain& chain) {
+                   return std::ranges::all_of(chain, CanBeLittleEndian);
+               });
+           });
 }
 
 bool MakeLittleEndian(TTIFFDirectory& page) {
-    if (!SwapAllSamples(page))
+    if (!CanBeLittleEndian(page) || !SwapAllSamples(page))
         return false;
     SwapByteOrder(page);
     return true;

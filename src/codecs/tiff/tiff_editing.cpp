@@ -16,18 +16,34 @@ static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
     return ReadTIFFTree(std::make_shared<TShiftedStream>(stream, stream.Position()));
 }
 
-std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes) {
+static void RemovePages(TTIFFTree& tree, std::span<const int> indexes) {
+    TTIFFChain pages = std::exchange(tree.Pages, {});
+    for (size_t i = 0; i < pages.size(); ++i)
+        if (std::ranges::count(indexes, int(i)) == 0)
+            tree.Pages.push_back(std::move(pages[i]));
+}
+
+std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
+                                        TTiffCopyOrder order) {
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
     if (!tree)
         return {};
-    TTIFFChain pages = std::exchange(tree->Pages, {});
-    for (size_t i = 0; i < pages.size(); ++i)
-        if (std::ranges::count(indexes, int(i)) == 0)
-            tree->Pages.push_back(std::move(pages[i]));
+    RemovePages(*tree, indexes);
     if (!tree->IsWhole())
+        return {};
+    if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
+        !std::ranges::all_of(tree->Pages, MakeLittleEndian))
         return {};
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());
+}
+
+bool CanReplaceTIFFPage(TStream& stream, int index) {
+    std::optional<TTIFFTree> tree = ReadTreeHere(stream);
+    if (!tree || tree->Version != TiffVersion)
+        return false;
+    RemovePages(*tree, {&index, 1});
+    return tree->IsWhole() && (tree->LittleEndian || std::ranges::all_of(tree->Pages, CanBeLittleEndian));
 }
 
 int DeleteTIFFPages(TStream& stream, std::span<const int> indexes) {

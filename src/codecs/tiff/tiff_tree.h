@@ -51,8 +51,10 @@ struct TTIFFDirectory {
 
 // Gives all values the other byte order. Bytes that nobody knows, as those of a maker note, can't be turned.
 void SwapByteOrder(TTIFFDirectory& directory);
-// Turns a page of a big-endian file, with its samples: they are compressed as they were, without loss. False,
-// and the page is of no use, where it has maker notes, or samples of an unusual size or coding.
+// Not so of a page in a big-endian file that has maker notes, or samples of an unusual size or coding.
+bool CanBeLittleEndian(const TTIFFDirectory& page);
+// Turns such a page, with its samples: they are compressed as they were, without loss. False, and the page is
+// of no use, where that can't be done.
 bool MakeLittleEndian(TTIFFDirectory& page);
 
 struct TTIFFTree {

@@ -69,12 +69,13 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
 }
 
 // `rewrite` opens what is to be changed. The number of pages afterwards, -1 when it failed.
-static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite) {
+static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite,
+                       TTiffCopyOrder order = tcoAsItIs) {
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
         const int index = io.Params().TIFF_ImageIndex();
         if (!rewrite([&](TStream& source, TStream& target) {
-                if (CopyTIFFWithoutPages(source, target, {&index, 1}))
+                if (CopyTIFFWithoutPages(source, target, {&index, 1}, order))
                     pages = InsertPicture(io, target);
                 return pages > 0;
             }))
@@ -87,12 +88,13 @@ int TPixolanIO::ReplaceFileTIFF(const QString& fileName, const QString& newName)
     CheckBitmapAvailable(true);
     if (QueuedSave([=, this] { ReplaceFileTIFF(fileName, newName); }))
         return -1;
-    return ReplacePage(*this, [&](const TRewrite& rewrite) {
+    const auto rewriteFile = [&](const TRewrite& rewrite) {
         const bool isDone = RewriteFile(fileName, rewrite, newName);
         if (isDone)
             NoteOwnChange(*this, fileName);
         return isDone;
-    });
+    };
+    return ReplacePage(*this, rewriteFile, newName.isEmpty() ? tcoAsItIs : tcoLittleEndian);
 }
 
 int TPixolanIO::ReplaceStreamTIFF(TStream& stream) {

@@ -66,6 +66,12 @@ bool ShowsPreviewOnly(const QString& fileName) {
     return IsTIFFPreview(file);
 }
 
+// Not so where another page can't be kept.
+bool IsReplaceablePage(const QString& fileName, int index) {
+    TFileStream file(fileName, fmOpenRead);
+    return CanReplaceTIFFPage(file, index);
+}
+
 // Layers or pages in a file whose name promises a picture, which would be all that is left after a save.
 bool HidesDocument(const QString& fileName) {
     if (HoldsLayers(fileName))
@@ -270,9 +276,9 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     if (source.FileName != fileName || source.ImageIndex != io.Params().ImageIndex())
         return holdsMore;
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
-    return found == ioTIFF  ? TFoundWay{TWayBack::TiffPage}
-           : found == ioGIF ? TFoundWay{TWayBack::GifFrame}
-                            : holdsMore;
+    if (found == ioTIFF)
+        return IsReplaceablePage(fileName, index) ? TFoundWay{TWayBack::TiffPage} : holdsMore;
+    return found == ioGIF ? TFoundWay{TWayBack::GifFrame} : holdsMore;
 } catch (const EPlatformError&) {
     return {TWayBack::None, CheckFileExists(SplitFileNameAndIndex(fileName).Name) ? "" : "the file is gone"};
 }
