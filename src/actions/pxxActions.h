@@ -254,12 +254,12 @@ protected:
     // end of the work.
     void Open(TPixolanView& view, const TPictureToOpen& picture);
     static bool HasSomethingToSave(TPixolanView& view);
+    // In a file that can't hold layers they become one picture, and in one without transparency white shows.
+    enum class TMerging : uint8_t { Never, IfAgreed, Always };
     // False when the user cancels. The view stays modified when layers are neither written nor merged. The
     // dialog proposes the quality of the picture's file. `allPages`: the others of its TIFF file go with it.
-    bool SaveAs(TPixolanView& view, TPixolanIO::TFileDialogOptions options, bool mayMerge,
+    bool SaveAs(TPixolanView& view, TPixolanIO::TFileDialogOptions options, TMerging merging,
                 bool allPages = false);
-    // In a file that can't hold layers they become one picture.
-    enum class TMerging : uint8_t { Never, IfAgreed, Always };
     // To the picture's own file. Where that would harm what else is in it, the user is asked for another.
     bool SaveBack(TPixolanView& view, TPixolanIO::TFileDialogOptions options, TMerging merging);
 

@@ -105,7 +105,7 @@ class TPixolanViewLayersSave : public TPixolanViewFileAction {
 
 public:
     bool EnableOnlyWhenChanged = true;
-    bool AutoSaveMerged = true; // a format that has no layers gets them merged
+    bool AutoSaveMerged = true; // for a format without layers, once the user agrees
 };
 
 class TPixolanViewLayersPromptToSave : public TPixolanViewFileAction {

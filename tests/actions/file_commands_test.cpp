@@ -51,6 +51,15 @@ protected:
         return dialogs;
     }
 
+    // Saves the layers there, and agrees that they become one picture.
+    void SaveMergedAs(const QString& name) {
+        const hand::TInDialog<QMessageBox> user(
+            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+        EXPECT_EQ(Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name)), 1);
+        EXPECT_EQ(user.Count, 1);
+        EXPECT_FALSE(view.Modified());
+    }
+
     void ExpectUnsaved() {
         EXPECT_TRUE(IsEnabled(save));
         EXPECT_TRUE(view.Proc().CanUndo());
@@ -512,8 +521,7 @@ TEST_F(FileCommands, WhatIsSavedDoesNotDependOnTheSelectedLayer) {
     }
 
     const QByteArray photo = Bytes("photo.bmp");
-    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.png"));
-    EXPECT_FALSE(view.Modified());
+    SaveMergedAs("copy.png");
     view.SetModified(true);
     EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0);
     EXPECT_EQ(Bytes("photo.bmp"), photo);
@@ -659,7 +667,10 @@ TEST_F(FileCommands, WhatIsBeingTypedIsSaved) {
     const int index = view.LayersAdd("Old", 30, clBlack, "Arial", TFontStyles{}, 40, 40);
     view.IO().Params().Filename = Path("typed.png");
     for (const QString name : {"typed.png", "typed.qzn"}) {
-        Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+        if (name.endsWith("png"))
+            SaveMergedAs(name);
+        else
+            Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
         const QByteArray before = Bytes(name);
         view.LayersActivateTextEditor(index);
         auto* editor = qobject_cast<QTextEdit*>(view.LayersTextEditor());
@@ -732,12 +743,25 @@ TEST_F(FileCommands, AnUpperLayerDoesNotTakeThePlaceOfThePhotograph) {
     EXPECT_EQ(Shell("identify -format %wx%h photo.bmp"), "30x20");
 }
 
+TEST_F(FileCommands, WhoDoesNotWantToLoseTheLayersIsAskedForAnotherFile) {
+    view.LayersAdd(pxsRectangle, TRect{60, 20, 100, 60}, clBlue, 1, clBlue);
+    QStringList names{Path("flat.png"), Path("whole.qzn")};
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(names.takeFirst());
+        static_cast<QDialog&>(dialog).accept();
+    });
+    const hand::TInDialog<QMessageBox> careful([](QMessageBox& box) { box.defaultButton()->click(); });
+    For<TPixolanViewLayersPromptToSave>(view).Execute();
+    EXPECT_EQ(careful.Count, 1);
+    EXPECT_TRUE(!QFile::exists(Path("flat.png")) && QFile::exists(Path("whole.qzn")));
+}
+
 TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
     view.LayersAdd(pxsRectangle, TRect{60, 20, 100, 60}, clBlue, 1, clBlue);
     auto& saveAs = For<TPixolanViewLayersPromptToSave>(view);
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
     auto& openLayers = For<TPixolanViewLayersPromptToOpen>(view);
-    Choose(saveAs, Path("flat.png"));
+    SaveMergedAs("flat.png");
     EXPECT_EQ(Shell("convert flat.png -alpha off -format '%[hex:p{80,40}] %[hex:p{20,20}]' info:"),
               "0000FF FF0000");
     for (const QString name : {"a.psd", "a.svg", "a.pdf", "a.qzn"}) {

@@ -67,15 +67,27 @@ void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
         (loss == TLoss::Layers ? source.MergedFile : source.WhiteFile) = name;
 }
 
-QMessageBox::StandardButton AskToLose(TLoss loss, const QString& name, TPixolanView& view) {
+// Yes where nothing is lost, or where that has been agreed already.
+QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& view) {
+    const TLoss loss = LossIn(name, view);
+    if (IsAgreed(loss, name, view))
+        return QMessageBox::Yes;
     const char* const question = loss == TLoss::Layers
                                      ? "%s can't hold layers. Save them as one picture?\n\n"
                                        "\"No\" leads to another file, which keeps them."
                                      : "%s can't hold transparency. Save the picture on white?\n\n"
                                        "\"No\" leads to another file, which keeps it.";
-    return ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
-                          FormatText(question, ExtractFileName(name)),
-                          QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+    const auto answer = ShowMessageBox(
+        &view, QMessageBox::Question, LookupMsgWord(PXMsg_Save), FormatText(question, ExtractFileName(name)),
+        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+    if (answer == QMessageBox::Yes)
+        NoteAgreed(loss, name, view);
+    return answer;
+}
+
+// Then the document stays in its own file, whatever the new one lacks.
+bool IsExport(TPixolanView& view) {
+    return view.AttachedPdfViewer() || (view.LayersCount() > 1 && HoldsLayers(view.IO().Params().Filename));
 }
 
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
@@ -162,8 +174,9 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
     return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
-bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, bool mayMerge,
+bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, TMerging merging,
                                     bool allPages) {
+    const bool mayMerge = merging != TMerging::Never;
     if (options.Title.isEmpty())
         options.Title = TitleForOneOfMany(view);
     const std::function<void()> restoreQuality = KeepQualityOfPicture(view);
@@ -178,6 +191,13 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
         return io.ExecuteSaveDialog(options);
     });
+    if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !IsExport(view)) {
+        const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
+        if (answer != QMessageBox::Yes) {
+            restoreQuality();
+            return answer == QMessageBox::No && SaveAs(view, options, merging);
+        }
+    }
     // Whoever chooses the document itself doesn't want to lose its other pages.
     const bool isOwn = LeadsToFileOfPicture(view.IO(), name);
     const TWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TWayBack::None;
@@ -215,17 +235,15 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
         options.Title = TitleForOtherName(view, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
-        return SaveAs(view, options, mayMerge);
-    if (const TLoss loss = LossIn(name, view); merging == TMerging::IfAgreed && !IsAgreed(loss, name, view)) {
-        const auto answer = Guarded(view, [&] { return AskToLose(loss, name, view); });
+        return SaveAs(view, options, merging);
+    if (merging == TMerging::IfAgreed && !IsAgreed(LossIn(name, view), name, view)) {
+        const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer == QMessageBox::No) {
             options.Title.clear();
-            return SaveAs(view, options, mayMerge);
+            return SaveAs(view, options, merging);
         }
-        if (answer != QMessageBox::Yes)
-            return false;
-        NoteAgreed(loss, name, view);
-        return SaveBack(view, options, merging); // others may have written there meanwhile
+        // Others may have written there meanwhile.
+        return answer == QMessageBox::Yes && SaveBack(view, options, merging);
     }
     const auto ended = [=, self = QPointer(this), &view,
                         told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
@@ -236,7 +254,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
         if (allPages)
             elsewhere.DefaultFileType = elsewhere.LimitToFileType = ioTIFF;
         elsewhere.Title = TitleForOtherName(view, {}, allPages);
-        self->SaveAs(view, elsewhere, mayMerge, allPages);
+        self->SaveAs(view, elsewhere, merging, allPages);
     };
     Guarded(view, [&] { SavePictureBack(view, way, mayMerge, ended); });
     return true;
@@ -285,7 +303,7 @@ bool TPixolanViewPromptToSave::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewPromptToSave::Run(TPixolanView& view) {
-    SaveAs(view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType), true);
+    SaveAs(view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType), TMerging::Always);
     return true;
 }
 
@@ -328,7 +346,7 @@ bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
     if (!LockToQZN && IsPictureWithoutLayers(view))
         options.DefaultFileType = -1; // then that of the picture
-    return SaveAs(view, options, AutoSaveMerged);
+    return SaveAs(view, options, AutoSaveMerged ? TMerging::IfAgreed : TMerging::Never);
 }
 
 }
