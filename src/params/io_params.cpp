@@ -56,6 +56,9 @@ void TIOParams::UpdateDpi(double xRes, double yRes) {
         fDpiX = RoundDpi(xRes);
     if (yRes > -1)
         fDpiY = RoundDpi(yRes);
+    // Pixels are square where only one of both makes sense.
+    if (xRes > -1 && yRes > -1 && std::min(fDpiX, fDpiY) < 2)
+        fDpiX = fDpiY = std::max(fDpiX, fDpiY);
     if (fDpiX < 2)
         fDpiX = PXGlobalSettings().DefaultDpiX();
     if (fDpiY < 2)
@@ -72,9 +75,6 @@ void TIOParams::UpdateDpi(TPXDpiAction action) {
 }
 
 void TIOParams::SetFileDpi(double xRes, double yRes) {
-    // Pixels are square unless the file says more than one resolution.
-    if (xRes <= 0 || yRes <= 0)
-        xRes = yRes = std::max({xRes, yRes, 0.0});
     const double x = fXResolution, y = fYResolution;
     const bool saysNothing = EXIF_HasEXIFData && xRes <= 0 && yRes <= 0;
     saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
@@ -98,11 +98,14 @@ double TIOParams::ExactDpiY() const {
 }
 
 QSizeF TIOParams::InchesOf(TSize pixels) const {
-    return {double(pixels.Width) / std::max(fDpiX, 1), double(pixels.Height) / std::max(fDpiY, 1)};
+    const double perInch = std::max(fDpiX, 1);
+    return {pixels.Width / perInch, pixels.Height * PixelHeight() / perInch};
 }
 
 double TIOParams::PixelHeight() const {
-    return double(std::max(fDpiX, 1)) / std::max(fDpiY, 1);
+    constexpr double Believed = 4;
+    const double height = double(std::max(fDpiX, 1)) / std::max(fDpiY, 1);
+    return std::max(height, 1 / height) <= Believed ? height : 1;
 }
 
 TSize TIOParams::ShapeOf(TSize pixels) const {

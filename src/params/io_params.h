@@ -138,7 +138,7 @@ public:
     void SetFileDpi(double xRes, double yRes);
     // The size on paper. The pixels of a fax are higher than wide.
     QSizeF InchesOf(TSize pixels) const;
-    double PixelHeight() const; // by the width
+    double PixelHeight() const; // by the width; 1 where the resolutions differ beyond belief
     // So many pixels, were they square: their picture's true shape.
     TSize ShapeOf(TSize pixels) const;
     // The picture has been turned by a quarter.

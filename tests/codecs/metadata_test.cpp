@@ -9,6 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
+#include "codecs/simple/pcx.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
@@ -137,7 +138,8 @@ TEST(Metadata, ShapesOfPixelsAreNoResolution) {
         int Unit, X, Y, DpiX, DpiY;
     } const cases[] = {{0, 4, 3, 300, 225},           {0, 1, 2, 150, 300},
                        {0, 72, 72, 72, 72},           {0, 204, 196, 204, 196},
-                       {DotsPerInch, 50, 25, 50, 25}, {DotsPerCentimetre, 118, 59, 299, 149}};
+                       {DotsPerInch, 50, 25, 50, 25}, {DotsPerCentimetre, 118, 59, 299, 149},
+                       {DotsPerInch, 72, 0, 72, 72}};
     for (const auto& [unit, x, y, dpiX, dpiY] : cases) {
         QByteArray file = FileBytes("jpeg/gray.jpg");
         for (const auto& [place, value] : {std::pair(Unit, unit), std::pair(X, x), std::pair(Y, y)})
@@ -147,6 +149,27 @@ TEST(Metadata, ShapesOfPixelsAreNoResolution) {
         ASSERT_TRUE(ReadParams(JpegReadStream, stream, params));
         EXPECT_EQ(params.DpiX(), dpiX) << x;
         EXPECT_EQ(params.DpiY(), dpiY) << x;
+    }
+}
+
+TEST(Metadata, ThePixelsOfAnOldScreenAreNoResolution) {
+    constexpr int X = 12, Y = 14;
+    const int byDefault = PXGlobalSettings().DefaultDpiX();
+    const std::pair<TSize, TSize> cases[] = {{{204, 98}, {204, 98}},
+                                             {{600, 300}, {600, 300}},
+                                             {{640, 480}, {byDefault, byDefault}},
+                                             {{320, 200}, {byDefault, byDefault}}};
+    for (const auto& [stored, told] : cases) {
+        QByteArray file = FileBytes("pcx/two_bits.pcx");
+        qToLittleEndian(uint16_t(stored.Width), file.data() + X);
+        qToLittleEndian(uint16_t(stored.Height), file.data() + Y);
+        TMemoryStream stream(file);
+        TIOParams params;
+        const auto read = [](TStream& from, TPXBitmap* bitmap, TIOParams& into, TProgressRec& progress) {
+            PcxReadStream(from, bitmap, into, progress, from.Size());
+        };
+        ASSERT_TRUE(ReadParams(read, stream, params));
+        EXPECT_EQ((TSize{params.DpiX(), params.DpiY()}), told) << stored.Width;
     }
 }
 

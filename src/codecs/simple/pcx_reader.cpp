@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
@@ -149,16 +150,23 @@ static TPalette ReadPalette(TStream& stream, const TPcxHeader& header, int64_t d
     return palette;
 }
 
+// Old programs store the size of the screen, or of the picture, in place of a resolution.
+static bool TellsResolution(const TPcxHeader& header) {
+    constexpr TSize Screens[]{{320, 200}, {640, 200}, {640, 350}, {640, 400},  {640, 480},
+                              {720, 348}, {720, 350}, {800, 600}, {1024, 768}, {1280, 1024}};
+    return header.HDpi != header.Width() && header.VDpi != header.Height() &&
+           std::ranges::count(Screens, TSize{header.HDpi, header.VDpi}) == 0;
+}
+
 static void HeaderToParams(const TPcxHeader& header, const TPalette& palette, TIOParams& params) {
     params.SetImageCount(1);
     params.PCX_Version = header.Version;
     params.Width = params.OriginalWidth = header.Width();
     params.Height = params.OriginalHeight = header.Height();
-    // Old programs store the size of the screen there.
-    if (header.HDpi == header.Width() || header.VDpi == header.Height())
-        params.UpdateDpi(dpiResetToDefault);
-    else
+    if (TellsResolution(header))
         params.UpdateDpi(header.HDpi, header.VDpi);
+    else
+        params.UpdateDpi(dpiResetToDefault);
 
     const bool hasBitPlanes = header.BitsPerPixel == 1 && header.Planes <= 4;
     params.BitsPerSample = hasBitPlanes ? header.Planes : header.BitsPerPixel;
