@@ -130,7 +130,7 @@ public:
     TIOParams& Params() { return GetCurrentParams(); }
     TIOParams& GetCurrentParams();
     // For the view, whose picture may have been turned. Nothing while another one is on its way.
-    std::optional<double> PixelHeight(const TPXBitmap& picture);
+    std::optional<double> PixelHeight(TPXBitmap& picture);
     void AssignParams(TPixolanIO& source);
     void AssignParams(const TIOParams& source);
 

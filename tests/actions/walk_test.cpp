@@ -32,7 +32,7 @@ namespace {
 const QStringList Sources{"photo.jpg", "clear.png",   "scan.tif",     "grey.png", "deep.png",
                           "small.bmp", "icon.ico",    "web.webp",     "inks.jpg", "palette.gif",
                           "pale.png",  "drawing.svg", "stickers.psd", "mask.png", "pages.tif",
-                          "pages.tif", "moving.gif",  "moving.gif"};
+                          "pages.tif", "moving.gif",  "moving.gif",   "fax.tif"};
 constexpr int PagesOfSources = 3; // where they have several
 // No picture, and halves of files. Of a JPEG or GIF file, half a picture is shown.
 const QStringList Broken{"text.png",     "grey.png",  "scan.tif",   "web.webp",
@@ -43,6 +43,7 @@ void MakeSources(const QString& folder) {
         convert -size 120x80 -seed 1 plasma: -blur 2 -depth 8 photo.jpg
         convert -size 90x70 xc:none -fill red -draw 'circle 40,35 40,9' clear.png
         convert -size 130x90 xc:white -fill black -draw 'rectangle 20,20 60,50' -monochrome -compress group4 scan.tif
+        convert -size 90x60 gradient: -monochrome -units PixelsPerInch -density 204x98 fax.tif
         convert -size 70x90 gradient: -colorspace gray -depth 8 grey.png
         convert -size 60x40 gradient:red-blue -depth 16 deep.png
         convert -size 150x140 -seed 2 plasma: -colors 256 palette.gif

@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 
+#include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -81,6 +82,42 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
     view.SetDPI(100, 100);
     view.SetZoom(100);
     EXPECT_EQ(shown(), (TSize{100, 60}));
+}
+
+TEST_F(Layout, AFaxGivesItsShapeToTheWindowAlone) {
+    Show({100, 60}, {500, 400});
+    view.SetDPI(200, 100);
+    TPXBitmap patch(30, 20, clRed);
+    patch.Params().UpdateDpi(300, 100);
+    view.LayersAdd(patch, 20, 30); // and becomes the current layer
+    view.Update();
+    EXPECT_EQ(view.ZoomY(), 200);
+
+    TPXBitmap flat;
+    view.LayersDrawTo(flat, true);
+    EXPECT_TRUE(flat.IsSize(100, 60));
+    for (const TPoint red : {TPoint{20, 30}, {49, 49}})
+        EXPECT_EQ(flat.Pixels(red.X, red.Y), (TRGB{0, 0, 255})) << red.X;
+    for (const TPoint blue : {TPoint{20, 29}, {49, 50}, {99, 59}})
+        EXPECT_EQ(flat.Pixels(blue.X, blue.Y), (TRGB{255, 0, 0})) << blue.X;
+
+    TPixolanView navigator;
+    view.SetNavigator(&navigator);
+    view.Update();
+    EXPECT_EQ(navigator.ZoomY(), 2 * navigator.ZoomX());
+
+    // Which says nothing of resolutions.
+    TMemoryStream state;
+    view.SetZoom(130);
+    view.SaveState(state);
+    state.SetPosition(0);
+    TPixolanView other;
+    ASSERT_TRUE(other.LoadState(state));
+    EXPECT_EQ(other.ZoomX(), 130);
+    EXPECT_EQ(other.ZoomY(), 130);
+    state.SetPosition(0);
+    ASSERT_TRUE(view.LoadState(state));
+    EXPECT_EQ(view.ZoomY(), 260);
 }
 
 TEST_F(Layout, AMagnifiedPictureScrollsToItsEndAlsoBesideAMargin) {

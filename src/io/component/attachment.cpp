@@ -197,11 +197,11 @@ TIOParams& TPixolanIO::GetCurrentParams() {
     return *fParams;
 }
 
-std::optional<double> TPixolanIO::PixelHeight(const TPXBitmap& picture) {
+std::optional<double> TPixolanIO::PixelHeight(TPXBitmap& picture) {
     if (fQueue->Count() > 0)
         return std::nullopt;
-    if (fPXBitmap && fPXBitmap->ParamsEnabled())
-        return fPXBitmap->Params().PixelHeight();
+    if (picture.ParamsEnabled())
+        return picture.Params().PixelHeight();
     fParams->FollowTurns(picture);
     return fParams->PixelHeight();
 }

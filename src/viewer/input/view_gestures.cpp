@@ -134,15 +134,15 @@ bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
 void TPixolanView::FollowGesture(TPXLayer& layer, const TPXGesture& gesture) {
     if (gesture.ID == pxgiPan) {
         const TPXGestureLayerMoveOptions& options = Gestures.LayerMove;
-        const auto position = [&](double base, int moved, int low, int high) {
-            const double wanted = Limited(base + std::trunc(moved / (Zoom() / 100)), low, high);
+        const auto position = [&](double base, int moved, double zoom, int low, int high) {
+            const double wanted = Limited(base + std::trunc(moved / (zoom / 100)), low, high);
             return std::trunc(options.ApplySnap(wanted * options.Multiplier));
         };
         const TRect& limits = options.BoundingBox;
-        layer.SetPosXD(
-            position(fGestureBasePos.X, gesture.Location.X - fGestureStart.X, limits.Left, limits.Right));
-        layer.SetPosYD(
-            position(fGestureBasePos.Y, gesture.Location.Y - fGestureStart.Y, limits.Top, limits.Bottom));
+        layer.SetPosXD(position(fGestureBasePos.X, gesture.Location.X - fGestureStart.X, fZoomX, limits.Left,
+                                limits.Right));
+        layer.SetPosYD(position(fGestureBasePos.Y, gesture.Location.Y - fGestureStart.Y, fZoomY, limits.Top,
+                                limits.Bottom));
     } else {
         const TPXGestureLayerRotateOptions& options = Gestures.LayerRotate;
         const double turn = (gesture.Value & 0xFFFF) / 65535.0 * 720 - 360;

@@ -173,7 +173,8 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
     const TControlScope editor = Temporarily(fTextEditingLayer, -1);
     fDrawingToBitmap = true;
-    StoreZoom(TAxis::Both, 100);
+    StoreZoom(TAxis::X, 100);
+    StoreZoom(TAxis::Y, 100); // pixel for pixel, whatever their shape
     fViewX = fViewY = 0;
     fOffX = -all.x;
     fOffY = -all.y;

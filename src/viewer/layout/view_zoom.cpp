@@ -55,13 +55,14 @@ void TPixolanView::StoreZoom(TAxis axis, double zoom) {
 // The pixels of a fax are shown as high as they are on paper. A program that has stretched the picture itself
 // keeps it so.
 void TPixolanView::FollowPixelShape() {
-    constexpr double Noticed = 1.05, Believed = 4;
-    const std::optional<double> told = fPixolanIO ? fPixolanIO->PixelHeight(*LayerAt(0).Bitmap()) : 1;
+    constexpr double Noticed = 1.05;
+    const std::optional<double> told = fNavigatorSource ? fNavigatorSource->fPixelHeight
+                                       : fPixolanIO     ? fPixolanIO->PixelHeight(*LayerAt(0).Bitmap())
+                                                        : 1;
     if (!told)
         return;
-    const double ratio = std::max(*told, 1 / *told);
-    const bool isAsOne = fZoomY == ZoomDown(TAxis::Both, fZoomX);
-    fPixelHeight = ratio >= Noticed && ratio <= Believed && !ShownDocument() ? *told : 1;
+    const bool isAsOne = qFuzzyCompare(fZoomY, ZoomDown(TAxis::Both, fZoomX));
+    fPixelHeight = std::max(*told, 1 / *told) >= Noticed && !ShownDocument() ? *told : 1;
     if (isAsOne)
         StoreZoom(TAxis::Both, fZoomX);
 }

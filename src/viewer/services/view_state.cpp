@@ -85,10 +85,10 @@ void TPixolanView::SaveState(TStream& stream) {
     SaveSelectionToStream(stream);
     [&](auto... values) {
         (stream.WriteValue(values), ...);
-    }(fZoomX, fZoomY, fViewX, fViewY, fLegacyBitmap, fImageHorizAlignment, fImageVertAlignment, fZoomFilter,
-      fBackgroundStyle, fDisplayGridKind, fAutoStretch, fAutoShrink, fSelectionOptions, fMouseInteractGeneral,
-      fMouseInteractLayers, fScrollBarsAlwaysVisible, fEnableAlphaChannel, fScrollBars, DisplayOptions,
-      ViewClientSize(), TSize{Width(), Height()});
+    }(fZoomX, fZoomY / fPixelHeight, fViewX, fViewY, fLegacyBitmap, fImageHorizAlignment, fImageVertAlignment,
+      fZoomFilter, fBackgroundStyle, fDisplayGridKind, fAutoStretch, fAutoShrink, fSelectionOptions,
+      fMouseInteractGeneral, fMouseInteractLayers, fScrollBarsAlwaysVisible, fEnableAlphaChannel, fScrollBars,
+      DisplayOptions, ViewClientSize(), TSize{Width(), Height()});
     LayersSaveToStream(stream, -1, false, false, false, false, {});
 }
 
@@ -120,7 +120,7 @@ bool TPixolanView::LoadState(TStream& stream) {
     SetScrollBarsAlwaysVisible(settings.ScrollBarsAlwaysVisible);
     fAutoStretch = fAutoShrink = false;
     SetZoomX(std::isfinite(settings.Zoom.X) ? settings.Zoom.X : 0);
-    SetZoomY(std::isfinite(settings.Zoom.Y) ? settings.Zoom.Y : 0);
+    SetZoomY(std::isfinite(settings.Zoom.Y) ? settings.Zoom.Y * fPixelHeight : 0);
     SetViewXY(settings.View.X, settings.View.Y);
     SetZoomFilter(settings.ZoomFilter);
     SetBackgroundStyle(settings.BackgroundStyle);
