@@ -47,6 +47,30 @@ TEST_F(ViewTransition, APanAndZoomLeavesTheViewAtItsEndUnlessAnotherTakesOver) {
     EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{200, 120}));
 }
 
+// Whose pixels are higher than wide.
+TEST_F(ViewTransition, APanAndZoomOverAFaxShowsItAsTheViewDoes) {
+    view.PXBitmap()->FillRect(180, 140, 219, 159, clRed);
+    view.SetDPI(200, 100);
+    const auto columnAndRow = [](const QImage& shown) {
+        TSize red;
+        for (int x = 0; x < shown.width(); ++x)
+            red.Width += QColor(shown.pixel(x, shown.height() / 2)).green() < 128;
+        for (int y = 0; y < shown.height(); ++y)
+            red.Height += QColor(shown.pixel(shown.width() / 2, y)).green() < 128;
+        return red;
+    };
+    TSize last;
+    view.OnTransitionPaint = [&](TPixolanView&, TBitmap& frame, TPXTransitionType, int) {
+        last = columnAndRow(frame.AsImage());
+    };
+    view.RunTransition(TPixolanView::TPanZoom{}, 1);
+    EXPECT_GT(last.Width, 40);
+    EXPECT_NEAR(last.Width, last.Height, 1);
+    const TSize shown = columnAndRow(Shown());
+    EXPECT_NEAR(shown.Width, last.Width, 2);
+    EXPECT_NEAR(shown.Height, last.Height, 2);
+}
+
 TEST_F(ViewTransition, ItEndsWhenTheViewIsResizedClosedOrDestroyed) {
     QTimer::singleShot(0, [&] { view.resize(200, 200); });
     view.RunTransition(pxttCrossDissolve, Endless);

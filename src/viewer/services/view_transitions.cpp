@@ -41,6 +41,11 @@ std::unique_ptr<TPXBitmap> Capture(TPixolanView& view) {
     return picture;
 }
 
+// What fills a window, in pixels of a picture that may be higher than wide.
+TSize InPixels(TSize window, double pixelHeight) {
+    return {window.Width, RoundCoordinate(window.Height / pixelHeight)};
+}
+
 }
 
 TViewTransition& TPixolanView::Transition() {
@@ -87,12 +92,13 @@ void TPixolanView::RunTransition(const TPanZoom& panZoom, int duration) {
 void TPixolanView::RunTransition(TPXTransitionType effect, const TPanZoom& panZoom, int duration) {
     SetLayersCurrent(0);
     const TSize picture{PXBitmap()->Width(), PXBitmap()->Height()};
+    const TSize window = InPixels(ClientSize(), fPixelHeight);
     TPXPanZoomRects rects{panZoom.StartRect, panZoom.EndRect};
     if (rects.StartRect.IsEmpty() && rects.EndRect.IsEmpty())
-        rects = CalcPanZoomRects(ClientSize(), picture, panZoom.Effect, panZoom.EffectZoom);
+        rects = CalcPanZoomRects(window, picture, panZoom.Effect, panZoom.EffectZoom);
     for (TRect* rect : {&rects.StartRect, &rects.EndRect})
         if (panZoom.MaintainAspectRatio && !rect->IsEmpty() && !ClientRect().IsEmpty())
-            *rect = AdjustRectToAspect(*rect, picture, ClientSize(), amInside);
+            *rect = AdjustRectToAspect(*rect, picture, window, amInside);
     Transition().Rects = rects;
     Transition().Params.PanZoomSmoothing = panZoom.Smoothing;
     RunTransition(effect, duration);
@@ -115,8 +121,9 @@ void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration)
     const std::shared_ptr<TViewTransition> state = fTransition;
     TPXPanZoomRects rects = std::exchange(state->Rects, {});
     if (effect == pxttPanZoom && rects.StartRect.IsEmpty() && rects.EndRect.IsEmpty())
-        rects = CalcPanZoomRects(ClientSize(), {fPXBitmap->Width(), fPXBitmap->Height()}, pxpzZoomIn,
-                                 TPanZoom().EffectZoom);
+        rects =
+            CalcPanZoomRects(InPixels(ClientSize(), fPixelHeight), {fPXBitmap->Width(), fPXBitmap->Height()},
+                             pxpzZoomIn, TPanZoom().EffectZoom);
     state->Engine = std::make_unique<TPXTransitionEffects>();
     TPXTransitionEffects& engine = *state->Engine;
     engine.Transition = effect;
