@@ -64,6 +64,9 @@ TEST_F(Touch, FingersZoomPanTurnAndMove) {
     EXPECT_EQ(layer.Rotate(), 45);
     Slide({{100, 100}}, {{140, 120}});
     EXPECT_EQ((TPoint{layer.PosX(), layer.PosY()}), (TPoint{90, 70}));
+    view.SetDPI(200, 100); // pixels twice as high as wide
+    Slide({{100, 100}}, {{140, 120}});
+    EXPECT_EQ((TPoint{layer.PosX(), layer.PosY()}), (TPoint{130, 80}));
 }
 
 TEST_F(Touch, FingersChangeALayerAsTheMouseDoes) {
