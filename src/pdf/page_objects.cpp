@@ -106,9 +106,10 @@ std::vector<TPdfAnnotation> TPdfDocument::Annotations(int page) {
     return *(known = std::move(all));
 }
 
-void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture) {
-    const TSize size{std::max(RoundCoordinate(bounds.Width()), 1),
-                     std::max(RoundCoordinate(bounds.Height()), 1)};
+void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture,
+                            TPXPdfPageRotation viewRotation) {
+    const QSize upright = TurnedSize(viewRotation, ToQRect(bounds).size()).toSize().expandedTo({1, 1});
+    const TSize size{upright.width(), upright.height()};
     TIOParams lossless;
     lossless.PDF_Compression = ioPDF_LZW;
     TPXPDFBuilder look;
@@ -116,7 +117,7 @@ void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& pic
     look.AddImage({0, 0, double(size.Width), double(size.Height)}, picture, 0, 1, lossless);
     look.FinishPage();
     const QRectF box = UserToPage(page).inverted().mapRect(ToQRect(bounds));
-    const QTransform turn = QTransform().rotate(90 * GetPageRotation(page));
+    const QTransform turn = QTransform().rotate(90 * (GetPageRotation(page) + viewRotation));
     const int index = int(Annotations(page).size());
     Change(page, [&](IPdfStructure& structure) {
         structure.AddStamp(page, box);

@@ -196,8 +196,10 @@ public:
     // Finding the objects of a page takes some milliseconds for each.
     std::vector<TPdfObject> Objects(int page);
     std::vector<TPdfAnnotation> Annotations(int page);
-    // A picture over the page that can be moved and removed later: its last annotation.
-    void AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture);
+    // A picture over the page that can be moved and removed later: its last annotation. It is upright where
+    // the page is shown with that turn.
+    void AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture,
+                  TPXPdfPageRotation viewRotation = pxprNormal);
     // What `draw` adds to the builder goes over the page, in page points or in what `toPage` leads from.
     void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw, const QTransform& toPage = {});
 

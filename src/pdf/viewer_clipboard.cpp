@@ -74,16 +74,19 @@ bool TPXPdfViewer::CanPasteFromClipboard() {
     return DocValid() && (ClipboardHasBitmap() || (offered && offered->hasText()));
 }
 
-// In page points.
+// In points of the page as it is seen.
 QRectF TPXPdfViewer::PlaceToPaste(bool hasRegion) {
-    const QRectF page({}, fDocument->PageSize(fPageIndex));
-    const QRectF place =
-        hasRegion ? PageToPixels().inverted().mapRect(QRectF(RectangleToRect(fParent.SelectedRect()).ToQt()))
-                  : PageToScreen(fPageIndex).inverted().mapRect(QRectF(fParent.AreaInsideRulers().ToQt()));
+    const QSizeF size = fDocument->PageSize(fPageIndex);
+    const QRectF page({}, TurnedSize(fViewRotation, size));
+    const QTransform toPage = (hasRegion ? PageToPixels() : PageToScreen(fPageIndex)).inverted();
+    const QRect shown =
+        (hasRegion ? RectangleToRect(fParent.SelectedRect()) : fParent.AreaInsideRulers()).ToQt();
+    const QRectF place = (toPage * QuarterTurns(fViewRotation, size)).mapRect(QRectF(shown));
     return place.intersects(page) ? place & page : page;
 }
 
-// What has come is selected, so that the user can move it or delete it again.
+// What has come stands upright, however the view is turned. It is selected, so that the user can move it or
+// delete it again.
 bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
     if (!CanPasteFromClipboard())
         return false;
@@ -93,9 +96,11 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         return false;
 
     const bool isPlaced = x >= 0 && y >= 0, hasRegion = fParent.Selected() && !HasSelectedItem();
-    const QRectF page({}, fDocument->PageSize(fPageIndex)), place = PlaceToPaste(hasRegion);
+    const QSizeF pageSize = fDocument->PageSize(fPageIndex);
+    const QTransform toSeen = QuarterTurns(fViewRotation, pageSize);
+    const QRectF page({}, TurnedSize(fViewRotation, pageSize)), place = PlaceToPaste(hasRegion);
     const double margin = std::min({PasteMargin, place.width() / 4, place.height() / 4});
-    const QPointF corner = isPlaced    ? QPointF(x, y)
+    const QPointF corner = isPlaced    ? toSeen.map(QPointF(x, y))
                            : hasRegion ? place.topLeft()
                                        : place.topLeft() + QPointF(margin, margin);
     const QSizeF restOfPage =
@@ -110,14 +115,15 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         QRectF box(corner, size);
         if (!isPlaced)
             box.moveCenter(place.center());
-        fDocument->AddStamp(fPageIndex, ToDRect(box), *picture);
+        fDocument->AddStamp(fPageIndex, ToDRect(toSeen.inverted().mapRect(box)), *picture, fViewRotation);
     } else {
         TFont font;
         font.SetName(QStringLiteral("Arial"));
         font.SetColor(clBlack);
-        fDocument->DrawOnPage(fPageIndex, [&](TPXPDFBuilder& builder) {
+        const auto draw = [&](TPXPDFBuilder& builder) {
             builder.AddText(ToDRect({corner, restOfPage}).ToRect(), {text, font, PastedFontSize});
-        });
+        };
+        fDocument->DrawOnPage(fPageIndex, draw, toSeen.inverted());
     }
     if (!DocValid()) // whoever heard of the change has closed it
         return true;

@@ -219,6 +219,31 @@ TEST_F(PdfViewer, APastedPictureComesIntoSightOrIntoTheSelectedRegionAndCanBeMov
     EXPECT_TRUE(pdf.PasteFromClipboard());
 }
 
+TEST_F(PdfViewer, WhatIsPastedStandsUprightHoweverTheViewIsTurned) {
+    TPXBitmap picture(60, 40, px24RGB, clRed);
+    picture.FillRect(30, 0, 59, 39, clBlue);
+    view.SetMouseInteractGeneral({miPdfSelectText, miPdfSelectRgn});
+    for (const int quarters : {1, 2, 3}) {
+        SCOPED_TRACE(quarters);
+        pdf.SetViewRotation(TPXPdfPageRotation(quarters));
+        picture.CopyToClipboard(true, true, 72, 72);
+        view.Select(TRect{100, 60, 160, 100});
+        ASSERT_TRUE(pdf.PasteFromClipboard());
+        pdf.ClearSelection();
+        const QImage shown = Shown();
+        EXPECT_EQ(QColor(shown.pixel(110, 80)), Qt::red);
+        EXPECT_EQ(QColor(shown.pixel(150, 80)), Qt::blue);
+        QGuiApplication::clipboard()->setText("upright");
+        view.Select(TRect{40, 120, 180, 160});
+        ASSERT_TRUE(pdf.PasteFromClipboard());
+        const TPXRectangle box = view.SelectedRect();
+        EXPECT_GT(box.width, 2 * box.height);
+        EXPECT_NEAR(box.x, 40, 3);
+        EXPECT_NEAR(box.y, 120, 5);
+        pdf.CutToClipboard(true);
+    }
+}
+
 TEST_F(PdfViewer, LinksLeadToPagesOrAreReported) {
     std::vector<TPXUserInteractionEvent> events;
     view.OnUserInteraction = [&](TPixolanView&, TPXUserInteractionEvent event, int) {
