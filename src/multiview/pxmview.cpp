@@ -47,8 +47,8 @@ public:
     TPXBitmap* LayerBitmap(const QUuid&) override { return nullptr; }
     void SaveSelection(TStream&) override {}
     void LoadSelection(TStream&) override {}
-    void SaveLayerRecords(TStream&, const QUuid&) override {}
-    void LoadLayerRecords(TStream&) override {}
+    void SaveLayerRecords(TStream&) override {}
+    void LoadLayerRecords(TStream&, const std::function<void()>&) override {}
     void SaveLayers(TStream&) override {}
     void LoadLayers(TStream&) override {}
 

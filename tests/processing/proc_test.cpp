@@ -104,28 +104,34 @@ TEST(Undo, WhatHasBecomeTinyIsRedone) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST(Undo, NeedsNoRoom) {
-    TPXBitmap image(6000, 4000, px24RGB);
-    image.GradientFill(clBlack, clWhite, gdHorizontal);
-    TPixolanProc proc(image);
-    proc.SetAutoUndo(true);
-    const QByteArray large = image.GetHash();
-    proc.ImageResize(300, 200, pxhLeft, pxvTop);
-    const QByteArray small = image.GetHash();
-    for (int i = 0; i < 2; ++i) {
-        {
-            const TFullDisk disk(0);
-            const TFullMemory memory(8 << 20);
-            proc.Undo();
+    for (const TPXUndoSource source : {pxuImage, pxuFullLayer}) {
+        SCOPED_TRACE(int(source));
+        TFakeDocument document;
+        TPXBitmap& image = document.Layers[0];
+        image.Allocate(6000, 4000, px24RGB);
+        image.GradientFill(clBlack, clWhite, gdHorizontal);
+        const auto proc = NewProc(document, 1);
+        const QByteArray large = document.Hash();
+        proc->SaveUndo("Crop", source);
+        image.Resize(300, 200);
+        document.Places[2] = source == pxuFullLayer ? 9 : 0;
+        const QByteArray small = document.Hash();
+        for (int i = 0; i < 2; ++i) {
+            {
+                const TFullDisk disk(0);
+                const TFullMemory memory(8 << 20);
+                proc->Undo();
+            }
+            EXPECT_EQ(document.Hash(), large);
+            EXPECT_EQ(proc->RedoCount(), 1);
+            {
+                const TFullDisk disk(0);
+                const TFullMemory memory(8 << 20);
+                proc->Redo();
+            }
+            EXPECT_EQ(document.Hash(), small);
+            EXPECT_EQ(proc->UndoCount(), 1);
         }
-        EXPECT_EQ(image.GetHash(), large);
-        EXPECT_EQ(proc.RedoCount(), 1);
-        {
-            const TFullDisk disk(0);
-            const TFullMemory memory(8 << 20);
-            proc.Redo();
-        }
-        EXPECT_EQ(image.GetHash(), small);
-        EXPECT_EQ(proc.UndoCount(), 1);
     }
 }
 #endif

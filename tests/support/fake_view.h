@@ -71,16 +71,11 @@ public:
     void LoadSelection(TStream&) override {}
     void SaveLayers(TStream&) override {}
     void LoadLayers(TStream&) override {}
-    void SaveLayerRecords(TStream& stream, const QUuid& withImageOf) override {
-        stream.WriteValue(fDocument.Places);
-        stream.WriteValue(withImageOf);
-        if (TPXBitmap* image = LayerBitmap(withImageOf))
-            image->SaveRawToStream(stream);
-    }
-    void LoadLayerRecords(TStream& stream) override {
+    void SaveLayerRecords(TStream& stream) override { stream.WriteValue(fDocument.Places); }
+    void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) override {
         fDocument.Places = stream.ReadValue<std::array<int, 3>>();
-        if (TPXBitmap* image = LayerBitmap(stream.ReadValue<QUuid>()))
-            image->LoadRawFromStream(stream);
+        if (loadMore)
+            loadMore();
     }
 
 private:

@@ -811,6 +811,60 @@ TEST(Handlers, MayMeasureDuringAnyWorkAndNobodyHearsOfIt) {
     }
 }
 
+// Such as a program that keeps a copy after each change, or goes on to another picture.
+TEST(Handlers, OfAPictureOfAnotherSizeFindAllLayersInPlace) {
+    const std::pair<const char*, std::function<void(TPixolanView&)>> works[] = {
+        {"crop", [](auto& view) { view.Proc().Crop(10, 5, 79, 49); }},
+        {"resize", [](auto& view) { view.Proc().Resample(0.5, rfTriangle); }},
+        {"turn a layer",
+         [](auto& view) {
+             view.SetLayersCurrent(1);
+             view.Proc().Rotate(90);
+         }},
+    };
+    const auto merged = [](TPixolanView& view) {
+        TPXBitmap picture;
+        view.LayersSaveMergedTo(picture, false);
+        return picture.GetHash(QCryptographicHash::Md5, 0, true);
+    };
+    enum TDeed { Look, Raise, OpenNext };
+    TPixolanView next;
+    next.IO().LoadFromFile(Files().Layers(), true);
+    for (const auto& [name, work] : works)
+        for (const TDeed deed : {Look, Raise, OpenNext}) {
+            SCOPED_TRACE(testing::Message() << name << ", deed " << deed);
+            TPixolanView view;
+            view.Proc().SetAutoUndo(true);
+            view.Proc().SetUndoLimit(5);
+            view.IO().LoadFromFile(Files().Large(), true);
+            TPXBitmap tile(40, 20, clLime);
+            view.LayersAdd(tile, 30, 20);
+            view.SetLayersCurrent(0);
+            const QByteArray before = merged(view);
+            QByteArray seen;
+            view.OnImageChange = [&](TPixolanView&) {
+                if (!seen.isEmpty())
+                    return;
+                seen = merged(view);
+                if (deed == OpenNext)
+                    OpenPicture(view, {.FileName = Files().Layers(), .AsLayers = true});
+                else if (deed == Raise)
+                    throw std::runtime_error("Handler");
+            };
+            if (deed == Raise) {
+                EXPECT_THROW(work(view), std::runtime_error);
+            } else {
+                work(view);
+            }
+            EXPECT_NE(seen, before);
+            EXPECT_EQ(merged(view), deed == OpenNext ? merged(next) : seen);
+            if (deed == OpenNext)
+                continue;
+            view.Proc().Undo();
+            EXPECT_EQ(merged(view), before);
+        }
+}
+
 // What is worked on is the selection as it was when the work was asked for.
 TEST(Handlers, OfAStepMayDeselect) {
     const std::pair<const char*, std::function<void(TPixolanProc&)>> works[] = {

@@ -159,6 +159,25 @@ TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
     }
 }
 
+TEST_F(LayerStack, WhatLiesOnAMirroredOrTurnedPhotographStaysThereWhenItIsCropped) {
+    view.Assign(Scene(400, 300));
+    AddTile({200, 150, 280, 220}, clRed);
+    view.SetLayersCurrent(0);
+    TPXLayer& photograph = view.GetLayer(0);
+    const std::pair<std::function<void()>, QRect> cases[] = {
+        {[&] { photograph.SetFlip(fdHorizontal); }, {100, 0, 300, 200}},
+        {[&] { photograph.SetRotate(180); }, {100, 100, 300, 200}},
+    };
+    for (const auto& [turn, frame] : cases) {
+        photograph.SetFlip(fdNone);
+        turn();
+        const QImage before = Flattened();
+        view.Proc().Crop(0, 0, 299, 199);
+        EXPECT_LT(Difference(Flattened(), before.copy(frame)).Share, 0.001);
+        view.Proc().Undo();
+    }
+}
+
 TEST_F(LayerStack, AFigureThatEndsAtThePhotographIsWholeWhenThatIsRemoved) {
     TPXLayer& figure =
         view.GetLayer(view.LayersAdd(pxsRectangle, TRect{350, 20, 450, 80}, clNone, 0, clNavy));

@@ -27,18 +27,10 @@ QString TurnCaption(TMsgLanguageWords word, double angle) {
     return LookupMsgWord(word) + FormatText(QStringLiteral(" %d%s"), int(NegateAngleDeg(angle)), QChar(176));
 }
 
-// A step that holds only the image would not take back what becomes of its layer.
-void Turn(TPixolanProc& proc, TPXProcessedView* view, double angle, const QString& caption, int operation,
-          const std::function<void(TPXBitmap&)>& turn) {
-    if (!view || !view->PlacesPicture()) {
-        proc.ProcessWholeImage({}, caption, operation, turn, pxtRotating);
-        return;
-    }
-    proc.CheckActiveLayerBitmap();
-    CheckFree(proc.AttachedPXBitmap());
-    if (proc.AutoUndo())
-        proc.SaveUndo(caption, pxuFullLayer, true, operation);
-    view->TurnPlacedPicture(angle, [&] { proc.ProcessWholeImage({}, {}, pxopNoUndo, turn, pxtRotating); });
+TPixolanProc::TPlacing TurnedBy(double angle) {
+    return [angle](TPXProcessedView& view, const std::function<void()>& change) {
+        view.TurnPicture(angle, change);
+    };
 }
 
 }
@@ -54,26 +46,31 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
         return;
     if (fView && fView->RotatePage(-RoundCoordinate(angle / 90)))
         return;
-    Turn(*this, fView.get(), angle, TurnCaption(PXMsg_Rotate, angle), pxopRotate, [&](TPXBitmap& bitmap) {
-        bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
-                        OwnProgress());
-    });
+    ProcessAmongLayers(
+        TurnCaption(PXMsg_Rotate, angle), pxopRotate,
+        [&](TPXBitmap& bitmap) {
+            bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
+                            OwnProgress());
+        },
+        TurnedBy(angle), pxtRotating);
 }
 
 void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
                                  TPXCropAlgorithm algorithm) {
     if (!std::isfinite(angle))
         return;
-    Turn(*this, fView.get(), angle, TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop,
-         [&](TPXBitmap& bitmap) {
-             TSize old{bitmap.Width(), bitmap.Height()};
-             bitmap.RotateEx(angle, mode, Background(), OwnProgress());
-             TSize size = algorithm == pxcaAngledPhoto
-                              ? CalcAngledPhotoSize(old, angle)
-                              : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
-             if (size.Width > 0 && size.Height > 0)
-                 bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
-         });
+    ProcessAmongLayers(
+        TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop,
+        [&](TPXBitmap& bitmap) {
+            TSize old{bitmap.Width(), bitmap.Height()};
+            bitmap.RotateEx(angle, mode, Background(), OwnProgress());
+            TSize size = algorithm == pxcaAngledPhoto
+                             ? CalcAngledPhotoSize(old, angle)
+                             : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
+            if (size.Width > 0 && size.Height > 0)
+                bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
+        },
+        TurnedBy(angle), pxtRotating);
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {

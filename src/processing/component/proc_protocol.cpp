@@ -160,8 +160,15 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
         if (!isDone && fAutoUndo && GetUndoInfo(0).Id == step)
             TakeBackUndo();
     });
-    place(*fView, [&] { isDone = ProcessWholeImage({}, {}, pxopNoUndo, work, task); });
-    return isDone;
+    // Whoever hears of the change finds all layers in their places.
+    const auto change = [&](TPXBitmap& bitmap) {
+        const auto workOnIt = [&] {
+            work(bitmap);
+            isDone = true;
+        };
+        fView ? place(*fView, workOnIt) : workOnIt();
+    };
+    return ProcessWholeImage({}, {}, pxopNoUndo, change, task);
 }
 
 // ---- Measuring ----

@@ -31,7 +31,7 @@ std::unique_ptr<TPXBitmap> TPixolanProc::CopyForUndo(const TPXBitmap& bitmap) co
 }
 
 std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const {
-    if (fUndoLocation != pxFile || (source != pxuFullLayer && source != pxuObjectsAndLayers))
+    if (fUndoLocation != pxFile || source != pxuObjectsAndLayers)
         return std::make_unique<TMemoryStream>();
     auto file = std::make_unique<TTemporaryFile>();
     file->Unlink();
@@ -43,15 +43,17 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
                                                        std::shared_ptr<TImagePatch> parts) {
     TPXUndoEntry entry;
     try {
-        if (parts) {
-            entry.Parts = std::move(parts);
-        } else if (info.Source == pxuImage) {
+        if (!parts && (info.Source == pxuImage || info.Source == pxuFullLayer)) {
             if (!bitmap)
                 bitmap = BitmapOf(info);
             entry.Bitmap = bitmap ? CopyForUndo(*bitmap) : nullptr;
-            if (!entry.Bitmap)
+            // A text has no image to be kept.
+            if (!entry.Bitmap && (bitmap || info.Source == pxuImage))
                 return {};
-        } else {
+        }
+        if (parts) {
+            entry.Parts = std::move(parts);
+        } else if (info.Source != pxuImage) {
             if (!fView || !fView->HasLayers())
                 return {};
             entry.Stream = StreamForUndo(info.Source);
@@ -61,7 +63,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
                 break;
             case pxuLayer:
             case pxuFullLayer:
-                fView->SaveLayerRecords(*entry.Stream, info.Source == pxuFullLayer ? info.Layer : QUuid());
+                fView->SaveLayerRecords(*entry.Stream);
                 break;
             case pxuObjectsAndLayers:
                 fView->SaveLayers(*entry.Stream);
@@ -250,7 +252,14 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
             else if (entry.Info.Source == pxuObjectsAndLayers)
                 fView->LoadLayers(*entry.Stream);
             else
-                fView->LoadLayerRecords(*entry.Stream);
+                fView->LoadLayerRecords(*entry.Stream, [&] {
+                    TPXBitmap* bitmap = entry.Bitmap ? BitmapOf(entry.Info) : nullptr;
+                    if (!bitmap)
+                        return;
+                    bitmap->AssignEx(*entry.Bitmap, false);
+                    isBack = true;
+                    bitmap->Changed();
+                });
             isBack = true;
         }
         if (fView && fTimesForgotten == timesForgotten)
@@ -265,11 +274,20 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
 bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     TPXBitmap* picture = entry.Bitmap ? BitmapOf(entry.Info) : nullptr;
     const QByteArray selected = picture && fView ? fView->SaveSelected() : QByteArray();
+    std::unique_ptr<TStream> records;
+    if (picture && entry.Stream) {
+        records = StreamForUndo(entry.Info.Source);
+        fView->SaveLayerRecords(*records);
+    }
     if (!picture || !picture->ExchangeImage(*entry.Bitmap))
         return false;
     const QByteArray formerlySelected = std::exchange(entry.Selected, selected);
     const int timesForgotten = fTimesForgotten;
     try {
+        if (records) {
+            entry.Stream->SetPosition(0);
+            fView->LoadLayerRecords(*std::exchange(entry.Stream, std::move(records)), {});
+        }
         picture->Changed();
         Update();
         if (fView && fTimesForgotten == timesForgotten)
@@ -290,8 +308,14 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
         if (fLastUndoId != lastId)
             return false;
         const bool hasRoom = present || !entry.Bitmap;
-        if (!(hasRoom && Restore(entry)))
+        if (!(hasRoom && Restore(entry))) {
+            // The layers may have had room, but not the image of one.
+            if (entry.Bitmap && present && present->Stream) {
+                present->Stream->SetPosition(0);
+                fView->LoadLayerRecords(*present->Stream, {});
+            }
             return ChangePlaces(entry);
+        }
     }
     if (const TPXBitmap* image = BitmapOf(entry.Info); present && present->Parts && image)
         present->Parts->Settle(*image);

@@ -68,12 +68,11 @@ public:
 
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
-    // The picture is that of a layer whose place or size isn't just what the picture gives.
-    virtual bool PlacesPicture() { return false; }
-    // Runs `turn`, which turns that picture. It keeps its scale, and its middle among other layers.
-    virtual void TurnPlacedPicture(double /*angle*/, const std::function<void()>& turn) { turn(); }
-    // Other layers lie on it or below it, or it has a size of its own among them.
+    // Other layers lie on the picture or below it, or it has a size of its own among them. The next three put
+    // all layers in place, and leave it to their caller to update the view.
     virtual bool LiesAmongLayers() { return false; }
+    // Runs `change`, which turns the picture. It keeps its scale, and its middle among other layers.
+    virtual void TurnPicture(double /*angle*/, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
     // one. What remains of it stays where it was, seen from the other layers.
     virtual void FramePicture(TDPoint /*corner*/, const std::function<void()>& change) { change(); }
@@ -103,10 +102,10 @@ public:
     // Which layers, and which part of the picture, are selected, and whether there is a picture at all.
     virtual QByteArray SaveSelected() { return {}; }
     virtual void LoadSelected(const QByteArray&) {}
-    // The properties of every layer, and the image of one unless that is null. Loading finds the layers by
-    // their identity and leaves out those that are gone.
-    virtual void SaveLayerRecords(TStream& stream, const QUuid& withImageOf) = 0;
-    virtual void LoadLayerRecords(TStream& stream) = 0;
+    // The properties of every layer, without images. Loading finds the layers by their identity and leaves
+    // out those that are gone. `loadMore` brings back what else belongs to them, before anybody hears of it.
+    virtual void SaveLayerRecords(TStream& stream) = 0;
+    virtual void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) = 0;
     virtual void SaveLayers(TStream& stream) = 0;
     virtual void LoadLayers(TStream& stream) = 0;
 };

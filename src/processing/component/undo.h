@@ -36,7 +36,7 @@ struct TPXUndoInfo {
     int Id = 0;          // counts all entries
 };
 
-// One of the three is set: the bitmap or the parts of it for pxuImage, the stream for the others.
+// pxuImage sets the bitmap or its parts, pxuFullLayer the bitmap and the stream, and others the stream.
 struct TPXUndoEntry {
     TPXUndoInfo Info;
     std::unique_ptr<TPXBitmap> Bitmap;

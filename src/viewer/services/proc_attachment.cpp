@@ -61,15 +61,15 @@ public:
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
     }
-    bool PlacesPicture() override { return fView.CurrentLayer()->IsPlaced(); }
-    void TurnPlacedPicture(double angle, const std::function<void()>& turn) override {
-        const TControlScope lock = fView.LockedUpdate();
+    bool LiesAmongLayers() override { return fView.LayersCount() > 1 || fView.CurrentLayer()->IsPlaced(); }
+    void TurnPicture(double angle, const std::function<void()>& change) override {
+        const TControlScope lock = LockedPlaces();
         const TLayerRef turned(fView, fView.LayersCurrent());
         const TPXLayer& before = *turned.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint scale = before.Stretch();
         const TDPoint middle(before.PosXD() + before.WidthD() / 2, before.PosYD() + before.HeightD() / 2);
-        turn();
+        change();
         TPXLayer* layer = turned.Layer();
         if (!layer)
             return;
@@ -86,15 +86,13 @@ public:
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
     }
-    bool LiesAmongLayers() override { return PlacesPicture() || fView.LayersCount() > 1; }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
-        const TControlScope lock = fView.LockedUpdate();
+        const TControlScope lock = LockedPlaces();
         const TLayerRef framed(fView, fView.LayersCurrent());
         const TPXLayer& before = *framed.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint stretch = before.Stretch(), kept = before.BitmapToPicture(corner);
-        TRect whole = before.LayerRect();
-        whole.Offset(-RoundCoordinate(kept.X), -RoundCoordinate(kept.Y));
+        TRect whole = CoveredRect(before);
         change();
         TPXLayer* layer = framed.Layer();
         if (!layer)
@@ -111,20 +109,23 @@ public:
         // where it is cut.
         layer->SetPosXD(0);
         layer->SetPosYD(0);
+        const TDPoint shown = layer->BitmapToPicture({});
+        const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
+        whole.Offset(right, down);
         const auto holds = [](const TRect& area, const TRect& part) {
             return Intersection(area, part) == part;
         };
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
-            each.SetPosXD(each.PosXD() - RoundCoordinate(kept.X));
-            each.SetPosYD(each.PosYD() - RoundCoordinate(kept.Y));
+            each.SetPosXD(each.PosXD() + right);
+            each.SetPosYD(each.PosYD() + down);
             if (const TRect covered = CoveredRect(each);
-                holds(whole, covered) && !holds(layer->LayerRect(), covered))
+                holds(whole, covered) && !holds(CoveredRect(*layer), covered))
                 each.SetCropped(true);
         }
     }
     void ResizePicture(const std::function<void()>& change) override {
-        const TControlScope lock = fView.LockedUpdate();
+        const TControlScope lock = LockedPlaces();
         const TLayerRef resized(fView, fView.LayersCurrent());
         const TDPoint before(resized.Layer()->Width(), resized.Layer()->Height());
         const bool isEmpty = IsEmptyBackground(*resized.Layer());
@@ -158,13 +159,11 @@ public:
     }
     QByteArray SaveSelected() override { return fView.SaveSelected(); }
     void LoadSelected(const QByteArray& selected) override { fView.LoadSelected(selected); }
-    void SaveLayerRecords(TStream& stream, const QUuid& withImageOf) override {
-        for (int i = 0; i < fView.LayersCount(); ++i) {
-            TPXLayer& layer = fView.GetLayer(i);
-            layer.SaveToStream(stream, layer.Guid() != withImageOf, Uncompressed, MemoryLayerVersion);
-        }
+    void SaveLayerRecords(TStream& stream) override {
+        for (int i = 0; i < fView.LayersCount(); ++i)
+            fView.GetLayer(i).SaveToStream(stream, true, Uncompressed, MemoryLayerVersion);
     }
-    void LoadLayerRecords(TStream& stream) override {
+    void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) override {
         BringBack([&] {
             while (stream.Position() < stream.Size()) {
                 const TPXLayerHeader header = ReadLayerHeader(stream, true);
@@ -174,6 +173,8 @@ public:
                     layer->LoadFromStream(stream);
                 stream.SetPosition(next);
             }
+            if (loadMore)
+                loadMore();
         });
     }
     void SaveLayers(TStream& stream) override {
@@ -198,7 +199,7 @@ private:
             return memory.Bytes();
         };
         if (record(layer, MemoryLayerVersion).size() != size)
-            return false; // it has its picture with it, or another text
+            return false; // it has another text
         const int64_t start = stream.Position();
         const std::unique_ptr<TPXLayer> before = CreateLayer(layer.Kind(), nullptr);
         before->LoadFromStream(stream);
@@ -207,6 +208,11 @@ private:
         layer.SetPosYD(before->PosYD());
         layer.SetModifiedDate(before->ModifiedDate());
         return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
+    }
+
+    TControlScope LockedPlaces() {
+        fView.LockUpdate();
+        return fView.AtEnd([&view = fView] { view.UnlockUpdateEx(); });
     }
 
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
