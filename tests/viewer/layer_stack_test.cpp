@@ -178,6 +178,38 @@ TEST_F(LayerStack, WhatLiesOnAMirroredOrTurnedPhotographStaysThereWhenItIsCroppe
     }
 }
 
+TEST_F(LayerStack, ATextThatIsStillBeingTypedGoesWithTheOthers) {
+    const std::function<void()> changes[] = {
+        [&] { view.Proc().Resample(0.5, rfTriangle); },
+        [&] { view.Proc().Crop(50, 40, 349, 259); },
+        [&] { view.LayersCropBackground(false, 255, true, true); },
+        [&] { view.LayersRepositionAll(30, 20, false, false, true); },
+        [&] { view.LayersSizeAll(0.5, 0.5, false, false, true); },
+        [&] { view.LayersAlign(ilaAlignToRight, pxliAll); },
+    };
+    const int text = view.LayersAdd(pxlkText, 200, 150, 100, 60);
+    static_cast<TPXTextLayer&>(view.GetLayer(text)).SetEnableFormatting(true);
+    static_cast<TPXTextLayer&>(view.GetLayer(text)).SetRichText(R"({\rtf1\fs20 Old})");
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        TRect places[2];
+        for (const bool isTyping : {false, true}) {
+            const int steps = view.Proc().UndoCount();
+            view.LayersActivateTextEditor(text);
+            Key(Qt::Key_X, "x", view.LayersTextEditor());
+            if (!isTyping)
+                view.LayersCancelEditor(true);
+            view.SetLayersCurrent(0);
+            change();
+            view.LayersCancelEditor(true);
+            places[isTyping] = view.GetLayer(text).LayerRect();
+            while (view.Proc().UndoCount() > steps)
+                view.Proc().Undo();
+        }
+        EXPECT_EQ(places[1], places[0]);
+    }
+}
+
 TEST_F(LayerStack, AFigureThatEndsAtThePhotographIsWholeWhenThatIsRemoved) {
     TPXLayer& figure =
         view.GetLayer(view.LayersAdd(pxsRectangle, TRect{350, 20, 450, 80}, clNone, 0, clNavy));

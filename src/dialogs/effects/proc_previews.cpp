@@ -111,6 +111,8 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     }
     if (confirmed && apply) {
         const TPXBusyCursor busy;
+        if (fView)
+            fView->EndEditing();
         CheckActiveLayerBitmap();
         // A layer with a size of its own takes the new proportions of its picture, what lies on a background
         // goes with it, and undoing takes all of that back.

@@ -148,6 +148,8 @@ TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner) {
 bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
                                       const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
                                       TPXTask task) {
+    if (fView)
+        fView->EndEditing(); // a text that is being typed keeps to the box it began with
     CheckActiveLayerBitmap();
     if (!fView || !fView->LiesAmongLayers())
         return ProcessWholeImage({}, caption, operation, work, task);

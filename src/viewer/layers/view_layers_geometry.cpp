@@ -46,6 +46,7 @@ TPXLayer* TPixolanView::SetLayerBounds(int index, TPXLayerEvent event, double x,
 
 void TPixolanView::LayersRepositionAll(int moveX, int moveY, bool selectedOnly, bool sizing,
                                        bool keepRelativePos) {
+    LayersCancelEditor(true);
     const TRect all = RectangleToRect(LayersRect(selectedOnly, true));
     const auto resolved = [&](int move, bool vertical) {
         if (move < TPXLayer::AlignNear || (!sizing && !keepRelativePos))
@@ -73,6 +74,7 @@ void TPixolanView::LayersRepositionAll(int moveX, int moveY, bool selectedOnly, 
 }
 
 void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations) {
+    LayersCancelEditor(true);
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_RotateLayers, fixRotations ? pxuObjectsAndLayers : pxuLayer,
                    pxopRotateLayers);
     const TControlScope lock = LockedUpdate();
@@ -84,6 +86,7 @@ void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRo
 
 void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
                                  bool scalePosition) {
+    LayersCancelEditor(true);
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_ResizeLayers, fixSizes ? pxuObjectsAndLayers : pxuLayer,
                    pxopResizeLayers);
     const auto scaled = [&](double position, double size, double factor) {
@@ -106,6 +109,7 @@ void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool select
 }
 
 void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
+    LayersCancelEditor(true);
     const bool matches = alignment >= ilaMatchWidth;
     const bool toBackground = alignment < ilaAlignLeftEdges && !IsEmptyBackground(LayerAt(0));
     const size_t asked = LayersOf(layer).size() - (layer == pxliAll);
@@ -151,6 +155,7 @@ void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
 void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool allowReduce,
                                         bool allowEnlarge) {
     WaitForImageReady();
+    LayersCancelEditor(true);
     if ((!allowReduce && !allowEnlarge) || RectangleToRect(LayersRect(selectedOnly, true)).IsEmpty())
         return;
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop);
