@@ -286,7 +286,7 @@ void TPixolanView::TellImageChange(int changeSource) {
 }
 
 bool TPixolanView::Modified() {
-    return fModified || (fPendingLayersChange && !fPendingChangeIsSaved) ||
+    return fModified || IsDocumentTextTyped() || (fPendingLayersChange && !fPendingChangeIsSaved) ||
            std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
            });

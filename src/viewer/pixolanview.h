@@ -1278,6 +1278,7 @@ private:
     TPXMouseInteract LimitedToDocument(TPXMouseInteract interact) const;
     bool ForbidsLayers() const;
     void EditDocumentText(int item);
+    bool IsDocumentTextTyped() const;
     void PositionDocumentEditor(bool setFont);
     void EndDocumentEditing(bool saveChanges);
 
@@ -1497,6 +1498,8 @@ private:
 
     TPXViewDocument* fDocument = nullptr; // in the list of tools
     TPXEdit* fDocumentEditor = nullptr;   // a child, made on first use
+    QString fDocumentText;                // as it was when its editing began
+    bool fToldOfTyping = false;
     std::shared_ptr<TViewTransition> fTransition;
 
     bool fPlaying = false;

@@ -323,8 +323,14 @@ TEST_F(PdfViewer, AnObjectIsDraggedRetypedAndCut) {
     DoubleClick({70, 123});
     auto* editor = dynamic_cast<TPXEdit*>(view.LayersTextEditor());
     ASSERT_TRUE(editor);
+    view.SetModified(false);
+    Key(Qt::Key_X, "x", editor);
+    EXPECT_TRUE(view.Modified()) << "who opens another file now is asked first";
+    Key(Qt::Key_Backspace, {}, editor);
+    EXPECT_FALSE(view.Modified());
     Key(Qt::Key_S, "s", editor);
     Key(Qt::Key_Return, {}, editor);
+    EXPECT_TRUE(view.Modified());
     Click({240, 30});
     EXPECT_EQ(pdf.SelectedAnnotation(), 3);
     Key(Qt::Key_Delete);

@@ -86,16 +86,26 @@ void TPixolanView::EditDocumentText(int item) {
         fDocumentEditor->OnKeyDown = [this](uint16_t& key, TShiftState shift) {
             TextEditorKeyDown(key, shift);
         };
-        fDocumentEditor->OnChange = [this] { fDocumentEditor->EnlargeToFitText(); };
+        fDocumentEditor->OnChange = [this] {
+            fDocumentEditor->EnlargeToFitText();
+            if (const bool isTyped = IsDocumentTextTyped(); std::exchange(fToldOfTyping, isTyped) != isTyped)
+                TellImageChange(3);
+        };
     }
     fDocumentEditor->SetText(edited->Text);
     fDocumentEditor->SetColors(clBlack, clWhite);
+    fDocumentText = fDocumentEditor->Text();
     fTextEditingLayer = item;
     PositionDocumentEditor(true);
     fDocumentEditor->moveCursor(QTextCursor::End);
     fDocumentEditor->show();
     fDocumentEditor->setFocus();
     Fire(OnActivateTextEditor, *this, item, fDocumentEditor);
+}
+
+// The document hears of it when the editing ends, but it is work that must not get lost before.
+bool TPixolanView::IsDocumentTextTyped() const {
+    return fTextEditingLayer >= FirstPdfObject && fDocumentEditor && fDocumentEditor->Text() != fDocumentText;
 }
 
 void TPixolanView::PositionDocumentEditor(bool setFont) {
@@ -125,6 +135,8 @@ void TPixolanView::EndDocumentEditing(bool saveChanges) {
     const QString text = fDocumentEditor->Text();
     if (const auto edited = fDocument->ItemText(item); saveChanges && edited && edited->Text != text)
         fDocument->SetItemText(item, text);
+    if (std::exchange(fToldOfTyping, false))
+        TellImageChange(4);
     Fire(OnDeactivateTextEditor, *this, item, fDocumentEditor);
 }
 
