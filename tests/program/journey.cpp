@@ -214,6 +214,14 @@ public:
         DragOverPicture({560, 360}, {615, 415});
         Await("the figure", [&] { return fView.LayersCount() == 3 && fView.GetLayer(2).Cropped(); });
         EXPECT_EQ(Merged().size(), QSize(600, 400));
+        const int pasted = Look([&] {
+            return fView.LayersAdd(pxsEllipse, TRect{580, 20, 640, 60}, clRed, 1, clRed);
+        });
+        EXPECT_EQ(Merged().size(), QSize(600, 400)) << "however it comes to lie there";
+        Look([&] {
+            fView.LayersRemove(pasted);
+            return true;
+        });
         DragOverPicture({590, 390}, {635, 435});
         Await("the figure beside the photograph", [&] { return !fView.GetLayer(2).Cropped(); });
         EXPECT_EQ(Merged().size(), QSize(660, 460));

@@ -88,10 +88,10 @@ static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& figure) {
     return ends;
 }
 
-// A photograph that is turned may end where a text goes on.
-static void EndFiguresAtTurnedPhotograph(TPixolanView& view, int changeSource) {
-    constexpr int PictureEdited = 1;
-    for (int i = 1; changeSource == PictureEdited && i < view.LayersCount(); ++i) {
+// However they came to lie there: pasted, by numbers, or because the photograph has been turned.
+static void EndFiguresAtPhotograph(TPixolanView& view, int changeSource) {
+    constexpr int FirstEdit = 1, LastEdit = 3; // others open a picture, or bring back what was
+    for (int i = 1; changeSource >= FirstEdit && changeSource <= LastEdit && i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
         if (layer.Kind() != pxlkImage && !layer.Cropped() && EndsAtPhotograph(view, layer))
             layer.SetCropped(true);
@@ -151,7 +151,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     };
     view.OnNewLayer = DressNewLayer;
     view.OnLayerNotify = FitChangedLayers;
-    view.OnImageChangeEx = EndFiguresAtTurnedPhotograph;
+    view.OnImageChangeEx = EndFiguresAtPhotograph;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();
