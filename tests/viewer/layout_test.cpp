@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 
+#include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
