@@ -767,6 +767,21 @@ TEST_F(LayerStack, ALayersFileKeepsWhatIsSaidOfThePhotograph) {
     }
 }
 
+TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.Proc().SetAutoUndo(true);
+    view.LayersAdd(pxsRectangle, TRect{45, 5, 55, 15}, clBlue, 0, clBlue);
+    view.SetLayersCurrentEx(0, true, true, true);
+    TPXBitmap merged;
+    view.Proc().Rotate(90);
+    view.LayersSaveMergedTo(merged, false);
+    EXPECT_TRUE(merged.IsSize(40, 60)) << merged.Width() << " x " << merged.Height();
+    view.Proc().Undo();
+    view.LayersSaveMergedTo(merged, false);
+    EXPECT_TRUE(merged.IsSize(60, 40));
+    EXPECT_EQ(merged.Pixels(50, 10).b, 255);
+}
+
 TEST_F(LayerStack, CopyKeyOnAFigureThatIsNotSelectedIsNoError) {
     view.LayersAdd(pxsEllipse, 10, 10, 50, 50);
     view.LayersDeselectAll();

@@ -69,6 +69,7 @@ public:
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint scale = before.Stretch();
         const TDPoint middle(before.PosXD() + before.WidthD() / 2, before.PosYD() + before.HeightD() / 2);
+        const TRect whole = CoveredRect(before);
         change();
         TPXLayer* layer = turned.Layer();
         if (!layer)
@@ -85,6 +86,8 @@ public:
         layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
+        for (int i = 1; isBackground && i < fView.LayersCount(); ++i)
+            EndAtPicture(fView.GetLayer(i), whole, CoveredRect(*layer));
     }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
@@ -112,16 +115,11 @@ public:
         const TDPoint shown = layer->BitmapToPicture({});
         const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
         whole.Offset(right, down);
-        const auto holds = [](const TRect& area, const TRect& part) {
-            return Intersection(area, part) == part;
-        };
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             each.SetPosXD(each.PosXD() + right);
             each.SetPosYD(each.PosYD() + down);
-            if (const TRect covered = CoveredRect(each);
-                holds(whole, covered) && !holds(CoveredRect(*layer), covered))
-                each.SetCropped(true);
+            EndAtPicture(each, whole, CoveredRect(*layer));
         }
     }
     void ResizePicture(const std::function<void()>& change) override {
@@ -189,6 +187,14 @@ public:
 
 private:
     static constexpr int Uncompressed = -2;
+
+    // What lay upon the picture ends at its edge, wherever that is now.
+    static void EndAtPicture(TPXLayer& layer, const TRect& before, const TRect& now) {
+        const TRect covered = CoveredRect(layer);
+        const auto isWithin = [&](const TRect& area) { return Intersection(area, covered) == covered; };
+        if (isWithin(before) && !isWithin(now))
+            layer.SetCropped(true);
+    }
 
     // A layer that was moved at most, and is now as recorded, goes on with the look that it has kept: that of
     // a large picture takes seconds to be made.
