@@ -179,6 +179,18 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
         }
 }
 
+TEST_F(EffectEditor, APhotographThatIsTurnedUnderAFigureGetsNoStrip) {
+    view.LayersAdd(pxsRectangle, TRect{160, 10, 190, 40}, clRed, 1, clRed);
+    view.SetLayersCurrent(0);
+    EXPECT_TRUE(Edit({peRotate}, [](TfPreviews& form) {
+        Find<QDoubleSpinBox>(form).setValue(90);
+        form.accept();
+    }));
+    TPXBitmap merged;
+    view.LayersSaveMergedTo(merged, false);
+    EXPECT_TRUE(merged.IsSize(150, 200)) << merged.Width() << " x " << merged.Height();
+}
+
 TEST_F(EffectEditor, APictureKeepsItsFormatWhereOnlyItsSizeChanges) {
     const TPXBitmap original(picture);
     const auto formatAfter = [&](TPreviewEffect effect, TPXPixelFormat format) {

@@ -114,15 +114,14 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         if (fView)
             fView->EndEditing();
         CheckActiveLayerBitmap();
-        // A layer with a size of its own takes the new proportions of its picture, what lies on a background
-        // goes with it, and undoing takes all of that back.
+        // A layer with a size of its own keeps its scale, what lies on a background goes with it or ends at
+        // its edge, and undoing takes all of that back.
         const bool isAmongLayers = fView && fView->LiesAmongLayers();
         const bool isCut = isAmongLayers && effect.Operation == peCrop,
-                   isResized = isAmongLayers && effect.Operation == peResize;
-        const bool isStretched = effect.Operation == peRotate && view && view->CurrentLayer() &&
-                                 !view->CurrentLayer()->IsOriginalSize();
+                   isResized = isAmongLayers && effect.Operation == peResize,
+                   isTurned = isAmongLayers && effect.Operation == peRotate;
         if (fAutoUndo)
-            SaveUndo(form.UndoCaption(), isCut || isResized || isStretched ? pxuFullLayer : pxuImage);
+            SaveUndo(form.UndoCaption(), isCut || isResized || isTurned ? pxuFullLayer : pxuImage);
         else
             PrepareChangeWithoutUndo();
         PrepareProcBitmap(FormatsFor(effect));
@@ -133,12 +132,12 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         };
         if (isResized)
             fView->ResizePicture(applyForm);
+        else if (isTurned)
+            fView->TurnPicture(effect.Rotate_Angle, applyForm);
         else if (const TRect cut = CroppedRect(effect, {fPXBitmap->Width(), fPXBitmap->Height()}); isCut)
             fView->FramePicture(TDPoint(cut.Left, cut.Top), applyForm);
         else
             applyForm();
-        if (isStretched && view && view->CurrentLayer())
-            view->CurrentLayer()->RestoreAspectRatio(true);
         Update();
     }
     DoFinishWork();

@@ -29,8 +29,7 @@ TPoint TPixolanView::PageOrigin() const {
     return {page.Left, page.Top};
 }
 
-// Of all pages the largest, so that the zoom stays while they go by.
-// In pixels as wide as high.
+// In pixels as wide as high. Of all pages the largest counts, so that the zoom stays while they go by.
 TSize TPixolanView::SizeToFit() const {
     return ShownDocument() ? fDocument->LargestPageSize()
                            : TSize{fLayersRect.width, RoundCoordinate(fLayersRect.height * fPixelHeight)};
