@@ -134,7 +134,7 @@ public:
     // ---- Begin and end of operations ----------------------------------------------------------------------
 
     // The bitmap to work on: the image itself, or a copy of the selection's box. Going out of scope without
-    // `Commit` drops a copy and ends the task.
+    // `Commit`, as when a handler raises, brings the image back from its undo step and ends the task.
     //
     // Until then the operation has the image and the component for itself, whatever its handlers do: they
     // can't load, undo or start another operation there (EPXException), another current layer waits for the
@@ -168,6 +168,7 @@ public:
         std::unique_ptr<TPXBitmap> fCopy;
         TRect fRegion;
         std::shared_ptr<TPXMask> fMask; // the selection as it was at the beginning
+        int fUndoStep = 0;              // what the image was before; 0 without one
         bool fAnalysis = false;
     };
 
@@ -771,6 +772,7 @@ private:
     bool NeedsNoRestoring(TPXUndoEntry& entry, TUndoDirection direction);
     bool Restore(const TPXUndoEntry& entry);
     bool ChangePlaces(TPXUndoEntry& entry);
+    void CallOff(int undoStep);
     bool LostItsLayer(const TPXUndoInfo& info) const;
     TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
     void RestoreWithoutMoving(TUndoDirection direction, int index);

@@ -786,7 +786,8 @@ private:
         while (view.Proc().CanRedo())
             view.Proc().Redo();
         EXPECT_EQ(Stack(view, true), now);
-        EXPECT_TRUE(Shown(view) == shown);
+        // 16 bits a sample are rounded in more than one way.
+        EXPECT_LE(Difference(Shown(view), shown).Most, 1);
     }
 
     void Step() {

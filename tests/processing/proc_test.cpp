@@ -227,6 +227,38 @@ TEST(Operations, AConversionThatIsCancelledLeavesThePictureAndItsWindowOfValues)
     }
 }
 
+// Called off half-way, where rows have been changed already.
+TEST(Undo, AnOperationThatAHandlerCallsOffLeavesThePictureAndBothLists) {
+    const std::pair<const char*, std::function<void(TPixolanProc&)>> operations[] = {
+        {"transparent colour", [](TPixolanProc& proc) { proc.SetTransparentColors(clWhite, clWhite, 0); }},
+        {"gamma", [](TPixolanProc& proc) { proc.GammaCorrect(2, {pxcRed}); }},
+        {"blur", [](TPixolanProc& proc) { proc.Blur(3); }},
+        {"swirl", [](TPixolanProc& proc) { proc.Swirl(1); }},
+    };
+    for (const auto& [name, work] : operations) {
+        SCOPED_TRACE(name);
+        TPXBitmap image(40, 200, px24RGB);
+        for (int y = 0; y < 200; ++y)
+            for (int x = 0; x < 40; ++x)
+                image.SetPixels(x, y, x < 20 ? TRGB{255, 255, 255} : TRGB{uint8_t(x * 3), 90, uint8_t(y)});
+        TPixolanProc proc(image);
+        proc.SetAutoUndo(true);
+        proc.SetUndoLimit(2);
+        for (int i = 0; i < 3; ++i)
+            proc.Negative();
+        proc.Undo();
+        const TPXBitmap before(image);
+        proc.OnProgress = [](void*, int percent) {
+            if (percent >= 50)
+                throw EPXException("Cancelled");
+        };
+        EXPECT_THROW(work(proc), EPXException);
+        EXPECT_TRUE(image.Equals(before) && !image.HasAlphaChannel());
+        EXPECT_EQ(proc.UndoCount(), 1);
+        EXPECT_EQ(proc.RedoCount(), 1);
+    }
+}
+
 TEST(Undo, AHandlerMayRestoreInItsPlace) {
     TPXBitmap image(4, 4, clWhite);
     TPixolanProc proc(image);

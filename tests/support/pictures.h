@@ -9,6 +9,7 @@
 struct TDifference {
     double Mean = 255; // of all channels, 0 to 255
     double Share = 1;  // of pixels with a channel that is off by more than 32
+    int Most = 255;    // of any channel
 };
 
 // All off when the sizes differ.
@@ -16,7 +17,7 @@ inline TDifference Difference(const QImage& a, const QImage& b) {
     if (a.isNull() || a.size() != b.size())
         return {};
     double sum = 0;
-    int far = 0;
+    int far = 0, most = 0;
     for (int y = 0; y < a.height(); ++y)
         for (int x = 0; x < a.width(); ++x) {
             QRgb p = a.pixel(x, y), q = b.pixel(x, y);
@@ -24,7 +25,8 @@ inline TDifference Difference(const QImage& a, const QImage& b) {
                 blue = std::abs(qBlue(p) - qBlue(q));
             sum += red + green + blue;
             far += std::max({red, green, blue}) > 32;
+            most = std::max({most, red, green, blue});
         }
     double pixels = double(a.width()) * a.height();
-    return {sum / 3 / pixels, far / pixels};
+    return {sum / 3 / pixels, far / pixels, most};
 }

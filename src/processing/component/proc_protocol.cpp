@@ -15,12 +15,17 @@ TPixolanProc::TOperation::TOperation(TOperation&& other) noexcept
       fKeptProc(std::move(other.fKeptProc)), fProcUse(std::move(other.fProcUse)),
       fImageUse(std::move(other.fImageUse)), fBitmap(std::exchange(other.fBitmap, nullptr)),
       fCopy(std::move(other.fCopy)), fRegion(other.fRegion), fMask(std::move(other.fMask)),
-      fAnalysis(other.fAnalysis) {}
+      fUndoStep(std::exchange(other.fUndoStep, 0)), fAnalysis(other.fAnalysis) {}
 
 TPixolanProc::TOperation::~TOperation() {
     if (!fProc || fProcLife.expired())
         return;
     fProcUse.reset();
+    if (fUndoStep != 0 && !IsAbandoned(fProc->fPXBitmap)) {
+        const TPXUse image = Keep(fProc->fPXBitmap);
+        fImageUse.reset();
+        fProc->CallOff(fUndoStep);
+    }
     fProc->FollowView();
     fProc->SetProgressTask(pxtUnknown);
 }
@@ -37,6 +42,7 @@ void TPixolanProc::TOperation::Commit() {
         throw EControlDestroyed();
     if (fCopy && !fAnalysis)
         fProc->PutBack(*fCopy, *fMask);
+    fUndoStep = 0; // the change is made, whatever its listeners raise
     fBitmap = nullptr;
     fCopy.reset();
     // The handlers that hear of the end may load and work again.
@@ -100,10 +106,13 @@ TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats
     TOperation begun;
     if (!AcceptsFormat(allowed))
         return begun;
+    const int step = fLastUndoId + 1;
     if (operation != pxopNoUndo)
         SaveImageUndo(caption.Text, operation);
     else
         PrepareChangeWithoutUndo();
+    if (UndoCount() > 0 && GetUndoInfo(0).Id == step)
+        begun.fUndoStep = step;
     if (PrepareProcBitmap(allowed))
         Open(begun, task);
     return begun;

@@ -537,6 +537,19 @@ void TPixolanProc::TakeBackUndo() {
     fDisplaced = {};
 }
 
+// Makes the image what it was before a step that has failed, unless somebody has gone on from there.
+void TPixolanProc::CallOff(int undoStep) {
+    if (UndoCount() == 0 || GetUndoInfo(0).Id != undoStep)
+        return;
+    try {
+        TPXUndoEntry& entry = fUndoList[fUndoList.Count() - 1];
+        if (ChangePlaces(entry) || Restore(entry))
+            TakeBackUndo();
+    } catch (const std::exception&) {
+        // An outer operation has the image; the step stays.
+    }
+}
+
 void TPixolanProc::ClearUndoAt(int position) {
     fUndoList.ClearAt(fUndoList.Count() - 1 - position);
 }
