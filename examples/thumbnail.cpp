@@ -15,10 +15,16 @@ int main(int argc, char** argv) {
     pixolan::PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
     pixolan::TPixolanView view;
     try {
-        if (argc != 3 || !view.IO().LoadFromFile(argv[1], true))
+        if (argc != 3)
             return 1;
-        view.Proc().Resample(320, 320, pixolan::rfLanczos3, /*maintainAspectRatio=*/true);
-        view.IO().SaveToFile(argv[2], 0); // 0: the extension names the format
+        if (view.IO().LoadFromFile(argv[1], true)) {
+            view.Proc().Resample(320, 320, pixolan::rfLanczos3, /*maintainAspectRatio=*/true);
+            view.IO().SaveToFile(argv[2], 0); // 0: the extension names the format
+        }
+        if (view.IO().Aborting()) {
+            std::cerr << view.IO().FailureText().toStdString() << '\n';
+            return 1;
+        }
     } catch (const std::exception& error) {
         std::cerr << error.what() << '\n';
         return 1;
