@@ -159,6 +159,27 @@ TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
     }
 }
 
+// Its lines are full, and letters are as wide as whole pixels.
+TEST_F(LayerStack, NoWordOfACaptionIsLostWhenItsPhotographIsResized) {
+    constexpr int LetterHeight = 32;
+    for (int width = 300; width <= 900; width += 75)
+        for (const double factor : {0.4, 0.5, 0.8}) {
+            SCOPED_TRACE(testing::Message() << width << " pixels, " << factor);
+            view.LayersClear(false);
+            view.Assign(TPXBitmap(1000, 40, clWhite));
+            auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 0, 0, width, 20)));
+            text.SetEnableFormatting(true);
+            text.SetRichText(R"({\rtf1\fs48 We spent two wonderful weeks in Rome and Naples with all the )"
+                             R"(children in July 2026})");
+            text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+            const int height = text.Height();
+            view.SetLayersCurrent(0);
+            view.Proc().Resample(factor, rfTriangle);
+            EXPECT_LE(text.SizeOfText(/*lengthenOnly=*/true).Height, text.Height());
+            EXPECT_NEAR(text.Height(), height * factor, LetterHeight * factor / 2) << "no further line";
+        }
+}
+
 TEST_F(LayerStack, WhatLiesOnAMirroredOrTurnedPhotographStaysThereWhenItIsCropped) {
     view.Assign(Scene(400, 300));
     AddTile({200, 150, 280, 220}, clRed);

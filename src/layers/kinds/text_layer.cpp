@@ -216,7 +216,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
     return size;
 }
 
-void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
+TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     int wrapWidth = lengthenOnly && fWordWrap ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins take their part of the layer's own width, or it would creep at each call.
@@ -231,6 +231,11 @@ void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
     if (const double ratio = Frame().AspectRatio; ratio > 0)
         size = {std::max(size.Width, RoundCoordinate(size.Height * ratio)),
                 std::max(size.Height, RoundCoordinate(size.Width / ratio))};
+    return size;
+}
+
+void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
+    const TSize size = SizeOfText(lengthenOnly);
     fTextDrawFontH = 0;
     ResizeTo(std::max(size.Width, enlargeOnly ? Width() : SmallestSize),
              std::max(size.Height, enlargeOnly ? Height() : SmallestSize));

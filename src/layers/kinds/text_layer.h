@@ -109,6 +109,7 @@ public:
     void SetMaxWidth(int width);
     // `lengthenOnly`: wrapped text keeps the width that the layer has.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
+    TSize SizeOfText(bool lengthenOnly = false); // that the box would get
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 

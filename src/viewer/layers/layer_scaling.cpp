@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
@@ -32,12 +33,45 @@ void ScaleText(TPXTextBlocks& blocks, double factor) {
     }
 }
 
-QString ScaledRTF(const TPXTextLayer& layer, double factor) {
-    TPXCharStyle plain;
-    plain.SetFont(*layer.Font());
-    TPXTextContent content = ReadRTF(RTFBytes(layer.RichText()), plain);
-    ScaleText(content.Blocks, factor);
-    return QString::fromLatin1(WriteRTF(content));
+// As they were before.
+struct TLetters {
+    explicit TLetters(TPXLayer& layer) : Font(*layer.Font()) {
+        if (const auto* text = dynamic_cast<TPXTextLayer*>(&layer))
+            RichText = text->RichText();
+    }
+
+    QString ScaledRTF(double factor) const {
+        TPXCharStyle plain;
+        plain.SetFont(Font);
+        TPXTextContent content = ReadRTF(RTFBytes(RichText), plain);
+        ScaleText(content.Blocks, factor);
+        return QString::fromLatin1(WriteRTF(content));
+    }
+    void ScaleTo(TPXLayer& layer, double factor) const {
+        if (!RichText.isEmpty())
+            static_cast<TPXTextLayer&>(layer).SetRichText(ScaledRTF(factor));
+        // Never more than that: the last word would no longer fit into the line.
+        const int height = Font.Height();
+        layer.Font()->SetHeight(std::max(int(std::abs(height) * factor + 1e-6), 1) * (height < 0 ? -1 : 1));
+    }
+
+    TFont Font;
+    QString RichText;
+};
+
+// A word has come to stand on another line, and the last line below the box.
+bool LacksLine(TPXTextLayer& text) {
+    return text.SizeOfText(/*lengthenOnly=*/true).Height >
+           text.Height() + std::abs(text.Font()->Height()) / 2;
+}
+
+// Letters are as wide as whole pixels. Where a line has become too short for its last word, they get a little
+// smaller.
+void KeepWhole(TPXTextLayer& text, const TLetters& letters, double factor) {
+    constexpr double Step = 0.97, Smallest = 0.85;
+    for (double part = Step; part > Smallest && LacksLine(text); part *= Step)
+        letters.ScaleTo(text, factor * part);
+    text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
 }
 
 // What else a layer measures in pixels of the picture: its lines, fonts and effects.
@@ -61,11 +95,7 @@ void ScaleDetails(TPXLayer& layer, double factor) {
     if (!layer.Font())
         return;
     layer.TextStyling().SetBorderWidth(scaled(layer.TextStyling().BorderWidth()));
-    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && !text->RichText().isEmpty())
-        text->SetRichText(ScaledRTF(*text, factor));
-    // Never more than that: the last word would no longer fit into the line.
-    const int height = layer.Font()->Height();
-    layer.Font()->SetHeight(std::max(int(std::abs(height) * factor + 1e-6), 1) * (height < 0 ? -1 : 1));
+    TLetters(layer).ScaleTo(layer, factor);
 }
 
 }
@@ -86,10 +116,16 @@ void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
         return;
     }
     const TDPoint corner = scaled(TDPoint(layer.PosXD(), layer.PosYD()));
-    const double width = layer.WidthD() * across, height = layer.HeightD() * down;
-    ScaleDetails(layer, std::min(across, down));
+    const double width = layer.WidthD() * across, height = layer.HeightD() * down,
+                 factor = std::min(across, down);
+    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    const bool isWhole = text && text->WordWrap() && !LacksLine(*text);
+    const std::optional<TLetters> letters = isWhole ? std::optional<TLetters>(layer) : std::nullopt;
+    ScaleDetails(layer, factor);
     layer.SetBounds(corner.X, corner.Y, std::max(std::nearbyint(width), 1.0),
                     std::max(std::nearbyint(height), 1.0));
+    if (letters)
+        KeepWhole(*text, *letters, factor);
 }
 
 }
