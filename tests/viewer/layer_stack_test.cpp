@@ -19,6 +19,7 @@
 #include "support/pictures.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
+#include "viewer/tools/rotate_tool.h"
 
 using namespace pixolan;
 
@@ -797,10 +798,30 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     view.Proc().Rotate(90);
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(40, 60)) << merged.Width() << " x " << merged.Height();
+    EXPECT_EQ(merged.Pixels(35, 10).b, 255) << "it is brought back onto the picture";
     view.Proc().Undo();
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(60, 40));
     EXPECT_EQ(merged.Pixels(50, 10).b, 255);
+}
+
+TEST_F(LayerStack, ATurnByHandThatIsTakenBackLeavesWhatLiesOnThePictureAsItWas) {
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.LayersAdd(pxsRectangle, TRect{45, 5, 55, 15}, clBlue, 0, clBlue);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.SetModified(false);
+    const QStringList before = Stack();
+    const std::function<void()> ways[] = {[&] { view.RotateTool().Cancel(); }, [&] { view.Proc().Undo(); }};
+    for (const auto& takeBack : ways) {
+        view.SetMouseInteractGeneral({miRotateTool});
+        for (const int angle : {90, 0, 90})
+            view.RotateTool().SetRotation(angle);
+        EXPECT_EQ(view.GetLayer(1).PosX(), 30);
+        takeBack();
+        EXPECT_EQ(Stack(), before);
+        EXPECT_FALSE(view.GetLayer(1).Cropped());
+        EXPECT_FALSE(view.Modified());
+    }
 }
 
 TEST_F(LayerStack, CopyKeyOnAFigureThatIsNotSelectedIsNoError) {

@@ -14,6 +14,7 @@
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
+#include "viewer/tools/crop_frame.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
@@ -86,8 +87,10 @@ public:
         layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
-        for (int i = 1; isBackground && i < fView.LayersCount(); ++i)
+        for (int i = 1; isBackground && i < fView.LayersCount(); ++i) {
+            KeepInSight(fView.GetLayer(i), whole, CoveredRect(*layer));
             EndAtPicture(fView.GetLayer(i), whole, CoveredRect(*layer));
+        }
     }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
@@ -187,6 +190,16 @@ public:
 
 private:
     static constexpr int Uncompressed = -2;
+
+    // What was seen on the picture doesn't vanish beside it, now that it is narrower or lower.
+    static void KeepInSight(TPXLayer& layer, const TRect& before, const TRect& now) {
+        const TRect covered = CoveredRect(layer), seen = Intersection(covered, before);
+        if (seen.IsEmpty() || (seen != covered && !IsCropped(layer)))
+            return;
+        const TDPoint way = ShiftInto(FrameOfRect(seen), now);
+        layer.SetPosXD(layer.PosXD() + way.X);
+        layer.SetPosYD(layer.PosYD() + way.Y);
+    }
 
     // What lay upon the picture ends at its edge, wherever that is now.
     static void EndAtPicture(TPXLayer& layer, const TRect& before, const TRect& now) {

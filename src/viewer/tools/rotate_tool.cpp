@@ -164,19 +164,37 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 void TPXRotateToolInteraction::KeepOriginal() {
     const TPXOperation operation = AutoCrop ? pxopRotateAndCrop : pxopRotate;
     fUndoStep = fParent.WantsLayersUndo(loAutoUndoChangesByUser) ? std::optional(operation) : std::nullopt;
+    const bool isAmongLayers = fParent.LayersCount() > 1 || fParent.CurrentLayer()->IsPlaced();
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
-                           fParent.CurrentLayer()->IsPlaced() ? pxuFullLayer : pxuImage, operation);
+                           isAmongLayers ? pxuFullLayer : pxuImage, operation);
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
     const TDPoint size = layer.IsOriginalSize() ? TDPoint() : TDPoint(layer.WidthD(), layer.HeightD());
     fOriginalBounds = {layer.PosXD(), layer.PosYD(), layer.PosXD() + size.X, layer.PosYD() + size.Y};
+    KeepPlacesOfOthers();
+}
+
+// Each turn moves those that would lie beside the picture.
+void TPXRotateToolInteraction::KeepPlacesOfOthers() {
+    fOthers.clear();
+    for (int i = 1; fLayer.Index() == 0 && i < fParent.LayersCount(); ++i) {
+        const TPXLayer& other = fParent.GetLayer(i);
+        fOthers.push_back({{fParent, i}, {other.PosXD(), other.PosYD()}, other.Cropped()});
+    }
 }
 
 void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
     layer.Bitmap()->AssignEx(*fOriginalBitmap, false);
     layer.SetBounds(fOriginalBounds.Left, fOriginalBounds.Top, fOriginalBounds.Width(),
                     fOriginalBounds.Height());
+    for (const TPlace& place : fOthers)
+        if (TPXLayer* other = place.Layer.Layer()) {
+            other->SetPosXD(place.Position.X);
+            other->SetPosYD(place.Position.Y);
+            if (other->Cropped() != place.IsCropped)
+                other->SetCropped(place.IsCropped);
+        }
 }
 
 // The small copy is shown at 100 %, which other layers beside it could not be.
@@ -240,6 +258,8 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
     // Another picture has taken the place of the draft, and must not be painted over.
     if (!fOwnChanges && changeSource != LayersChanged)
         Forget();
+    else if (!fOwnChanges && fOriginalBitmap)
+        KeepPlacesOfOthers(); // the user has moved one
     TPXUserInteraction::ImageChanged(changeSource);
 }
 

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "platform/controls/timer.h"
 #include "viewer/pxxUserInteractions.h"
@@ -47,10 +48,16 @@ public:
 
 private:
     enum class TQuality : uint8_t { Preview, Full };
+    struct TPlace {
+        TLayerRef Layer;
+        TDPoint Position;
+        bool IsCropped;
+    };
 
     void Drag(TShiftState shift, TPoint point);
     void UpdateImage(TQuality quality);
     void KeepOriginal();
+    void KeepPlacesOfOthers();
     void PutSourceIntoView(TQuality quality);
     void RestoreZoom();
     void FinishDraft();
@@ -70,6 +77,7 @@ private:
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     std::optional<TPXOperation> fUndoStep;     // that was saved with it
     TDRect fOriginalBounds;                    // without a size where the layer had that of its bitmap
+    std::vector<TPlace> fOthers;               // the layers above a background
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
     bool fImageIsPreview = false;              // the view holds a draft, or an older angle
     std::optional<double> fActualZoom;         // while the view shows the small one
