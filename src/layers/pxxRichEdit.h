@@ -16,6 +16,7 @@
 #include <QPointer>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/desktop/file_stamp.h"
 #include "layers/rich_edit/rich_edit_types.h"
 #include "layers/rich_edit/text_attributes.h"
 #include "platform/controls/application.h"
@@ -214,11 +215,15 @@ public:
 
     // ---- Files and printing -------------------------------------------------------------------------------
 
-    const QString& Filename() const { return fFilename; }
+    const QString& Filename() const { return fFile.Name; }
     void SetFilename(const QString& fileName) {
-        fIsImported = fIsImported && fileName == fFilename;
-        fFilename = fileName;
+        if (fileName == fFile.Name)
+            return;
+        fFile = {fileName};
+        fIsImported = false;
     }
+    // Whether a save has to ask where to: its file would lose what the text doesn't have.
+    bool NeedsFilename() const { return fFile.Name.isEmpty() || fIsImported || HasChanged(fFile); }
     // RTF, or else text. They raise, and leave the text, or the file, as it was.
     void LoadFromStream(TStream& stream);
     void SaveToStream(TStream& stream) const;
@@ -415,7 +420,7 @@ private:
     TFindDialog* fFindDialog = nullptr; // children, made on first use
     TReplaceDialog* fReplaceDialog = nullptr;
     TFindDialog* fLastFind = nullptr;
-    QString fFilename;
+    TFileStamp fFile;         // as it was read or written
     bool fIsImported = false; // from a document that holds more than the text
     std::optional<bool> fWordAvailable;
 };

@@ -323,6 +323,22 @@ TEST_F(RichEdit, AFailedFileLeavesTextAndName) {
     EXPECT_EQ(edit.Text(), "xGrüße 中文\n");
 }
 
+TEST_F(RichEdit, WhatOthersWriteIntoItsFileIsNotReplacedUnasked) {
+    const QString name = Write("diary.txt", "Monday\n");
+    ASSERT_TRUE(edit.OpenFromFile(name));
+    Type("My ");
+    const hand::TInDialog<QFileDialog> user([](QFileDialog&) {}); // cancelled
+    EXPECT_TRUE(edit.SaveToFile());
+    EXPECT_EQ(user.Count, 0);
+    Write("diary.txt", "My Monday\nTuesday\n");
+    Type("own ");
+    EXPECT_FALSE(edit.SaveToFile());
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_TRUE(edit.Modified());
+    ASSERT_TRUE(edit.OpenFromFile(name));
+    EXPECT_EQ(edit.Text(), "My Monday\nTuesday\n");
+}
+
 TEST_F(RichEdit, MeasuresInItsOwnPixels) {
     edit.SetText("short\nthe longest line\nend");
     const int width = edit.TextWidth(), height = edit.TextHeight(width);

@@ -92,12 +92,11 @@ bool TPXRichEditSave::CanRun(TEditor editor) {
 }
 
 bool TPXRichEditSave::Run(TEditor editor) {
-    const QString name = editor.Own()->Filename();
-    if (name.isEmpty())
+    if (editor.Own()->NeedsFilename())
         return editor.Own()->PromptToSave(DialogTitle, AllowExport);
     const bool saved = editor.Own()->SaveToFile();
     if (!saved)
-        TellNotSaved(name);
+        TellNotSaved(editor.Own()->Filename());
     return saved;
 }
 

@@ -48,6 +48,7 @@ void TPXRichEdit::SaveToStream(TStream& stream) const {
 bool TPXRichEdit::OpenFromFile(const QString& fileName) try {
     if (fileName.isEmpty())
         return false;
+    const TFileStamp read = StampOf(fileName);
     if (!IsForWordProcessor(fileName)) {
         TFileStream file(fileName, fmOpenRead);
         LoadFromStream(file);
@@ -55,7 +56,7 @@ bool TPXRichEdit::OpenFromFile(const QString& fileName) try {
         return false;
     }
     SetModified(false);
-    fFilename = fileName;
+    fFile = read;
     fIsImported = IsForWordProcessor(fileName);
     return true;
 } catch (const std::exception&) {
@@ -63,11 +64,10 @@ bool TPXRichEdit::OpenFromFile(const QString& fileName) try {
 }
 
 bool TPXRichEdit::SaveToFile(QString fileName) try {
-    // The words of a document must not replace it, and all else that it holds, unasked.
-    if (fileName.isEmpty() && !fIsImported)
-        fileName = fFilename;
-    if (fileName.isEmpty())
+    if (fileName.isEmpty() && NeedsFilename())
         return PromptToSave();
+    if (fileName.isEmpty())
+        fileName = fFile.Name;
     if (!IsForWordProcessor(fileName)) {
         TFileReplacement file(fileName);
         if (GetFileExtLower(fileName, false) == u"txt") {
@@ -81,7 +81,7 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
         return false;
     }
     SetModified(false);
-    fFilename = fileName;
+    fFile = StampOf(fileName);
     fIsImported = false;
     return true;
 } catch (const std::exception&) {
@@ -99,7 +99,7 @@ bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
     const QString name =
         ExecuteOpenDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_OpenFile) : caption,
                            .Filter = filter,
-                           .FileName = fFilename});
+                           .FileName = fFile.Name});
     return alive && !name.isEmpty() && (OpenFromFile(name) || Refused("Unable to open %s", name));
 }
 
@@ -107,11 +107,12 @@ bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
     QString filter = "Rich Text Files (*.rtf)|*.RTF|Text Files (*.txt)|*.txt";
     if (allowExport && CanImportExport())
         filter += "|Word Files (*.docx, *.doc)|*.docx;*.doc|PDF File (*.pdf)|*.pdf";
+    if (caption.isEmpty())
+        caption = LookupMsgWord(PXMsg_SaveAs);
+    if (HasChanged(fFile))
+        caption += FormatText(" - %s has been changed meanwhile", ExtractFileName(fFile.Name));
     const QPointer<QObject> alive(this);
-    const QString name =
-        ExecuteSaveDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_SaveAs) : caption,
-                           .Filter = filter,
-                           .FileName = fFilename});
+    const QString name = ExecuteSaveDialog({.Title = caption, .Filter = filter, .FileName = fFile.Name});
     return alive && !name.isEmpty() && (SaveToFile(name) || Refused("Unable to save to %s", name));
 }
 

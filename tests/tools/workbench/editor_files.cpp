@@ -1,6 +1,7 @@
 #include <QCloseEvent>
 #include <QFileInfo>
 #include <QProgressDialog>
+#include <QSessionManager>
 #include <QStatusBar>
 
 #include "acquisition/pxxAcquire.h"
@@ -166,7 +167,28 @@ void TEditorWindow::PrintPages() {
 }
 
 void TEditorWindow::closeEvent(QCloseEvent* event) {
-    event->setAccepted(MayDiscardPicture() && MayDiscardNotes());
+    event->setAccepted(fMayLeave || (MayDiscardPicture() && MayDiscardNotes()));
+}
+
+// The windows are closed later, when nothing can be called off any more.
+void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
+    if (!session.allowsInteraction())
+        return;
+    fMayLeave = MayDiscardPicture() && MayDiscardNotes();
+    if (fMayLeave)
+        qApp->installEventFilter(this);
+    else
+        session.cancel();
+}
+
+// Another program has called the logout off, and the user goes on.
+bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress ||
+        event->type() == QEvent::Drop) {
+        fMayLeave = false;
+        qApp->removeEventFilter(this);
+    }
+    return QMainWindow::eventFilter(watched, event);
 }
 
 bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>& modified,

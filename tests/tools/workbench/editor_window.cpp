@@ -161,6 +161,8 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     AddMenus();
     PasteAsLayers();
     AddStatusBar();
+    connect(qApp, &QGuiApplication::commitDataRequest, this, &TEditorWindow::AskBeforeLogout,
+            Qt::DirectConnection);
     OpenDroppedFiles();
 }
 

@@ -15,6 +15,7 @@
 #include "viewer/pixolanview.h"
 
 class QMenu;
+class QSessionManager;
 class QToolBar;
 
 namespace pixolan {
@@ -39,6 +40,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     void AddToolbars();
@@ -65,12 +67,14 @@ private:
                     const std::function<void()>& save);
     bool MayDiscardPicture();
     bool MayDiscardNotes();
+    void AskBeforeLogout(QSessionManager& session);
 
     TPixolanView& fView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
     TPXFileDragDrop fDrops;
-    QString fMarkedFile; // in the folder
+    QString fMarkedFile;    // in the folder
+    bool fMayLeave = false; // the user has answered all questions at the logout that goes on
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };
 
