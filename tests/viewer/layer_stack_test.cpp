@@ -805,6 +805,26 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     EXPECT_EQ(merged.Pixels(50, 10).b, 255);
 }
 
+TEST_F(LayerStack, WhatEndsAtThePicturesEdgeStillDoesWhenThatIsResized) {
+    const auto sizeAfter = [&](double factor) {
+        view.SetLayersCurrent(0);
+        view.Proc().Resample(factor, rfTriangle);
+        return Flattened().size();
+    };
+    view.Assign(TPXBitmap(10, 10, clRed));
+    AddTile({5, 5, 10, 10}, clBlue);
+    EXPECT_EQ(sizeAfter(0.3), QSize(3, 3)) << "half pixels";
+
+    view.LayersClear(false);
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 0, 0, 300, 20)));
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1\fs48 We spent two wonderful weeks in Rome})");
+    text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+    text.SetPosY(300 - text.Height());
+    EXPECT_EQ(sizeAfter(0.5), QSize(200, 150));
+}
+
 TEST_F(LayerStack, ATurnByHandThatIsTakenBackLeavesWhatLiesOnThePictureAsItWas) {
     view.Assign(TPXBitmap(60, 40, clRed));
     view.LayersAdd(pxsRectangle, TRect{45, 5, 55, 15}, clBlue, 0, clBlue);

@@ -115,15 +115,15 @@ void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
         angle->SetPoints(points, pxpbBitmap);
         return;
     }
-    const TDPoint corner = scaled(TDPoint(layer.PosXD(), layer.PosYD()));
-    const double width = layer.WidthD() * across, height = layer.HeightD() * down,
-                 factor = std::min(across, down);
+    const TDPoint place(layer.PosXD(), layer.PosYD()),
+        from = scaled(place), to = scaled({place.X + layer.WidthD(), place.Y + layer.HeightD()});
+    const double factor = std::min(across, down);
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const bool isWhole = text && text->WordWrap() && !LacksLine(*text);
     const std::optional<TLetters> letters = isWhole ? std::optional<TLetters>(layer) : std::nullopt;
     ScaleDetails(layer, factor);
-    layer.SetBounds(corner.X, corner.Y, std::max(std::nearbyint(width), 1.0),
-                    std::max(std::nearbyint(height), 1.0));
+    // Not by its rounded size: what ends at the picture's edge still ends there.
+    layer.SetBounds(from.X, from.Y, std::max(to.X - from.X, 1.0), std::max(to.Y - from.Y, 1.0));
     if (letters)
         KeepWhole(*text, *letters, factor);
 }

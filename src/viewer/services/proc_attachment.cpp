@@ -88,8 +88,13 @@ public:
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
         for (int i = 1; isBackground && i < fView.LayersCount(); ++i) {
-            KeepInSight(fView.GetLayer(i), whole, CoveredRect(*layer));
-            EndAtPicture(fView.GetLayer(i), whole, CoveredRect(*layer));
+            TPXLayer& each = fView.GetLayer(i);
+            const bool wasUponIt = IsUpon(each, whole);
+            // What was seen there doesn't vanish beside a picture that is narrower or lower now.
+            if (const TRect seen = Intersection(CoveredRect(each), whole);
+                wasUponIt || (IsCropped(each) && !seen.IsEmpty()))
+                MoveOnto(CoveredRect(*layer), each, seen);
+            EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
     }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
@@ -98,7 +103,7 @@ public:
         const TPXLayer& before = *framed.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint stretch = before.Stretch(), kept = before.BitmapToPicture(corner);
-        TRect whole = CoveredRect(before);
+        const TRect whole = CoveredRect(before);
         change();
         TPXLayer* layer = framed.Layer();
         if (!layer)
@@ -117,26 +122,33 @@ public:
         layer->SetPosYD(0);
         const TDPoint shown = layer->BitmapToPicture({});
         const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
-        whole.Offset(right, down);
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
+            const bool wasUponIt = IsUpon(each, whole);
             each.SetPosXD(each.PosXD() + right);
             each.SetPosYD(each.PosYD() + down);
-            EndAtPicture(each, whole, CoveredRect(*layer));
+            EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
     }
     void ResizePicture(const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
         const TLayerRef resized(fView, fView.LayersCurrent());
         const TDPoint before(resized.Layer()->Width(), resized.Layer()->Height());
+        const TRect whole = CoveredRect(*resized.Layer());
         const bool isEmpty = IsEmptyBackground(*resized.Layer());
         change();
         const TPXLayer* layer = resized.Layer();
         if (!layer || resized.Index() != 0 || isEmpty)
             return;
         const double across = layer->Width() / before.X, down = layer->Height() / before.Y;
-        for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i)
-            ScaleLayer(fView.GetLayer(i), across, down, TDPoint(layer->PosX(), layer->PosY()));
+        for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i) {
+            TPXLayer& each = fView.GetLayer(i);
+            const bool wasUponIt = IsUpon(each, whole);
+            ScaleLayer(each, across, down, TDPoint(layer->PosX(), layer->PosY()));
+            if (wasUponIt) // a text may need some pixels more
+                MoveOnto(CoveredRect(*layer), each, CoveredRect(each));
+            EndAtPicture(each, wasUponIt, CoveredRect(*layer));
+        }
     }
     TPXDocumentClipboard* DocumentClipboard() override { return Document(); }
     bool Selected() override { return fView.Selected(); }
@@ -191,21 +203,21 @@ public:
 private:
     static constexpr int Uncompressed = -2;
 
-    // What was seen on the picture doesn't vanish beside it, now that it is narrower or lower.
-    static void KeepInSight(TPXLayer& layer, const TRect& before, const TRect& now) {
-        const TRect covered = CoveredRect(layer), seen = Intersection(covered, before);
-        if (seen.IsEmpty() || (seen != covered && !IsCropped(layer)))
-            return;
-        const TDPoint way = ShiftInto(FrameOfRect(seen), now);
+    static bool IsUpon(const TPXLayer& layer, const TRect& picture) {
+        const TRect covered = CoveredRect(layer);
+        return Intersection(picture, covered) == covered;
+    }
+
+    // As far as there is room for that part of the layer.
+    static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
+        const TDPoint way = ShiftInto(FrameOfRect(part), picture);
         layer.SetPosXD(layer.PosXD() + way.X);
         layer.SetPosYD(layer.PosYD() + way.Y);
     }
 
     // What lay upon the picture ends at its edge, wherever that is now.
-    static void EndAtPicture(TPXLayer& layer, const TRect& before, const TRect& now) {
-        const TRect covered = CoveredRect(layer);
-        const auto isWithin = [&](const TRect& area) { return Intersection(area, covered) == covered; };
-        if (isWithin(before) && !isWithin(now))
+    static void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture) {
+        if (wasUponIt && !IsUpon(layer, picture))
             layer.SetCropped(true);
     }
 
