@@ -225,6 +225,15 @@ public:
         DragOverPicture({590, 390}, {635, 435});
         Await("the figure beside the photograph", [&] { return !fView.GetLayer(2).Cropped(); });
         EXPECT_EQ(Merged().size(), QSize(660, 460));
+
+        // What is typed at the edge doesn't end there.
+        ChooseFromMenuBar({"Layer", "Add Layers", "Add Text Layers"});
+        DragOverPicture({300, 370}, {420, 395});
+        Await("the text editor", [&] { return fView.TextEditingLayer() == 3; });
+        Type("Words that need more than one line");
+        Click(fView, InView({20, 20}));
+        Await("the text", [&] { return fView.TextEditingLayer() < 0; });
+        EXPECT_EQ(Look([&] { return fView.GetLayer(3).LayerRect().Bottom; }), 400);
     }
 
 private:

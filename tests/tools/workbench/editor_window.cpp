@@ -30,6 +30,7 @@
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/services/picture_files.h"
+#include "viewer/tools/crop_frame.h"
 
 namespace pixolan {
 
@@ -93,7 +94,8 @@ static void EndFiguresAtPhotograph(TPixolanView& view, int changeSource) {
     constexpr int FirstEdit = 1, LastEdit = 3; // others open a picture, or bring back what was
     for (int i = 1; changeSource >= FirstEdit && changeSource <= LastEdit && i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        if (layer.Kind() != pxlkImage && !layer.Cropped() && EndsAtPhotograph(view, layer))
+        if (layer.Kind() != pxlkImage && i != view.TextEditingLayer() && !layer.Cropped() &&
+            EndsAtPhotograph(view, layer))
             layer.SetCropped(true);
     }
 }
@@ -107,9 +109,17 @@ static void FitChangedLayers(TPixolanView& view, int changed, TPXLayerEvent even
         TPXLayer& layer = view.GetLayer(i);
         if (layer.Kind() == pxlkImage || !(layer.Selected() || i == changed))
             continue;
+        auto* text = dynamic_cast<TPXTextLayer*>(&layer);
         // Its box would cut off what no longer fits.
-        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && event == pxlRotated)
+        if (text && event == pxlRotated)
             text->SizeToText(/*enlargeOnly=*/true);
+        // Nor does a word vanish that was typed beyond the edge. Who moves a text there wants it to end.
+        if (text && (event == pxlCreated || event == pxlEdited) && !text->Cropped() &&
+            EndsAtPhotograph(view, *text)) {
+            const TDPoint way = ShiftInto(FrameOfRect(text->LayerRect()), view.GetLayer(0).LayerRect());
+            text->SetPosXD(text->PosXD() + way.X);
+            text->SetPosYD(text->PosYD() + way.Y);
+        }
         if (const bool ends = EndsAtPhotograph(view, layer); ends != layer.Cropped())
             layer.SetCropped(ends);
     }
