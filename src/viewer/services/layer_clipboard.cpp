@@ -1,13 +1,12 @@
 // TPixolanProc: copying, cutting and pasting layers.
 #include "viewer/services/layer_clipboard.h"
 
-#include <algorithm>
-
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
 
 #include "foundation/desktop/clipboard_files.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "io/component/bitmap_clipboard.h"
 #include "layers/kinds/text_layer.h"
@@ -17,6 +16,7 @@
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
+#include "viewer/tools/crop_frame.h"
 
 namespace pixolan {
 
@@ -60,20 +60,16 @@ bool HoldsLayers(const QByteArray& bytes) {
 // What lay far out on a large picture would come beside a small one, and make its file larger.
 void BringOntoPicture(TPixolanView& view, int firstPasted) {
     const TRect picture = view.GetLayer(0).LayerRect();
-    QRect pasted;
+    TRect pasted;
     for (int i = firstPasted; i < view.LayersCount(); ++i)
-        pasted |= view.GetLayer(i).LayerRect().ToQt();
-    if (IsEmptyBackground(view.GetLayer(0)) || pasted.intersects(picture.ToQt()))
+        pasted = BoxAround(pasted, view.GetLayer(i).LayerRect());
+    if (IsEmptyBackground(view.GetLayer(0)) || !Intersection(pasted, picture).IsEmpty())
         return;
-    const auto way = [](int from, int length, int first, int end) {
-        return std::max(std::min(from, end - length), first) - from;
-    };
-    const int right = way(pasted.x(), pasted.width(), picture.Left, picture.Right),
-              down = way(pasted.y(), pasted.height(), picture.Top, picture.Bottom);
+    const TDPoint way = ShiftInto(FrameOfRect(pasted), picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        layer.SetPosXD(layer.PosXD() + right);
-        layer.SetPosYD(layer.PosYD() + down);
+        layer.SetPosXD(layer.PosXD() + way.X);
+        layer.SetPosYD(layer.PosYD() + way.Y);
     }
 }
 
