@@ -201,6 +201,28 @@ public:
         EXPECT_EQ(NumberShown(frame), next);
     }
 
+    // The folder's menu turns the file, and the window goes with it, as does what was only there.
+    void TurnFileOfEditedPicture() {
+        const auto smudge = [&] {
+            DragOverPicture({120, 220}, {180, 220});
+            Await("the smear", [&] { return fView.Modified(); });
+        };
+        OpenFromFolder("original.png");
+        ChooseFromMenuBar({"Tools", "Retouch", "Smudge"});
+        smudge();
+        const QImage smeared = Merged();
+        Click(fWindow.Folder(), CellOf("original.png"), 3);
+        ChooseFromOpenMenu("Rotate Right");
+        AwaitWindow("Workbench"); // which asks whether to save
+        Press("Return");
+        Await("the turned picture", [&] { return fView.GetLayer(0).Height() == 600; });
+        EXPECT_EQ(Merged(), smeared.transformed(QTransform().rotate(90)));
+        smudge();
+        Press("ctrl+s");
+        Await("the picture in its file", [&] { return !fView.Modified(); });
+        EXPECT_EQ(QImage(fFolder.filePath("original.png")).convertToFormat(QImage::Format_RGB32), Merged());
+    }
+
     void PasteIntoNextPhotograph() {
         OpenFromFolder("edited.jpg");
         Press("ctrl+c");
@@ -271,7 +293,7 @@ private:
         Await(key, [&] { return fView.Proc().UndoCount() == undoSteps; });
     }
 
-    void OpenFromFolder(const QString& name) {
+    QPoint CellOf(const QString& name) {
         TPixolanFolderMView& grid = fWindow.Folder();
         TRect cell;
         Await(name + " in the folder", [&] {
@@ -280,7 +302,10 @@ private:
                 cell = grid.ImageRect(index);
             return index >= 0;
         });
-        Click(grid, {cell.Left + cell.Width() / 2, cell.Top + cell.Height() / 2});
+        return {cell.Left + cell.Width() / 2, cell.Top + cell.Height() / 2};
+    }
+    void OpenFromFolder(const QString& name) {
+        Click(fWindow.Folder(), CellOf(name));
         AwaitWindow(name);
         EXPECT_FALSE(Look([&] {
             fView.Update();
@@ -316,9 +341,9 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
         // Also ends the dialogs that a failed step has left open.
         const QScopeGuard leave([] { QMetaObject::invokeMethod(qApp, [] { QApplication::exit(); }); });
         try {
-            for (const auto step :
-                 {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain, &TJourney::ScanAndPrint,
-                  &TJourney::TakeFrameFromFilm, &TJourney::PasteIntoNextPhotograph})
+            for (const auto step : {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain,
+                                    &TJourney::ScanAndPrint, &TJourney::TakeFrameFromFilm,
+                                    &TJourney::TurnFileOfEditedPicture, &TJourney::PasteIntoNextPhotograph})
                 if (!HasFatalFailure())
                     (journey.*step)();
         } catch (const std::exception& error) {

@@ -91,6 +91,13 @@ void TEditorWindow::OpenDroppedFiles() {
     };
 }
 
+// What is done to the file next shall be done to what the window shows, and the window then shows that. So
+// unsaved changes go there first, or the user gives them up.
+bool TEditorWindow::BringUpToDate() {
+    const QString file = fFolder.SelectedFilename();
+    return file != FileName() || Open(file, fView.IO().Params().ImageIndex());
+}
+
 void TEditorWindow::SaveAs() {
     Run<TPixolanViewLayersPromptToSave>(fView);
 }

@@ -169,7 +169,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     AddLayerList();
     AddNotes();
     AddMenus();
-    PasteAsLayers();
+    SteerCommands();
     AddStatusBar();
     connect(qApp, &QGuiApplication::commitDataRequest, this, &TEditorWindow::AskBeforeLogout,
             Qt::DirectConnection);
@@ -438,15 +438,19 @@ void TEditorWindow::AddMenus() {
                    ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
 }
 
-// What comes from the clipboard is put upon the open picture, and not in its place. Whichever menu, button or
-// key the user takes.
-void TEditorWindow::PasteAsLayers() {
+// Whichever menu, button or key the user takes.
+void TEditorWindow::SteerCommands() {
     connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this, [this] {
         const bool isEmpty = FileName().isEmpty() && !fView.Modified();
         const bool asLayer = !isEmpty && !fView.Selected() && !fView.IsPdfViewerEnabled();
-        for (const QPointer<TPXAction>& action : TActionList::Instance().Actions())
+        for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
+            // What comes from the clipboard is put upon the open picture, and not in its place.
             if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(action.data()))
                 paste->PasteDest = asLayer ? pxcpLayer : pxcpAuto;
+            // The folder's menu turns files, also that of the open picture.
+            if (auto* change = dynamic_cast<TPixolanMViewProcAction*>(action.data()))
+                change->OnExecute = [this](TPXAction&, bool& handled) { handled = !BringUpToDate(); };
+        }
     });
 }
 

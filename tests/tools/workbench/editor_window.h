@@ -49,7 +49,7 @@ private:
     void AddLayerList();
     void AddNotes();
     void AddMenus();
-    void PasteAsLayers();
+    void SteerCommands();
     void CompleteFileMenu(QMenu& menu);
     void AddStatusBar();
 
@@ -58,6 +58,7 @@ private:
     void MarkShownFile();
     void AskAndOpen();
     void OpenDroppedFiles();
+    bool BringUpToDate(); // the selected file
     void SaveAs();
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
