@@ -233,6 +233,9 @@ public:
     void SetLayersFileInfo(int version, int layerCount);
     TPXDicomCompression DICOM_Compression() const;
     void SetDICOM_Compression(TPXDicomCompression value);
+    // For pixels that are coded anew, which archives take for another image: a new SOP Instance UID, unless
+    // the caller has set one since the last file was read or written.
+    void RenewDICOM_Instance();
     double DICOM_FrameTime(); // milliseconds
     void SetDICOM_FrameTime(double value);
 
@@ -288,10 +291,7 @@ public:
     // Only what that alone can tell is taken over: the caller may have set all else.
     void TakePictureFacts(const TIOParams& loaded);
     // The present form counts as what a reader has left.
-    void TakeFormAsRead() {
-        fFormAfterRead = *this;
-        fFileTypeAsRead = FileType;
-    }
+    void TakeFormAsRead();
     // Dialogs and saves set FileType to what is written; this stays that of the picture's file, 0 for none.
     TIOFileType FileTypeAsRead() const { return fFileTypeAsRead; }
     void TakeCodingAsRead(const TIOPixelCoding& coding);
@@ -362,7 +362,9 @@ private:
     int fLayerCount = 0;
     int fLayersVersion = 0;
 
+    QString DicomInstance() const;
     std::unique_ptr<TPXDicomTags> fDicomTags;
+    QString fDicomInstance; // of the last file
     std::unique_ptr<TPXMarkerList> fMarkerList;
     std::unique_ptr<TPXBitmap> fExifBitmap;
     std::unique_ptr<TPXTagsHandler> fMakerNote;

@@ -163,6 +163,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fMarkerList->Assign(*source.fMarkerList);
     fDicomCompression = source.fDicomCompression;
     fDicomTags = source.fDicomTags ? std::make_unique<TPXDicomTags>(*source.fDicomTags) : nullptr;
+    fDicomInstance = source.fDicomInstance;
     AVI_FrameDelayTime = source.AVI_FrameDelayTime;
     MEDIAFILE_FrameDelayTime = source.MEDIAFILE_FrameDelayTime;
     fLayerCount = source.fLayerCount;

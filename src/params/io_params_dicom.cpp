@@ -1,4 +1,6 @@
 // The DICOM tag list of the parameters, and the values that live in it.
+#include <QUuid>
+
 #include "bitmap/metadata/dicom_tags.h"
 #include "foundation/text/numbers.h"
 #include "params/io_params.h"
@@ -40,6 +42,34 @@ void TIOParams::SetDICOM_Compression(TPXDicomCompression value) {
     fDicomCompression = value;
     if (fDicomTags)
         fDicomTags->SetTagString(0x0002, 0x0010, DicomTransferSyntax(value));
+}
+
+QString TIOParams::DicomInstance() const {
+    return fDicomTags ? fDicomTags->GetTagString(0x0008, 0x0018) : QString();
+}
+
+// A UUID, written as one decimal number.
+static QString NewDicomUID() {
+    QByteArray number = QUuid::createUuid().toRfc4122();
+    QString digits;
+    while (number.count('\0') < number.size()) {
+        int rest = 0;
+        for (char& byte : number) {
+            const int value = rest << 8 | uint8_t(byte);
+            byte = char(value / 10);
+            rest = value % 10;
+        }
+        digits.prepend(QString::number(rest));
+    }
+    return "2.25." + digits;
+}
+
+void TIOParams::RenewDICOM_Instance() {
+    TPXDicomTags& tags = DICOM_Tags();
+    if (const QString present = DicomInstance(); present.isEmpty() || present == fDicomInstance)
+        tags.SetTagString(0x0008, 0x0018, NewDicomUID());
+    fDicomInstance = DicomInstance();
+    tags.SetTagString(0x0002, 0x0003, fDicomInstance); // the file's description names it, too
 }
 
 // Frames per second: the cine rate, and the rate that is recommended for display.

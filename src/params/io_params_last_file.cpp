@@ -77,6 +77,12 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
         nowBefore.PlaceFields());
 }
 
+void TIOParams::TakeFormAsRead() {
+    fFormAfterRead = *this;
+    fFileTypeAsRead = FileType;
+    fDicomInstance = DicomInstance();
+}
+
 void TIOParams::TakeCodingAsRead(const TIOPixelCoding& coding) {
     TIOPixelCoding read = coding;
     ForEachField(

@@ -64,6 +64,26 @@ TEST(EngineFormats, WebPQualityIsAShareOrPercent) {
     EXPECT_FALSE(io.LoadFromStreamWebP(cut));
 }
 
+TEST(EngineFormats, AMedicalPictureThatIsCodedAnewIsToldFromTheOldOne) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(TestData("dicom/rgb.dcm"), true));
+    const auto savedInstance = [&] {
+        TMemoryStream file;
+        io.SaveToStreamDICOM(file);
+        file.SetPosition(0);
+        TIOParams saved;
+        EXPECT_TRUE(saved.Read(file, ioDICOM));
+        EXPECT_EQ(saved.DICOM_Tags().GetTagString(0x0002, 0x0003),
+                  saved.DICOM_Tags().GetTagString(0x0008, 0x0018));
+        return saved.DICOM_Tags().GetTagString(0x0008, 0x0018);
+    };
+    const QString first = savedInstance();
+    EXPECT_TRUE(first.startsWith("2.25.") && first.size() <= 44) << qPrintable(first);
+    EXPECT_NE(savedInstance(), first);
+    io.Params().DICOM_Tags().SetTagString(0x0008, 0x0018, "1.2.3.4");
+    EXPECT_EQ(savedInstance(), "1.2.3.4") << "the caller has numbered it himself";
+}
+
 TEST(EngineFormats, AMedicalReportHasTagsAndSpoilsNoLaterPicture) {
     TPixolanIO io;
     MakePicture(*io.PXBitmap());

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
@@ -165,6 +166,7 @@ TEST_F(WrittenForms, AreThoseOfAFreshComponent) {
         const auto save = [&](TPixolanIO& io, TIOFileType type) {
             EXPECT_TRUE(io.LoadFromFile(fFolder->filePath(source), true));
             io.Params().TGA_Date = 0;
+            io.Params().DICOM_Tags().SetTagString(0x0008, 0x0018, "1.2.3"); // or each file gets its own
             TMemoryStream file;
             io.SaveToStream(file, type);
             EXPECT_FALSE(io.Aborting());

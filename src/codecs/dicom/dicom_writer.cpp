@@ -95,8 +95,10 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
 
 static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int imagesCount) {
     TPXDicomTags& tags = params.DICOM_Tags();
-    if (imagesCount > 0)
+    if (imagesCount > 0) {
         DescribeImage(tags, params, compression, imagesCount);
+        params.RenewDICOM_Instance();
+    }
     tags.SetTagNumeric(0x0002, 0x0000, 0);
     tags.SetTagByteBuffer(0x0002, 0x0001, QByteArray("\0\1", 2));
     tags.SetTagString(0x0002, 0x0010, DicomTransferSyntax(compression));
