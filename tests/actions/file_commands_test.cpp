@@ -51,6 +51,18 @@ protected:
         return dialogs;
     }
 
+    // What the command's dialog begins with. It is cancelled.
+    static QString ProposedName(TPXAction& command, QString* title = nullptr) {
+        QString name;
+        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+            name = dialog.findChild<QLineEdit*>("fileNameEdit")->text();
+            if (title)
+                *title = dialog.windowTitle();
+        });
+        EXPECT_TRUE(command.Execute());
+        return name;
+    }
+
     // Saves the layers there, and agrees that they become one picture.
     void SaveMergedAs(const QString& name) {
         const hand::TInDialog<QMessageBox> user(
@@ -333,15 +345,6 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
           "ad.jpg; convert -size 16x16 xc:red -fill none -draw 'point 0,0' hand.ico\n"
           "(printf '\\0\\0\\2'; tail -c +4 hand.ico) > hand.cur");
     QString title;
-    const auto proposedName = [&](TPXAction& command) {
-        QString name;
-        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
-            name = dialog.findChild<QLineEdit*>("fileNameEdit")->text();
-            title = dialog.windowTitle();
-        });
-        EXPECT_TRUE(command.Execute());
-        return name;
-    };
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
     const std::tuple<QString, QString, QString> cases[] = {{"album.zip/album/a.ppm", "a.ppm", "a.qzn"},
                                                            {"film.mp4", "film.jpeg", "film.qzn"},
@@ -350,11 +353,11 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
                                                            {"hand.cur", "hand.png", "hand.qzn"}};
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);
-        EXPECT_EQ(proposedName(saveLayers), flat);
+        EXPECT_EQ(ProposedName(saveLayers, &title), flat);
         const bool isDeep = name == "deep.tif" || name == "ad.jpg";
         EXPECT_EQ(title.endsWith(": its finer colors would be lost"), isDeep);
         view.LayersAdd(pxlkShape);
-        EXPECT_EQ(proposedName(saveLayers), layered);
+        EXPECT_EQ(ProposedName(saveLayers), layered);
         view.LayersClear(false);
     }
 
@@ -366,7 +369,29 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
     for (TPXAction* command :
          std::initializer_list<TPXAction*>{&saveLayers, &For<TPixolanViewLayersPromptToSave>(view), &save,
                                            &For<TPixolanViewPromptToSave>(view)})
-        EXPECT_EQ(proposedName(*command), "photo.png");
+        EXPECT_EQ(ProposedName(*command), "photo.png");
+}
+
+TEST_F(FileCommands, APictureWhoseNameTellsNoTypeKeepsItsOwn) {
+    Shell("convert -size 30x20 xc:red photo.jpg; convert photo.jpg photo.png; convert photo.jpg photo.tif\n"
+          "cp photo.jpg photo.v2; cp photo.jpg photo; cp photo.png photo.old; cp photo.tif 'Mr.Smith'");
+    for (const auto& [name, type, proposal] : {std::tuple{"photo.v2", "JPEG", "photo.v2.jpeg"},
+                                               {"photo", "JPEG", "photo.jpeg"},
+                                               {"photo.old", "PNG", "photo.old.png"},
+                                               {"Mr.Smith", "TIFF", "Mr.Smith.tiff"}}) {
+        SCOPED_TRACE(name);
+        OpenAndChange(name);
+        EXPECT_EQ(ProposedName(For<TPixolanViewPromptToSave>(view)), proposal);
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_EQ(Shell(QString("identify -format %m ") + name), type);
+        view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+        for (int i = 0; i < 2; ++i) {
+            view.SetModified(true);
+            EXPECT_EQ(Choose(save, {}), 0);
+            EXPECT_EQ(Shell(QString("identify -format %m ") + name), type);
+        }
+        view.LayersClear(false);
+    }
 }
 
 TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {

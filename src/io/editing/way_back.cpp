@@ -226,8 +226,7 @@ bool HoldsFilm(const QString& fileName) {
     return false;
 }
 
-// A name without an extension leaves it to the picture.
-static TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
+TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
     const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     return named != 0 ? named : io.Params().FileType;
 }
@@ -315,7 +314,7 @@ TIOFileType TypeToPropose(TPixolanIO& io) {
     const QString& name = io.Params().Filename;
     if (LosesTransparency(name, io))
         return ioPNG;
-    const TIOFileType own = GetFileTypeByFileName(name);
+    const TIOFileType own = TypeToWrite(name, io);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);
     const bool isFilm = !format && CanReadFileExtension(name, true); // films stand in no list of formats
     return isFilm || own == ioRAW ? ioJPEG : format && !format->WriteFunction ? ioPNG : own;

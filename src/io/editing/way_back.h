@@ -19,6 +19,8 @@ enum class TWayBack : uint8_t { None, WholeFile, TiffPage, GifFrame };
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 // What a save would do harm to when there is none, for people; a part of a sentence. May be empty.
 QString WhyNoWayBack(const QString& fileName, TPixolanIO& io);
+// The type that the component's picture gets in a file of that name: its own, where the name tells none.
+TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io);
 // What would be lost when the component's picture became all that the file holds, whether or not it has been
 // a part of it. A sentence for people; empty when it only takes the place of another picture.
 QString LossByReplacing(const QString& fileName, TPixolanIO& io);

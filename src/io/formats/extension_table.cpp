@@ -23,9 +23,15 @@ static bool IsListed(const QString& extension, const char* extensions) {
     return false;
 }
 
+// Medical pictures may be called "name.v2". So is the second version of a photograph by its owner.
+static bool IsSecondVersion(const QString& fileName) {
+    const TIOFileType content = FileHasExt(fileName, ".v2") ? DetectFileFormat(fileName, dmContent) : 0;
+    return content != 0 && content != ioDICOM;
+}
+
 TIOFileType GetBuiltinFileTypeByExtension(const QString& fileName, unsigned lookup) {
     const QString extension = GetFileExtLower(fileName, false).toUpper();
-    if (extension.isEmpty())
+    if (extension.isEmpty() || IsSecondVersion(fileName))
         return 0;
     if (!(lookup & elWithoutWICList) && ExtMatchesMask(extension, PXGlobalSettings().WICFileTypes()))
         return ioOtherWIC;

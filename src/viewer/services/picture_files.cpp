@@ -334,7 +334,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
                 view.IO().Params().FileType = type;
                 view.IO().PictureSource.Holder = holder;
             } else if (!isCopy && setsName && isStillThat()) {
-                view.IO().TakeNameOfSaved(fileName, GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
+                view.IO().TakeNameOfSaved(fileName, TypeToWrite(fileName, view.IO()));
             }
             // The new file has this page alone.
             if (!document && !isCopy && view.IO().Params().Filename == fileName) {
