@@ -103,6 +103,24 @@ TEST_F(EffectEditor, EveryTabAppliesWhatItsReducedPreviewShows) {
     }
 }
 
+TEST_F(EffectEditor, ConfirmingWhatNobodyHasTouchedIsNoChange) {
+    view.Update();
+    view.SetModified(false);
+    for (const TPreviewEffect page : {peRotate, peResize, peCrop}) {
+        EXPECT_TRUE(Edit({page}, [](TfPreviews& form) { form.accept(); }));
+        EXPECT_FALSE(view.Modified()) << page;
+        EXPECT_FALSE(proc.CanUndo()) << page;
+    }
+    for (const int flip : {1, 2}) {
+        const TPXBitmap before(picture);
+        Edit({peRotate}, [=](TfPreviews& form) {
+            Find<QCheckBox>(form, flip).click();
+            form.accept();
+        });
+        EXPECT_FALSE(picture.Equals(before)) << flip;
+    }
+}
+
 TEST_F(EffectEditor, SharpeningTooFineForTheReducedCopyShowsAtActualSize) {
     const TPXBitmap original = Scene(2600, 400);
     view.Assign(original);

@@ -41,6 +41,21 @@ TPXPixelFormats FormatsFor(const TPXImageEffect& effect) {
     return effect.Rotate_Transparent || isGrey ? formats : formats - GreyFormats;
 }
 
+// As the pages for size and shape do whose numbers nobody has touched.
+bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
+    switch (effect.Operation) {
+    case peRotate:
+        return QuarterTurnsOf(effect.Rotate_Angle) == 0 && !effect.Rotate_FlipHorizontal &&
+               !effect.Rotate_FlipVertical;
+    case peResize:
+        return ResizedSize(effect, picture) == picture;
+    case peCrop:
+        return CroppedRect(effect, picture) == TRect{0, 0, picture.Width, picture.Height};
+    default:
+        return false;
+    }
+}
+
 }
 
 bool TPixolanProc::DoPreviews(TPreviewEffects effects, bool resizeable, int formWidth, int formHeight,
@@ -109,7 +124,8 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         fPreviewsLog = form.OperationsLog();
         form.ApplyTo(effect);
     }
-    if (confirmed && apply) {
+    const TPXBitmap& shown = *form.qznOrig->PXBitmap();
+    if (confirmed && apply && !LeavesPictureAsItIs(effect, {shown.Width(), shown.Height()})) {
         const TPXBusyCursor busy;
         if (fView)
             fView->EndEditing();
