@@ -379,10 +379,13 @@ TRect CoveredRect(const TPXLayer& layer) {
     return IsTurned(layer) ? TurnedPlace(layer, TurnedPixels(layer, 1)) : layer.LayerRect();
 }
 
-TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped) {
+TRect CoveredRect(const TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped) {
     const TRect covered = CoveredRect(layer);
-    const bool isEmpty = background.Width() < 2 && background.Height() < 2;
-    return !isEmpty && (areAllCropped || layer.Cropped()) ? Intersection(covered, background) : covered;
+    return background && (areAllCropped || layer.Cropped()) ? Intersection(covered, *background) : covered;
+}
+
+std::optional<TRect> CroppingRect(const TPXLayer& background) {
+    return IsEmptyBackground(background, false) ? std::nullopt : std::optional(background.LayerRect());
 }
 
 bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone) {

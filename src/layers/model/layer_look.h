@@ -149,7 +149,9 @@ bool IsCropped(const TPXLayer& layer);
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
 TRect CoveredRect(const TPXLayer& layer);
 // The part in which a layer above `background` can be seen, where it, or every layer, is cropped to that.
-TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped);
+TRect CoveredRect(const TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped);
+// What the layers above `background` are cropped to. An empty one cuts nothing off.
+std::optional<TRect> CroppingRect(const TPXLayer& background);
 // The box from which the layer comes to its place when it is turned about the middle of that, wherever its
 // own centre of rotation is.
 TDRect BoxTurnedAboutItsMiddle(const TPXLayer& layer);

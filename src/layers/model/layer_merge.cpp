@@ -218,12 +218,9 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     TPXLayer& first = *layers.front().Layer;
     std::optional<TRect> background;
     if (firstIsBackground)
-        background = first.LayerRect();
+        background = CroppingRect(first);
     else if (first.Owner())
-        background = first.Owner()->GetLayer(0).LayerRect();
-
-    if (background && background->Width() < 2 && background->Height() < 2)
-        background.reset(); // an empty one, which cuts nothing off
+        background = CroppingRect(first.Owner()->GetLayer(0));
 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
@@ -231,9 +228,9 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     // The picture has room for all layers from the start: one that grew with each would be copied as often.
     TRect room;
     for (const TMaskedLayer& each : layers) {
-        const bool isFree = !background || (firstIsBackground && each.Layer == &first);
+        const bool isBackground = firstIsBackground && each.Layer == &first;
         const TRect covered =
-            isFree ? CoveredRect(*each.Layer) : CoveredRect(*each.Layer, *background, how.Cropped);
+            isBackground ? CoveredRect(first) : CoveredRect(*each.Layer, background, how.Cropped);
         const TRect all = BoxAround(room, covered);
         CheckMergedArea(all, double(room.Area()) + double(covered.Area()));
         room = all;

@@ -117,7 +117,7 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
 TDRect TPixolanView::LayersRectD(bool selectedOnly, bool excludeLayer0) {
     if (const TPXViewDocument* document = ShownDocument())
         return document->DocumentRect();
-    const TRect picture = fLayers.front()->LayerRect();
+    const std::optional<TRect> picture = CroppingRect(*fLayers.front());
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
         const TPXLayer& layer = LayerAt(i);

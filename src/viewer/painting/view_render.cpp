@@ -28,7 +28,7 @@ static bool BlendsBesidePicture(TPixolanView& view) {
         const TPXLayer& layer = view.GetLayer(i);
         if (!view.ShowsLayer(layer) || layer.Operation() == pxlNormal)
             continue;
-        const TRect covered = CoveredRect(layer, picture.LayerRect(), view.LayersCropped());
+        const TRect covered = CoveredRect(layer, CroppingRect(picture), view.LayersCropped());
         if (!isOpaque || layer.SoftShadow.Enabled || Intersection(covered, picture.LayerRect()) != covered)
             return true;
     }
