@@ -129,8 +129,9 @@ public:
     // writers obey them. Waits for the work in line, which uses them.
     TIOParams& Params() { return GetCurrentParams(); }
     TIOParams& GetCurrentParams();
-    // For the view, whose picture may have been turned. Nothing while another one is on its way.
-    std::optional<double> PixelHeight(TPXBitmap& picture);
+    // What is known of a picture of the view, which may have been turned. Null while another one is on its
+    // way.
+    TIOParams* ParamsOf(TPXBitmap& picture);
     void AssignParams(TPixolanIO& source);
     void AssignParams(const TIOParams& source);
 

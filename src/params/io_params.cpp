@@ -114,6 +114,15 @@ TSize TIOParams::ShapeOf(TSize pixels) const {
             RoundCoordinate(pixels.Height * std::max(height, 1.0))};
 }
 
+double TIOParams::PixelHeightOnScreen() const {
+    const double height = PixelHeight();
+    return std::max(height, 1 / height) >= NoticedPixelHeight ? height : 1;
+}
+
+TSize TIOParams::ShapeOnScreen(TSize pixels) const {
+    return PixelHeightOnScreen() == 1 ? pixels : ShapeOf(pixels);
+}
+
 void TIOParams::SwapResolutions() {
     std::swap(fDpiX, fDpiY);
     std::swap(fXResolution, fYResolution);

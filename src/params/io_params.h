@@ -141,6 +141,10 @@ public:
     double PixelHeight() const; // by the width; 1 where the resolutions differ beyond belief
     // So many pixels, were they square: their picture's true shape.
     TSize ShapeOf(TSize pixels) const;
+    // The same on the screen, where what nobody would notice doesn't make pixels uneven.
+    static constexpr double NoticedPixelHeight = 1.05;
+    double PixelHeightOnScreen() const;
+    TSize ShapeOnScreen(TSize pixels) const;
     // The picture has been turned by a quarter.
     void SwapResolutions();
     // Does that where the picture lies across and didn't when it was last looked at, or the other way round.

@@ -235,6 +235,7 @@ public:
     double ZoomX() const override { return fZoomX; }
     void SetZoomX(double percent);
     double ZoomY() const override { return fZoomY; }
+    double PixelHeight() const { return fPixelHeight; } // of the picture, by the width: 2 in many faxes
     void SetZoomY(double percent);
     // `fitAndFullOnly`: only between the fitting zoom and 100.
     void ZoomIn(bool fitAndFullOnly = false, int x = -1, int y = -1);
@@ -484,6 +485,7 @@ public:
         bool DoSaveUndo = false;
         bool AssignDefaults = true;
         bool SelLayer = true;
+        double PixelHeight = 1; // of the bitmap, by the width: 2 for a fax. 0: as in the picture below
     };
     int LayersInsertEx(int position, const TNewLayer& layer);
     int LayersAddEx(const TNewLayer& layer);
@@ -743,7 +745,7 @@ public:
     bool VisibleSelection() const { return fVisibleSelection; }
     void SetVisibleSelection(bool visible);
     virtual void DrawSelectionGrid(int x1, int y1, int x2, int y2);
-    // -1 free, 0 a fixed size, -2 a smallest size, else width / height.
+    // -1 free, 0 a fixed size, -2 a smallest size, else width / height as it is seen.
     double SelectionLockAspectRatio() const { return fSelectionLockAspectRatio; }
     void SetSelectionLockAspectRatio(double ratio);
     double SelectionAspectRatio() const; // height / width
@@ -951,6 +953,13 @@ public:
     void SetScale(double pixels, double value, TPXUnits units);
     void SetScale(double pixelsX, double valueX, double pixelsY, double valueY, TPXUnits units);
     void ChangeResolution(int newDPI, TResampleFilter filter);
+    // What lies on a fax would be stretched like its pixels, and skewed when it is turned. So it gets square
+    // ones as soon as something is put on it, unless a program says by itself at which pixels that lies. Part
+    // of the newest undo step.
+    void MakePixelsSquare();
+    // Undoes all of that step if it did so, for something that is given up. False when there is nothing to
+    // undo.
+    bool TakeBackSquarePixels();
 
     // ---- Rulers -------------------------------------------------------------------------------------------
 
@@ -1326,8 +1335,9 @@ private:
     // Layout
     double fZoomX = 100;
     double fZoomY = 100;
-    double fPixelHeight = 1; // of the picture, by the width: 2 in many faxes
-    double fZoomD100X = 1;   // screen pixels to a pixel of the picture
+    double fPixelHeight = 1;
+    int fMadeSquareBy = 0; // the undo step whose change made the pixels square
+    double fZoomD100X = 1; // screen pixels to a pixel of the picture
     double fZoomD100Y = 1;
     double f100DZoomX = 1; // and the other way
     double f100DZoomY = 1;

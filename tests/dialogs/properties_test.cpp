@@ -442,11 +442,16 @@ TEST_F(LayerProperties, AnotherSizeFromTheFontDialogKeepsAFamilyThatIsNotInstall
 
 TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
     View.Proc().SetAutoUndo(true);
+    View.Assign(TPXBitmap(90, 60, clWhite));
     const TInDialog<> user([](QDialog& dialog) { EXPECT_EQ(dialog.windowTitle(), "New Shape Layer"); });
-    EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
-    EXPECT_EQ(user.Count, 1);
-    EXPECT_EQ(View.LayersCount(), 1);
-    EXPECT_EQ(View.Proc().UndoCount(), 0);
+    for (const int dpiY : {200, 100}) { // a fax is left as one
+        View.SetDPI(200, dpiY);
+        EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
+        EXPECT_EQ(View.LayersCount(), 1);
+        EXPECT_TRUE(View.GetLayer(0).Bitmap()->IsSize(90, 60));
+        EXPECT_EQ(View.Proc().UndoCount(), 0);
+    }
+    EXPECT_EQ(user.Count, 2);
 }
 
 namespace {

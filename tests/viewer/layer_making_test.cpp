@@ -1,5 +1,7 @@
 // Layers that are made of what is there, and changes to the whole stack: what the picture shows stays where
 // it is.
+#include <QTemporaryDir>
+
 #include "foundation/colors/color_spaces.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
@@ -188,6 +190,8 @@ TEST_F(LayerMaking, TheBackgroundIsCutToTheLayersAndNothingSlides) {
 }
 
 TEST_F(LayerMaking, AnotherResolutionScalesTheWholePicture) {
+    view.Proc().SetAutoUndo(true);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.SetDPI(100, 100);
     AddTile({60, 50, 80, 70}, clRed);
     view.LayersAdd(pxsEllipse, TRect{10, 50, 50, 80}, clWhite, 4, clFuchsia);
@@ -200,6 +204,87 @@ TEST_F(LayerMaking, AnotherResolutionScalesTheWholePicture) {
     EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(120, 100, 40, 40));
     const QImage after = Flattened().scaled(before.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     EXPECT_LT(Difference(after, before).Share, 0.05);
+    view.Proc().Undo();
+    EXPECT_EQ(view.DpiX(), 100);
+    EXPECT_EQ(Flattened(), before);
+}
+
+// Its pixels are twice as high as wide: what lies on it would be stretched, and skewed when it is turned.
+TEST_F(LayerMaking, WhatIsPutOnAFaxHasItsTrueShape) {
+    constexpr TSize Fax{120, 90}, Square{120, 180};
+    view.Proc().SetAutoUndo(true);
+    view.SetLayerOptions(view.LayerOptions() +
+                         TPXLayerOptions{loAutoUndoChangesByCode, loAutoUndoChangesByUser});
+    view.SetDPI(200, 100);
+    const QImage before = Window();
+    const auto expectPicture = [&](TSize size) {
+        const TPXBitmap& picture = *view.GetLayer(0).Bitmap();
+        EXPECT_EQ((TSize{picture.Width(), picture.Height()}), size);
+        EXPECT_EQ(view.DpiY(), size == Fax ? 100 : 200);
+        for (int i = 1; i < view.LayersCount(); ++i)
+            view.GetLayer(i).SetVisible(false);
+        EXPECT_EQ(Window(), before);
+    };
+
+    const QTemporaryDir folder;
+    TPXBitmap tile(24, 12, clRed);
+    const struct {
+        const char* Name;
+        std::function<void()> Put;
+        TSize Seen;
+    } roads[] = {{"added", [&] { view.LayersAdd(tile); }, {24, 12}},
+                 {"pasted",
+                  [&] {
+                      tile.CopyToClipboard();
+                      view.Proc().PasteFromClipboard(pxcpLayer);
+                  },
+                  {24, 12}},
+                 {"another fax",
+                  [&] {
+                      TIOParams fax;
+                      fax.UpdateDpi(200, 100);
+                      ASSERT_TRUE(tile.Write(folder.filePath("fax.tif"), &fax));
+                      view.LayersAdd(folder.filePath("fax.tif"));
+                  },
+                  {24, 24}},
+                 {"cut out of the fax",
+                  [&] {
+                      view.Select(30, 20, 50, 40);
+                      view.Proc().CopyToClipboard(pxcpSelection);
+                      view.Deselect();
+                      view.Proc().PasteFromClipboard(pxcpLayer);
+                  },
+                  {20, 40}},
+                 {"drawn",
+                  [&] {
+                      view.SetMouseInteractLayers({mlCreateShapeLayers});
+                      Drag({{10, 20}, {70, 100}});
+                  },
+                  {60, 80}}};
+    for (const auto& [name, put, seen] : roads) {
+        SCOPED_TRACE(name);
+        put();
+        ASSERT_EQ(view.LayersCount(), 2);
+        const TRect box = view.RectBmp2Scr(view.GetLayer(1).LayerRect());
+        EXPECT_NEAR(box.Width(), seen.Width, 1);
+        EXPECT_NEAR(box.Height(), seen.Height, 1);
+        EXPECT_EQ(Flattened().size(), QSize(Square.Width, Square.Height));
+        expectPicture(Square);
+        while (view.Proc().CanUndo())
+            view.Proc().Undo();
+        expectPicture(Fax);
+        view.Proc().Redo();
+        expectPicture(Square);
+        view.Proc().Undo();
+    }
+
+    // One that lies on its side gets more columns.
+    view.SetDPI(100, 200);
+    const auto seen = [&] { return view.RectBmp2Scr(view.GetLayer(0).LayerRect()); };
+    const TRect place = seen();
+    view.LayersAdd(tile);
+    EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(240, 90));
+    EXPECT_EQ(seen(), place);
 }
 
 // A box that the layer below had would be seen around every picture that is opened later.

@@ -348,13 +348,18 @@ TEST_F(UndoSteps, TheBoxOfATextGrowsWithIt) {
 TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetMouseInteractLayers({mlCreateTextLayers});
-    view.SetModified(false);
-    Drag({{50, 50}, {150, 90}});
-    ASSERT_EQ(view.TextEditingLayer(), 1);
-    Key(Qt::Key_Escape, {}, view.LayersTextEditor());
-    EXPECT_EQ(view.LayersCount(), 1);
-    EXPECT_FALSE(view.Modified());
-    EXPECT_FALSE(view.Proc().CanUndo());
+    for (const int dpiY : {200, 100}) { // a fax is left as one
+        view.SetDPI(200, dpiY);
+        view.SetModified(false);
+        Drag({{50, 50}, {150, 90}});
+        ASSERT_EQ(view.TextEditingLayer(), 1);
+        Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(400, 300));
+        EXPECT_EQ(view.DpiY(), dpiY);
+        EXPECT_FALSE(view.Modified());
+        EXPECT_FALSE(view.Proc().CanUndo());
+    }
     Drag({{50, 50}, {150, 90}});
     Type("a");
     Press({300, 200});

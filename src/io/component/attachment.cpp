@@ -197,13 +197,13 @@ TIOParams& TPixolanIO::GetCurrentParams() {
     return *fParams;
 }
 
-std::optional<double> TPixolanIO::PixelHeight(TPXBitmap& picture) {
+TIOParams* TPixolanIO::ParamsOf(TPXBitmap& picture) {
     if (fQueue->Count() > 0)
-        return std::nullopt;
+        return nullptr;
     if (picture.ParamsEnabled())
-        return picture.Params().PixelHeight();
+        return &picture.Params();
     fParams->FollowTurns(picture);
-    return fParams->PixelHeight();
+    return fParams.get();
 }
 
 void TPixolanIO::AssignParams(TPixolanIO& source) {

@@ -175,6 +175,18 @@ std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard() {
     return bitmap;
 }
 
+double ClipboardPixelHeight() {
+    constexpr qsizetype PixelsPerMetre = FileHeaderSize + 24;
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QByteArray bmp = data && data->hasFormat(RawFormat) ? data->data(BMPFormat) : QByteArray();
+    if (bmp.size() < PixelsPerMetre + 8)
+        return 1;
+    TIOParams params; // only their ratio counts
+    params.UpdateDpi(qFromLittleEndian<int32_t>(bmp.constData() + PixelsPerMetre),
+                     qFromLittleEndian<int32_t>(bmp.constData() + PixelsPerMetre + 4));
+    return params.PixelHeightOnScreen();
+}
+
 // ---- The bitmap's own methods ----
 
 bool TPXBitmap::CopyToClipboard(bool includePixolanFormat, bool includePNGFormat, int dpiX, int dpiY) {

@@ -28,5 +28,7 @@ bool CopyBitmapToClipboard(const TPXBitmap& bitmap, const TClipboardCopy& copy);
 bool ClipboardHasBitmap();
 // From the richest form that can be read; nullptr when there is none.
 std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard();
+// So high are its pixels, by their width, when it was copied from a fax. 1 for what other programs offer.
+double ClipboardPixelHeight();
 
 }

@@ -35,6 +35,18 @@ void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered) {
     params.SetDpi(changeHeight ? dpiX : dpiY);
 }
 
+TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight) {
+    const double exact = std::max(pixelHeight, 1 / pixelHeight), whole = std::nearbyint(exact);
+    const bool repeats = std::max(exact / whole, whole / exact) < TIOParams::NoticedPixelHeight;
+    const double factor = repeats ? whole : exact;
+    const TDPoint growth = pixelHeight > 1 ? TDPoint(1, factor) : TDPoint(factor, 1);
+    const bool canMix = !repeats && bitmap.PixelFormat() != px1g && bitmap.PixelFormat() != px8p;
+    ResampleBitmapInPlace(
+        bitmap, {RoundCoordinate(bitmap.Width() * growth.X), RoundCoordinate(bitmap.Height() * growth.Y)},
+        canMix ? PXGlobalSettings().DefaultResampleFilter() : rfNone);
+    return growth;
+}
+
 void TPixolanIO::AdjustDPI() {
     if (PrepareBitmap(false, {}, false))
         AdjustDPI(*PXBitmap());

@@ -1,6 +1,8 @@
 // Pictures whose pixels are wider than high, or the other way round, such as faxes.
 #pragma once
 
+#include "foundation/pxxDefs.h"
+
 namespace pixolan {
 
 class TIOParams;
@@ -8,5 +10,9 @@ class TPXBitmap;
 
 // Stretches the shorter side until both resolutions are the same, in the parameters too.
 void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered);
+
+// The same for a picture whose pixels are so high, by their width, and which has to keep all of them. A fax
+// gets each row as often as a fine one has it. Returns how much wider and higher the picture is now.
+TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight);
 
 }

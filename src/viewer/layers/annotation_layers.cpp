@@ -54,7 +54,7 @@ TRGBA MarkColor(TColor color) {
 
 template <typename Layer>
 Layer& AddLayer(TPixolanView& view, TPXLayerKind kind) {
-    return static_cast<Layer&>(view.GetLayer(view.LayersAddEx({.Kind = kind})));
+    return static_cast<Layer&>(view.GetLayer(view.LayersAddEx({.Kind = kind, .PosX = 0, .PosY = 0})));
 }
 
 // Files may say anything; no page is that large.

@@ -132,7 +132,8 @@ int TPixolanView::LayersCreateFromAlpha() {
     CheckImageLayer();
     TPXBitmap alpha;
     alpha.AssignImage(std::as_const(*fPXBitmap->AlphaChannel()));
-    return LayersAdd(alpha);
+    return InsertLayerAndTell(LayersCount(), loAutoUndoChangesByCode,
+                              {.SrcBitmap = &alpha, .PixelHeight = 0});
 }
 
 void TPixolanView::LayersCopyToAlpha(int destLayer) {

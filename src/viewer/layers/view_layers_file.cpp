@@ -220,11 +220,13 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         break;
     }
     TPXBitmap picture;
-    if (!picture.Read(stream, format))
+    TIOParams params;
+    if (!picture.Read(stream, format, &params))
         return -1;
     if (append) {
         BringFromElsewhere(picture);
-        LayersAdd(picture);
+        InsertLayerAndTell(LayersCount(), loAutoUndoChangesByCode,
+                           {.SrcBitmap = &picture, .PixelHeight = params.PixelHeightOnScreen()});
     } else {
         LayersClear(true);
         Assign(picture);

@@ -4,6 +4,7 @@
 
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
+#include "io/component/square_pixels.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "params/io_params.h"
@@ -221,6 +222,40 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     });
     SetDPI(RoundCoordinate(oldDpiX * factor), newDPI);
     CallBitmapChangeEvents(pxctGeneral);
+}
+
+void TPixolanView::MakePixelsSquare() {
+    WaitForImageReady();
+    FollowPixelShape();
+    TPXLayer& background = LayerAt(0);
+    TPXBitmap& picture = *background.Bitmap();
+    TIOParams* const params = fPixelHeight == 1 ? nullptr : IO().ParamsOf(picture);
+    if (!params || IsEmptyBackground(background))
+        return;
+    const TControlScope lock = LockedUpdate();
+    Deselect(); // the pixels that were selected are others now
+    const TDPoint size(background.WidthD(), background.HeightD());
+    const bool followsBitmap = background.IsOriginalSize();
+    const TDPoint growth = EnlargeToSquarePixels(picture, fPixelHeight);
+    params->UpdateDpi(params->DpiX() * growth.X, params->DpiY() * growth.Y);
+    if (!followsBitmap)
+        background.SetBounds(background.PosXD(), background.PosYD(), size.X * growth.X, size.Y * growth.Y);
+    for (int i = 1; i < LayersCount(); ++i)
+        ScaleLayer(LayerAt(i), growth.X, growth.Y, TDPoint(background.PosXD(), background.PosYD()));
+    // All stays as large as it is seen.
+    StoreZoom(TAxis::X, fZoomX / growth.X);
+    StoreZoom(TAxis::Y, fZoomY / growth.X);
+    FollowPixelShape();
+    picture.Changed();
+    fMadeSquareBy = Proc().GetUndoInfo(0).Id;
+}
+
+bool TPixolanView::TakeBackSquarePixels() {
+    const int step = std::exchange(fMadeSquareBy, 0);
+    if (step == 0 || Proc().GetUndoInfo(0).Id != step)
+        return false;
+    Proc().UndoAt(0, false);
+    return true;
 }
 
 }

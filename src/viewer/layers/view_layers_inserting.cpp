@@ -3,11 +3,13 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxwords.h"
+#include "io/component/square_pixels.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
+#include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layers_undo.h"
@@ -103,11 +105,12 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
         return -1;
     if (const auto* text = dynamic_cast<const TPXTextLayer*>(layer.get()); text && !text->Text().isEmpty())
         fTextPlaceholder = text->Text();
-    if (wanted.PosX != -1 && wanted.PosY != -1) {
+    const bool choosesPlace = wanted.PosX == -1 || wanted.PosY == -1;
+    if (choosesPlace) {
+        CascadeLayer(*layer);
+    } else {
         layer->SetPosX(wanted.PosX);
         layer->SetPosY(wanted.PosY);
-    } else {
-        CascadeLayer(*layer);
     }
     if (wanted.AssignDefaults && !fLayerDefaults.isEmpty())
         layer->SetProperties(fLayerDefaults);
@@ -117,6 +120,12 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     if (wanted.DoSaveUndo)
         SaveUndoStep(*this, LookupMsgWord(NewLayerCaption(wanted.Kind)), pxuObjectsAndLayers,
                      NewLayerOperation(wanted.Kind));
+    const bool isNewSheet = wanted.Kind == pxlkImage && !wanted.SrcBitmap;
+    const double pixelHeight = isNewSheet || wanted.PixelHeight == 0 ? fPixelHeight : wanted.PixelHeight;
+    if (choosesPlace)
+        MakePixelsSquare();
+    if (pixelHeight != 1 && fPixelHeight == 1)
+        EnlargeToSquarePixels(*layer->Bitmap(), pixelHeight);
 
     if (!IsLayerIndex(position))
         position = LayersCount();
@@ -196,16 +205,26 @@ int TPixolanView::LayersInsert(int position, int width, int height, TPXPixelForm
                                int posY) {
     auto bitmap = std::make_unique<TPXBitmap>(std::max(width, 1), std::max(height, 1), px24RGB, clWhite);
     bitmap->SetPixelFormat(format);
-    return LayersInsert(position, *bitmap.release(), posX, posY, -1, -1, false);
+    return InsertLayerAndTell(
+        position, loAutoUndoChangesByCode,
+        {.PosX = posX, .PosY = posY, .SrcBitmap = bitmap.release(), .DoCopyBitmap = false, .PixelHeight = 0});
 }
 
 int TPixolanView::LayersInsert(int position, const QString& fileName, int posX, int posY, int width,
                                int height) {
     auto bitmap = std::make_unique<TPXBitmap>();
-    if (!bitmap->Read(fileName))
+    TIOParams params;
+    if (!bitmap->Read(fileName, &params))
         return -1;
     BringFromElsewhere(*bitmap);
-    return LayersInsert(position, *bitmap.release(), posX, posY, width, height, false);
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode,
+                              {.PosX = posX,
+                               .PosY = posY,
+                               .Width = width,
+                               .Height = height,
+                               .SrcBitmap = bitmap.release(),
+                               .DoCopyBitmap = false,
+                               .PixelHeight = params.PixelHeightOnScreen()});
 }
 
 // Figures and text

@@ -55,14 +55,15 @@ void TPixolanView::StoreZoom(TAxis axis, double zoom) {
 // The pixels of a fax are shown as high as they are on paper. A program that has stretched the picture itself
 // keeps it so.
 void TPixolanView::FollowPixelShape() {
-    constexpr double Noticed = 1.05;
-    const std::optional<double> told = fNavigatorSource ? fNavigatorSource->fPixelHeight
-                                       : fPixolanIO     ? fPixolanIO->PixelHeight(*LayerAt(0).Bitmap())
-                                                        : 1;
-    if (!told)
-        return;
+    double told = fNavigatorSource ? fNavigatorSource->fPixelHeight : 1;
+    if (fPixolanIO && !fNavigatorSource) {
+        const TIOParams* params = fPixolanIO->ParamsOf(*LayerAt(0).Bitmap());
+        if (!params)
+            return;
+        told = params->PixelHeightOnScreen();
+    }
     const bool isAsOne = qFuzzyCompare(fZoomY, ZoomDown(TAxis::Both, fZoomX));
-    fPixelHeight = std::max(*told, 1 / *told) >= Noticed && !ShownDocument() ? *told : 1;
+    fPixelHeight = ShownDocument() ? 1 : told;
     if (isAsOne)
         StoreZoom(TAxis::Both, fZoomX);
 }

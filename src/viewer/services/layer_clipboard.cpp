@@ -113,6 +113,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             const TControlScope lock = view->LockedUpdate();
             if (fAutoUndo && view->LayerOptions().Has(loAutoUndoChangesByUser))
                 SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteLayers);
+            view->MakePixelsSquare();
             TMemoryStream stream(layers);
             const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
@@ -129,7 +130,8 @@ int TPixolanProc::PasteLayersFromClipboard() {
     // Of the whole stack: undoing takes the layer away again.
     if (fAutoUndo)
         SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteImage);
-    const int index = view->LayersAddEx({.SrcBitmap = picture.get(), .AssignDefaults = false});
+    const int index = view->LayersAddEx(
+        {.SrcBitmap = picture.get(), .AssignDefaults = false, .PixelHeight = ClipboardPixelHeight()});
     Update();
     return index;
 }

@@ -5,8 +5,10 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
+#include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "layers/records/layer_record.h"
+#include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
@@ -191,17 +193,30 @@ public:
         });
     }
     void SaveLayers(TStream& stream) override {
+        const TIOParams* params = PictureParams();
+        stream.WriteValue(params ? TSize{params->DpiX(), params->DpiY()} : TSize{});
         fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
     void LoadLayers(TStream& stream) override {
         BringBack([&] {
+            const auto dpi = stream.ReadValue<TSize>();
+            const TSize before = PictureSize();
             if (!LoadLayersKeepingParams(fView, stream, false))
                 TPXLayerRecord::RaiseCorrupt();
+            // A resolution goes with the pixels that it counts.
+            if (TIOParams* params = PictureParams(); params && dpi != TSize{} && PictureSize() != before)
+                params->UpdateDpi(dpi.Width, dpi.Height);
         });
     }
 
 private:
     static constexpr int Uncompressed = -2;
+
+    TSize PictureSize() {
+        const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
+        return {picture.Width(), picture.Height()};
+    }
+    TIOParams* PictureParams() { return fView.IO().ParamsOf(*fView.GetLayer(0).Bitmap()); }
 
     static bool IsUpon(const TPXLayer& layer, const TRect& picture) {
         const TRect covered = CoveredRect(layer);

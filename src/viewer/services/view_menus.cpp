@@ -6,6 +6,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/text/texts.h"
 #include "io/formats/file_formats.h"
+#include "params/io_params.h"
 #include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/selection_mouse.h"
@@ -201,10 +202,12 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
         const QString fileName = ChooseImageFile();
         if (fileName.isEmpty())
             return false;
-        if (!picture.Read(fileName))
+        TIOParams params;
+        if (!picture.Read(fileName, &params))
             throw EPXException(NotLoadedText(fileName));
         BringFromElsewhere(picture);
         wanted.SrcBitmap = &picture;
+        wanted.PixelHeight = params.PixelHeightOnScreen();
     }
     const bool wasModified = Modified();
     const QByteArray selected = SaveSelected();
@@ -218,7 +221,7 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
     const TControlScope end = AtEnd([&] {
         if (confirmed)
             undo.Keep();
-        else
+        else if (!TakeBackSquarePixels())
             LayersRemoveEx(index, false, false, false, true);
         if (!confirmed)
             LoadSelected(selected);

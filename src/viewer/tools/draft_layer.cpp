@@ -75,6 +75,7 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
 }
 
 void TDraftLayer::Keep() {
+    fView.MakePixelsSquare();
     if (fView.LayerOptions().Has(loAutoMergeNewLayers) && Index() > 0)
         fView.LayersMerge(0, Index(), true);
     else
@@ -102,9 +103,12 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         text->BorderColor() != clNone || text->FillColor() != clNone)
         return;
     const bool isNew = view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
+    const bool isGone = isNew && view.TakeBackSquarePixels();
     if (isNew)
         view.Proc().TakeBackUndo();
-    view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false, true);
+    if (!isGone)
+        view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false,
+                            true);
     if (isNew) { // all is as it was
         view.Update();
         view.ImageChange(4);

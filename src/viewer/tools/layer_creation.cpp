@@ -4,7 +4,9 @@
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "io/component/square_pixels.h"
 #include "layers/kinds/text_layer.h"
+#include "params/io_params.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -47,7 +49,7 @@ TPXRectangle TPXLayerCreateInteraction::Sel() const {
     const TRect box =
         OrderRect(fParent.RectScr2Bmp({fScreenPt1.X, fScreenPt1.Y, fScreenPt2.X, fScreenPt2.Y}));
     TPXRectangle sel = RectToRectangle(box);
-    if (const double ratio = CreationAspectRatio(); ratio != 0) {
+    if (const double ratio = CreationAspectRatio() * fParent.PixelHeight(); ratio != 0) {
         sel.width = std::min(box.Width(), RoundCoordinate(ratio * box.Height()));
         sel.height = std::min(box.Height(), RoundCoordinate(box.Width() / ratio));
     }
@@ -256,11 +258,12 @@ bool TPXLayerCreateInteraction::Enact() {
 // At once, also where the view loads on another thread: the layer's size depends on the picture.
 bool TPXLayerCreateInteraction::LoadChosenImage() {
     TPXBitmap picture;
+    TIOParams params;
     bool read = false;
     try {
         fParent.Fire(std::function([&] {
             const QString fileName = fParent.ChooseImageFile();
-            read = !fileName.isEmpty() && picture.Read(fileName) && !picture.IsEmpty();
+            read = !fileName.isEmpty() && picture.Read(fileName, &params) && !picture.IsEmpty();
         }));
     } catch (const EPlatformError&) {
         return false;
@@ -272,6 +275,8 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     if (!layer)
         return false;
     fParent.BringFromElsewhere(picture);
+    EnlargeToSquarePixels(picture, params.PixelHeightOnScreen());
+    fParent.MakePixelsSquare();
     layer->Bitmap()->Assign(picture);
     if (layer->Width() < 2 || layer->Height() < 2) {
         layer->SetWidth(std::min(picture.Width(), fParent.ClientWidth() / 2));
