@@ -123,8 +123,11 @@ std::unique_ptr<TPXBitmap> TPixolanLayerMView::DrawEntry(int idx, TSize box) {
     TPXLayer* layer = LayerAt(idx);
     if (!layer)
         return nullptr;
-    if (layer->Kind() == pxlkImage)
-        return ReduceToThumbnail(*layer->Bitmap(), box, ThumbnailResampleFilter);
+    if (layer->Kind() == pxlkImage) {
+        TPixolanView& viewer = *AttachedPixolanView();
+        return ReduceToThumbnail(*layer->Bitmap(), box, ThumbnailResampleFilter,
+                                 viewer.IO().ParamsOf(*viewer.GetLayer(0).Bitmap()));
+    }
     std::unique_ptr<TPXBitmap> picture;
     const TSize size = FitThumbnail({layer->Width(), layer->Height()}, box, false);
     layer->CopyToBitmap(picture, size.Width, size.Height, true, true);

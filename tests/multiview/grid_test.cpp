@@ -830,6 +830,28 @@ TEST_F(Grid, APictureHasTheResolutionWithWhichItWasLoaded) {
     EXPECT_EQ(view.MIO().Params(0)->EXIF_YResolution(), 204);
 }
 
+TEST_F(Grid, TheThumbnailOfAFaxIsAsHighAsItIsOnPaper) {
+    TIOParams fax;
+    fax.UpdateDpi(204, 102);
+    ASSERT_TRUE(NumberedPicture(5, 200, 50).Write(folder.filePath("fax.tif"), &fax));
+    view.SetStoreType(pxtThumb);
+    view.SetImageFileName(view.AppendImage(), folder.filePath("fax.tif"));
+    view.SetPXBitmapEx(view.AppendImage(), NumberedPicture(5, 200, 50)); // one that is in no file
+    view.MIO().Params(1)->UpdateDpi(204, 102);
+    for (const int idx : {0, 1}) {
+        ASSERT_EQ(NumberShown(idx), 5) << idx;
+        const QImage shown = view.grab().toImage();
+        const QPoint middle = view.ImageRect(idx).ToQt().center() - QPoint(0, 6);
+        const auto length = [&](QPoint step) {
+            int count = 0;
+            for (QPoint at = middle; shown.pixelColor(at).green() == 5; at += step)
+                ++count;
+            return count;
+        };
+        EXPECT_NEAR(length({1, 0}) + length({-1, 0}), 2 * (length({0, 1}) + length({0, -1})), 4) << idx;
+    }
+}
+
 TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
     const QString photo = folder.filePath("photo.jpg");
     TIOParams params;

@@ -45,10 +45,12 @@ TSize FitThumbnail(TSize picture, TSize box, bool canStretch) {
     return {std::max(size.Width, 1), std::max(size.Height, 1)};
 }
 
-std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter) {
+std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter,
+                                             const TIOParams* params) {
     if (picture.IsEmpty())
         return nullptr;
-    const TSize size = FitThumbnail({picture.Width(), picture.Height()}, box, false);
+    const TSize pixels{picture.Width(), picture.Height()};
+    const TSize size = FitThumbnail(params ? params->ShapeOnScreen(pixels) : pixels, box, false);
     auto thumbnail = std::make_unique<TPXBitmap>();
     thumbnail->SetLocation(pxMemory);
     if (!thumbnail->Allocate(size.Width, size.Height, px24RGB))
@@ -127,8 +129,8 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     read.Params->OptimizeLoadingParams(0, 0, false);
     read.Params->Width = read.Size.Width;
     read.Params->Height = read.Size.Height;
-    read.Picture =
-        isThumbnail ? ReduceToThumbnail(*picture, request.Box, request.Filter) : std::move(picture);
+    read.Picture = isThumbnail ? ReduceToThumbnail(*picture, request.Box, request.Filter, &io.Params())
+                               : std::move(picture);
 }
 
 TEntryRead TEntryReader::Read(const TEntryRequest& request) {

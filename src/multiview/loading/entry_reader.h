@@ -31,6 +31,7 @@ struct TEntryRead {
     bool IsStandIn = false;             // the small picture that the file carries, which may be out of date
     bool NeedsGuiThread = false;        // nothing was tried
 
+    TSize ShownSize() const { return Params ? Params->ShapeOnScreen(Size) : Size; }
     static TEntryRead OfHeader(std::unique_ptr<TIOParams> params);
 };
 
@@ -58,8 +59,10 @@ private:
     TMemberReader fMembers;
 };
 
-// The picture as it fits the box, never enlarged, in 24 bits with an alpha channel of its own.
-std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter);
+// The picture as it fits the box, never enlarged, in 24 bits with an alpha channel of its own. `params` tell
+// the shape of its pixels, which aren't square in a fax.
+std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter,
+                                             const TIOParams* params = nullptr);
 // At least one pixel each way.
 TSize FitThumbnail(TSize picture, TSize box, bool canStretch);
 

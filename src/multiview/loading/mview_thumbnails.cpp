@@ -157,7 +157,8 @@ void TPXCustomMView::TakeThumbnails() {
         if (cell.NeedsGuiThread)
             continue;
         cell.IsUnreadable = !read.Picture;
-        const bool isWhole = read.Picture && read.Picture->IsSize(read.Size.Width, read.Size.Height);
+        const TSize whole = read.ShownSize();
+        const bool isWhole = read.Picture && read.Picture->IsSize(whole.Width, whole.Height);
         const bool wasTold = cell.ThumbnailIsStandIn && IsThumbnailReady(idx);
         KeepThumbnail(idx, std::move(read.Picture), read.Box, isWhole);
         cell.ThumbnailIsStandIn = read.IsStandIn;
@@ -192,8 +193,10 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
     std::unique_ptr<TPXBitmap> thumbnail;
     TSize whole;
     auto reduce = [&](const TPXBitmap& picture) {
-        whole = {picture.Width(), picture.Height()};
-        thumbnail = ReduceToThumbnail(picture, box, ThumbnailResampleFilter);
+        TIOParams& params = *fList->Params(idx);
+        params.FollowTurns(picture);
+        whole = params.ShapeOnScreen({picture.Width(), picture.Height()});
+        thumbnail = ReduceToThumbnail(picture, box, ThumbnailResampleFilter, &params);
     };
     // Also when reading raises or asks the user: the same entry is not tried again and again.
     KeepThumbnail(idx, nullptr, box, true);
@@ -214,7 +217,7 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             if (IndexOf(cell) >= 0)
                 TakeFacts(IndexOf(cell), read);
             cell->IsUnreadable = !read.Picture;
-            whole = read.Size;
+            whole = read.ShownSize();
             thumbnail = std::move(read.Picture);
         } else if (const std::unique_ptr<TPXBitmap> drawn = DrawEntry(idx, box)) {
             // What was fitted to the box reaches from side to side.
