@@ -391,6 +391,20 @@ TEST_F(Points, ARatioIsKeptOnTheSideOfTheMouse) {
             EXPECT_EQ(Box(), Bounds(way.X < 0 ? 100 : 200, way.Y < 0 ? 150 - height : 150, 100, height))
                 << way.X << way.Y;
         }
+
+    // It is that of what is seen: the pixels of a fax are higher than wide.
+    view.SetDPI(200, 100);
+    for (const double ratio : {2.0, -1.0}) {
+        view.Deselect();
+        view.SetSelectionLockAspectRatio(ratio);
+        held = ratio < 0 ? Qt::AltModifier : Qt::NoModifier;
+        Drag({{200, 100}, {300, 180}});
+        held = {};
+        EXPECT_EQ(Box(), Bounds(200, 50, 100, ratio < 0 ? 50 : 25));
+    }
+    view.SetSelectionLockAspectRatio(2);
+    Drag({{300, 150}, {340, 152}});
+    EXPECT_NEAR(Box().Height(), Box().Width() / 4, 1);
     view.SetSelectionLockAspectRatio(-1);
 }
 

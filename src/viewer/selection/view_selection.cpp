@@ -213,13 +213,13 @@ bool TPixolanView::BuildSelectionShape(const TRect& given, const TSelectionShape
     TPoint to = near(ToSelectionPoint(given.Right, given.Bottom));
     // The height follows the width; to which side, the points say themselves.
     const int wayX = to.X < from.X ? -1 : 1, wayY = to.Y < from.Y ? -1 : 1;
-    if (const double ratio = fSelectionLockAspectRatio; ratio > 0) {
+    if (const double ratio = fSelectionLockAspectRatio * fPixelHeight; ratio > 0) {
         to.Y = RoundCoordinate(from.Y + wayY * std::nearbyint(std::abs(double(to.X) - from.X) / ratio));
         if (to.Y >= space.Height || to.Y < 0)
             to.X =
                 RoundCoordinate(from.X + wayX * ratio * std::abs((to.Y < 0 ? 0 : space.Height - 1) - from.Y));
-    } else if (shape.Square && ratio == -1) {
-        to.Y = from.Y + wayY * std::abs(to.X - from.X);
+    } else if (shape.Square && fSelectionLockAspectRatio == -1) {
+        to.Y = RoundCoordinate(from.Y + wayY * std::abs(double(to.X) - from.X) / fPixelHeight);
     }
     to = near(to);
     TRect box = OrderRect({from.X, from.Y, to.X, to.Y});

@@ -140,7 +140,7 @@ void TPixolanView::ResizeSelection(const TPXVectorizedSelection& figure, TPXGrip
     const TSize space = SelectionSpace();
     TRect box = figure.Box();
     TDraggedCorner dragged{grip, point};
-    double ratio = fSelectionLockAspectRatio;
+    double ratio = fSelectionLockAspectRatio * fPixelHeight;
     if (keepAspect) {
         if (box.IsEmpty())
             return;

@@ -207,7 +207,7 @@ bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState
         fPress = {fParent, {x, y}};
     }
     if (LockAspectRatio > 0)
-        fAspectRatio = LockAspectRatio;
+        fAspectRatio = LockAspectRatio * fParent.PixelHeight();
     return true;
 }
 
@@ -252,8 +252,8 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
         fUpright.Make(fParent);
         fMouseDownCoords = ToBitmap(fPress.Client());
         const TPXLayer& layer = *fParent.CurrentLayer();
-        fAspectRatio =
-            LockAspectRatio > 0 ? LockAspectRatio : double(layer.OriginalWidth()) / layer.OriginalHeight();
+        fAspectRatio = LockAspectRatio > 0 ? LockAspectRatio * fParent.PixelHeight()
+                                           : double(layer.OriginalWidth()) / layer.OriginalHeight();
     }
     TDPoint from = ToScreen(fMouseDownCoords), to = point;
     if (const std::optional<TDRect> limits = Limits()) {

@@ -49,7 +49,7 @@ public:
 
     TPXCropToolOptions Options{pxcoAllowResizing, pxcoAllowRotating, pxcoAllowMoving};
     bool DrawGuides = true;      // at the thirds
-    double LockAspectRatio = -1; // width / height; these three lock only when they are above 0
+    double LockAspectRatio = -1; // width / height as seen; these three lock only when they are above 0
     int LockWidth = 0;           // pixels of the picture
     int LockHeight = 0;
     double Rotation = 0; // degrees, counter-clockwise
