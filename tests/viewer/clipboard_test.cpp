@@ -182,7 +182,7 @@ TEST(ProcClipboard, WhatIsPastedComesToLieOnThePicture) {
     large.resize(800, 600);
     large.show();
     large.Assign(TPXBitmap(700, 500, clWhite));
-    for (const int side : {32, 48, 200}) {
+    for (const int side : {32, 48, 200, 610}) {
         TPixolanView small;
         small.resize(800, 600);
         small.Assign(TPXBitmap(side, side, clWhite));

@@ -57,13 +57,18 @@ bool HoldsLayers(const QByteArray& bytes) {
     }
 }
 
-// What lay far out on a large picture would come beside a small one, and make its file larger.
+// What lay far out on a large picture would come beside a small one, and make its file larger, or lose what
+// hangs over the edge. A layer that was meant to end there still does.
 void BringOntoPicture(TPixolanView& view, int firstPasted) {
     const TRect picture = view.GetLayer(0).LayerRect();
     TRect pasted;
-    for (int i = firstPasted; i < view.LayersCount(); ++i)
+    bool ends = false;
+    for (int i = firstPasted; i < view.LayersCount(); ++i) {
         pasted = BoxAround(pasted, view.GetLayer(i).LayerRect());
-    if (IsEmptyBackground(view.GetLayer(0)) || !Intersection(pasted, picture).IsEmpty())
+        ends = ends || view.GetLayer(i).Cropped();
+    }
+    const TRect seen = Intersection(pasted, picture);
+    if (IsEmptyBackground(view.GetLayer(0)) || seen == pasted || (ends && !seen.IsEmpty()))
         return;
     const TDPoint way = ShiftInto(FrameOfRect(pasted), picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
