@@ -228,7 +228,13 @@ void TForm1::BuildStatusBar() {
         yielding->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     }
     setStatusBar(StatusBar1);
-    PixolanView1->OnViewChange = [this](TPXView&, int) { ShowPixelUnderMouse(); };
+    PixolanView1->OnViewChange = [this](TPXView&, int) {
+        // A plan keeps its thin lines, and who zooms in sees the single pixels.
+        const TResampleFilter filter = PixolanView1->Zoom() < 100 ? rfFastLinear : rfNone;
+        if (PixolanView1->ZoomFilter() != filter)
+            PixolanView1->SetZoomFilter(filter);
+        ShowPixelUnderMouse();
+    };
 }
 
 }

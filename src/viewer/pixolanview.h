@@ -1056,6 +1056,7 @@ private:
     };
     friend class TLayerMouse;
     friend class TPXButtonInteraction;
+    friend class TPXLayerCreateInteraction;
     friend class TPXLayerPointsInteraction;
     friend class TPXRotateToolInteraction;
     friend class TPXViewRulerParams;

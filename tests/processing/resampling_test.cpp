@@ -4,6 +4,7 @@
 #include "pictures.h"
 #include "processing/analysis/statistics.h"
 #include "processing/pixolanproc.h"
+#include "processing/resample/resample_means.h"
 
 namespace pixolan {
 
@@ -28,6 +29,32 @@ TEST(Resampling, FiltersAgreeWithOtherPrograms) {
         EXPECT_LE(LargestDifference(resampled, reference, c.Border), c.Tolerance)
             << c.Reference << ' ' << int(c.Filter);
     }
+}
+
+TEST(Resampling, EveryPixelOfABlockCountsForItsMean) {
+    for (TPXPixelFormat format : {px24RGB, px8g, px8p})
+        for (TSize size : {TSize{61, 45}, TSize{30, 2000}, TSize{900, 4}}) {
+            TPXBitmap source(size.Width, size.Height, px24RGB),
+                target(7, 3, format == px8p ? px24RGB : format);
+            FillRandomly(source, 5);
+            source.SetPixelFormat(format);
+            ASSERT_TRUE(CanTakeMeans(source, target));
+            TakeMeans(source, target, {0, 0, -1, -1});
+            for (int y = 0; y < 3; ++y)
+                for (int x = 0; x < 7; ++x) {
+                    double red = 0, blue = 0, count = 0;
+                    for (int row = y * size.Height / 3; row < (y + 1) * size.Height / 3; ++row)
+                        for (int column = x * size.Width / 7; column < (x + 1) * size.Width / 7; ++column) {
+                            const TRGB pixel = source.Pixels(column, row);
+                            red += pixel.r;
+                            blue += pixel.b;
+                            ++count;
+                        }
+                    EXPECT_NEAR(target.Pixels(x, y).r, red / count, 0.51) << int(format) << ' ' << size.Width;
+                    EXPECT_NEAR(target.Pixels(x, y).b, blue / count, 0.51)
+                        << int(format) << ' ' << size.Width;
+                }
+        }
 }
 
 // A view repaints parts of a zoomed image; no seam may show.

@@ -266,24 +266,69 @@ TEST_F(Painting, ZoomFilterBlendsAndThePixelGridSeparates) {
 
 // The window has room for every tenth pixel.
 TEST_F(Painting, AThinLineOfADrawingIsSeenWhateverIsDoneWithIt) {
-    TPXBitmap drawing(1000, 800, px1g);
-    drawing.Fill(1.0);
-    drawing.FillRect(101, 0, 103, 799, 0.0);
     view.DelayZoomFilter = true;
-    view.Assign(drawing);
-    view.SetZoom(10);
-    EXPECT_NE(At(10, 40), clWhite) << "without a filter";
-    view.SetZoomFilter(rfFastLinear);
-    const TColor line = At(10, 40);
-    EXPECT_NE(line, clWhite);
+    for (const TPXPixelFormat format : {px1g, px8g, px8p, px24RGB}) {
+        SCOPED_TRACE(int(format));
+        TPXBitmap drawing(1000, 800, clWhite);
+        drawing.FillRect(101, 0, 103, 799, clBlack);
+        drawing.SetPixelFormat(format);
+        view.SetZoomFilter(rfNone);
+        view.Assign(drawing);
+        view.SetZoom(10);
+        EXPECT_EQ(At(10, 40) == clWhite, format != px1g) << "without a filter";
+        view.SetZoomFilter(rfFastLinear);
+        view.Repaint();
+        const TColor line = At(10, 40);
+        EXPECT_NE(line, clWhite);
+        view.SetZoom(20);
+        view.SetViewXY(10, 0);
+        EXPECT_NE(At(10, 40), clWhite) << "right after zooming and scrolling";
+        view.LayersAdd(pxlkText, 500, 100, 200, 100);
+        view.SetViewXY(15, 0);
+        EXPECT_NE(At(5, 40), clWhite) << "under a text";
+        view.LayersRemove(1);
+        view.SetZoom(10);
 
-    view.SetMouseInteractGeneral({miMeasureLength});
-    THand hand(view);
-    hand.Press({40, 10});
-    for (const int x : {60, 70}) {
-        hand.Move({x, 20});
-        EXPECT_EQ(At(10, 40), line) << x;
+        view.SetMouseInteractGeneral({miMeasureLength});
+        THand hand(view);
+        hand.Press({40, 10});
+        for (const int x : {60, 70}) {
+            hand.Move({x, 20});
+            EXPECT_EQ(At(10, 40), line) << x;
+        }
+        hand.Release({70, 20});
+        EXPECT_EQ(At(10, 40), line);
     }
-    hand.Release({70, 20});
-    EXPECT_EQ(At(10, 40), line);
+}
+
+TEST_F(Painting, NothingStaysWhereAMeasureHasBeen) {
+    const auto shown = [this] {
+        QCoreApplication::processEvents(); // which paints no more than it was asked to
+        std::vector<TColor> pixels;
+        for (int y = 0; y < view.ClientHeight(); ++y)
+            for (int x = 0; x < view.ClientWidth(); ++x)
+                pixels.push_back(view.Canvas().Pixels(x, y));
+        return pixels;
+    };
+    view.resize(300, 200);
+    view.Assign(TPXBitmap(600, 400, clSkyBlue));
+    view.SetZoom(50);
+    for (const TPXMouseInteractItem tool :
+         {miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath, miMeasureAngle}) {
+        view.SetMouseInteractGeneral({tool});
+        const auto before = shown();
+        THand hand(view);
+        hand.Press({50, 50});
+        for (const TPoint to : {TPoint{200, 150}, {90, 160}, {250, 20}, {60, 70}}) {
+            hand.Move(to);
+            shown();
+        }
+        const auto partly = shown();
+        EXPECT_NE(partly, before);
+        view.Update();
+        EXPECT_EQ(partly, shown()) << int(tool);
+        hand.Release({60, 70});
+        view.SetMouseInteractGeneral({});
+        EXPECT_EQ(shown(), before) << int(tool);
+    }
 }

@@ -35,8 +35,10 @@ TPXLayerPainting TPXImageLayer::InHaste(const TPXLayerPainting& painting) const 
                             fRotate != 0 || SoftShadow.Enabled;
     const bool skipsFilter = fOwner->IsLayerEditingMode() && left.Has(pxleNoImageFilters) && isFiltered;
     const bool skipsRotationFilter = left.Has(pxleNoRotationFilter) && fRotate != 0;
-    if (skipsFilter)
-        hasty.Filter = hasty.SizeFilter = rfNone;
+    if (skipsFilter) {
+        hasty.Filter = QuickFilter(*this, *fBitmap, painting.Filter);
+        hasty.SizeFilter = rfNone;
+    }
     if (skipsRotationFilter)
         hasty.RotationFilter = pxrNone;
     hasty.FastDrawing = skipsFilter || skipsRotationFilter;

@@ -419,6 +419,17 @@ bool ShowsPlainBitmap(const TPXLayer& layer) {
            !(layer.Owner() && layer.Owner()->HasBeforeDrawLayer());
 }
 
+TResampleFilter QuickFilter(const TPXLayer& layer, const TPXBitmap& picture, TResampleFilter asked) {
+    constexpr TSet<TPXPixelFormat> quick{px1g, px8g, px8p, px24RGB};
+    const TPXLayerHost* view = layer.Owner();
+    if (asked == rfNone || !view || view->ZoomX() >= 100 || view->ZoomY() >= 100 || !layer.IsOriginalSize() ||
+        !ShowsPlainBitmap(layer))
+        return rfNone;
+    const TPXBitmap* alpha = picture.AlphaChannelOpt();
+    const bool isOpaque = !alpha || alpha->Full();
+    return isOpaque && !picture.IsVirtual() && quick.Has(picture.PixelFormat()) ? rfFastLinear : rfNone;
+}
+
 void ShowOnly(TPXBitmap& bitmap, TPoint corner, const TRect& area) {
     const TRect whole = Bounds(corner.X, corner.Y, bitmap.Width(), bitmap.Height());
     const TRect kept = Intersection(whole, area);

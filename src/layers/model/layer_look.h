@@ -162,6 +162,9 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size);
 bool HasEffects(const TPXLayer& layer);
 // Nothing of all that has to be done: the layer shows its own bitmap as it is.
 bool ShowsPlainBitmap(const TPXLayer& layer);
+// Stands in for the filter `asked` while there is no time for it. Pixels are picked then; but the means of an
+// opaque `picture` that is shown smaller are quickly made, and a plan keeps its thin lines.
+TResampleFilter QuickFilter(const TPXLayer& layer, const TPXBitmap& picture, TResampleFilter asked);
 
 // The bitmap, whose first pixel lies at `corner`, becomes transparent outside `area`.
 void ShowOnly(TPXBitmap& bitmap, TPoint corner, const TRect& area);

@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "processing/bitmap_methods/shown_part.h"
+#include "processing/resample/resample_means.h"
 #include "processing/resample/resampling.h"
 
 namespace pixolan {
@@ -105,6 +106,14 @@ std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& bo
     return view;
 }
 
+// False where the filter has to do it.
+bool StretchByMeans(const TPXBitmap& piece, TPXBitmap& scaled, TResampleFilter filter, const TRect& part) {
+    const bool isPossible = filter == rfFastLinear && CanTakeMeans(piece, scaled);
+    if (isPossible)
+        TakeMeans(piece, scaled, part);
+    return isPossible;
+}
+
 // The pixels of `box` as they are stored, with the alpha `channel` if there is one.
 void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect& box, TPXBitmap& scaled,
                    TResampleFilter filter, const TRect& part) {
@@ -113,7 +122,9 @@ void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect
     if (image.AlphaLocation() == iaRGBA || (channel && !channel->Full() && isMixed)) {
         ResampleTranslucent(*PieceOf(image, box), alpha.get(), scaled, isMixed ? filter : rfWICFant, &part);
     } else {
-        ResampleFiltered(*PieceOf(image, box), scaled, filter, &part);
+        const auto piece = PieceOf(image, box);
+        if (!StretchByMeans(*piece, scaled, filter, part))
+            ResampleFiltered(*piece, scaled, filter, &part);
         if (alpha)
             ResampleGray8(*alpha, *scaled.AlphaChannel(), filter, &part);
     }
@@ -250,11 +261,12 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     }
     const TPXPixelFormat format = PixelFormat();
     const bool hasAlphaInPixels = AlphaLocation() == iaRGBA;
-    const bool usesChannel = options.EnableAlpha && HasAlphaChannel() && !hasAlphaInPixels;
+    const bool usesChannel =
+        options.EnableAlpha && !hasAlphaInPixels && HasAlphaChannel() && !AlphaChannelOpt()->Full();
     const bool keepsFormat = format == px24RGB || format == px8g || format == px16g || hasAlphaInPixels;
     const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
-    const bool isTranslucent = !keepsFormat && channel && !channel->Full() && MixesPixels(options.Filter);
+    const bool isTranslucent = !keepsFormat && channel && MixesPixels(options.Filter);
 
     TPXBitmap scaled(dst.width, dst.height,
                      keepsFormat                      ? format
@@ -268,9 +280,11 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         ResampleTranslucent(shown, PieceOf(*channel, srcBox).get(), scaled, options.Filter, &part);
     } else if (format != px1g) {
         // The filters make px24RGB of these, and their settings mean something else there.
-        TPXBitmap shown;
-        CopyAsShown(src, shown);
-        ResampleFiltered(shown, scaled, options.Filter, &part);
+        if (format != px8p || !StretchByMeans(*PieceOf(*this, srcBox), scaled, options.Filter, part)) {
+            TPXBitmap shown;
+            CopyAsShown(src, shown);
+            ResampleFiltered(shown, scaled, options.Filter, &part);
+        }
     } else if (dst.width <= src.width && !usesChannel && !staysBilevel) {
         Resample1BitToGray24(*this, srcBox, scaled, &part);
     } else {
@@ -283,7 +297,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     // Also where nothing of this part shines through: mixed pixels differ by a level from those that are
     // copied.
     if (channel)
-        scaled.AlphaChannel()->SetFull(channel->Full());
+        scaled.AlphaChannel()->SetFull(false);
     CarrySettings(scaled, src, keepsFormat);
 
     TPXRenderOptions drawing = options;

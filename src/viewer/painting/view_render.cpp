@@ -100,16 +100,16 @@ bool TPixolanView::ShowsLayer(const TPXLayer& layer) const {
 }
 
 TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
-    if (!IsLayerEditingMode() && fViewStable != 0)
-        return rfNone;
     if (layer.IsOriginalSize() && fZoomX == 100 && fZoomY == 100)
         return rfNone;
-    if (layer.Kind() == pxlkImage) {
-        const auto& image = static_cast<TPXImageLayer&>(layer);
-        if (image.UseResampleFilter())
-            return image.ResampleFilter();
-    }
-    return fActiveZoomFilter;
+    const auto* image = dynamic_cast<const TPXImageLayer*>(&layer);
+    const bool hasOwn = image && image->UseResampleFilter();
+    const TResampleFilter filter = hasOwn ? image->ResampleFilter() : fZoomFilter;
+    const bool waits =
+        (!IsLayerEditingMode() && fViewStable != 0) || (!hasOwn && fActiveZoomFilter != fZoomFilter);
+    if (!waits)
+        return filter;
+    return image ? QuickFilter(layer, *layer.Bitmap(), filter) : rfNone;
 }
 
 void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateRect, bool drawBackground,

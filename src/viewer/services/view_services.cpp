@@ -65,10 +65,11 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
 }
 
 void TPixolanView::SetInteractionHint(const QString& text, const THintPlace& place) {
-    // Tools may have drawn anywhere; of layers that are dragged the view knows the place.
-    const auto invalidate = [this] {
+    // Tools may have drawn anywhere; of layers that are dragged, and of rulers, the view knows the place.
+    const bool knowsPlaces = IsLayerTransforming() || InteractionState() == pxisMeasuring;
+    const auto invalidate = [=, this] {
         if (!fInteractionHint.isEmpty())
-            IsLayerTransforming() ? InvalidateRect(InteractionHintBox()) : Invalidate();
+            knowsPlaces ? InvalidateRect(InteractionHintBox()) : Invalidate();
     };
     invalidate();
     fInteractionHint = text;

@@ -74,7 +74,8 @@ bool TPXLayerPointsInteraction::MouseMoveExclusive(TShiftState shift, int x, int
     if (fTask == TTask::None || std::exchange(fLastMousePos, point) == point)
         return false;
     const TControlScope own = OwnChanges();
-    Refresh();
+    if (fTask != TTask::Creating || !IsRuler)
+        Refresh();
     if (fTask != TTask::Bending)
         return fTask == TTask::Editing ? EditStep(shift, point) : CreationStep(shift, point);
     if (shift.Has(ssAlt))

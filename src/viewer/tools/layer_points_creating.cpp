@@ -87,8 +87,12 @@ bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
         ShowHint(*fDraft.Layer(), false);
     if (IsRuler)
         DoUserInteraction(pxiMeasuringLength, 0);
+    // Around a ruler all stays as it is, and a large plan takes long to be painted.
+    const TControlScope onlyLayers = fParent.Temporarily(fParent.fOnlyLayersChange, IsRuler);
     if (fParent.AutoStretch() || fParent.AutoShrink())
         fParent.Update();
+    else if (IsRuler)
+        fParent.InvalidateChangedLayers();
     return true;
 }
 

@@ -1,0 +1,170 @@
+#include "processing/resample/resample_means.h"
+
+#include <array>
+#include <cstring>
+#include <vector>
+
+#include "processing/rows/bands.h"
+#include "processing/rows/lanes.h"
+
+namespace pixolan {
+
+namespace {
+
+template <typename TSum>
+PX_WIDE_VECTORS void AddSamples(const uint8_t* samples, TSum* sums, int count) {
+    constexpr int AtOnce = 16;
+    using TBytes [[gnu::vector_size(AtOnce)]] = uint8_t;
+    using TSums [[gnu::vector_size(AtOnce * sizeof(TSum))]] = TSum;
+    int i = 0;
+    for (; i + AtOnce <= count; i += AtOnce) {
+        TBytes bytes;
+        TSums wide;
+        std::memcpy(&bytes, samples + i, sizeof bytes);
+        std::memcpy(&wide, sums + i, sizeof wide);
+        wide += __builtin_convertvector(bytes, TSums);
+        std::memcpy(sums + i, &wide, sizeof wide);
+    }
+    for (; i < count; ++i)
+        sums[i] = TSum(sums[i] + samples[i]);
+}
+
+// Some rows of blocks, added up sample by sample. A sum of 16 bits has room for 257 rows.
+template <typename TSum, int Channels>
+class TSamples {
+public:
+    TSamples(const TPXBaseBitmap&, int width) : fSums(size_t(width) * Channels) {}
+
+    void Clear() { std::ranges::fill(fSums, TSum(0)); }
+    void AddRow(const uint8_t* row, int first) {
+        AddSamples(row + int64_t(first) * Channels, fSums.data(), int(fSums.size()));
+    }
+    std::array<int64_t, Channels> Sum(int first, int end) const {
+        std::array<int64_t, Channels> sum{};
+        for (const TSum* sample = &fSums[size_t(first) * Channels]; first < end; ++first)
+            for (int64_t& channel : sum)
+                channel += *sample++;
+        return sum;
+    }
+
+private:
+    std::vector<TSum> fSums;
+};
+
+// The same for colours that stand in a palette. Blue, green and red share a number, with room for 8000 rows
+// of a block. Most of a drawing has the colour of its paper, and costs next to nothing.
+class TPaletteColors {
+public:
+    TPaletteColors(const TPXBaseBitmap& source, int width) : fSums(size_t(width)) {
+        fPaper = *ReadRow(source, 0);
+        const TRGB paper = source.GetPalette(fPaper);
+        for (int i = 0; i < 256; ++i)
+            fColors[size_t(i)] = Packed(source.GetPalette(i)) - Packed(paper);
+        fPaperColor = Packed(paper);
+    }
+
+    void Clear() {
+        std::ranges::fill(fSums, 0);
+        fRows = 0;
+    }
+    void AddRow(const uint8_t* row, int first) {
+        const uint64_t paper = fPaper * 0x0101010101010101;
+        const size_t width = fSums.size();
+        row += first;
+        ++fRows;
+        size_t x = 0;
+        const auto addUpTo = [&](size_t end) {
+            for (; x < end; ++x)
+                fSums[x] += fColors[row[x]];
+        };
+        while (x + 8 <= width) {
+            uint64_t eight;
+            std::memcpy(&eight, row + x, 8);
+            if (eight == paper)
+                x += 8;
+            else
+                addUpTo(x + 8);
+        }
+        addUpTo(width);
+    }
+    std::array<int64_t, 3> Sum(int first, int end) const {
+        constexpr int64_t most = (1 << Bits) - 1;
+        std::array<int64_t, 3> sum{};
+        for (; first < end; ++first) {
+            const uint64_t colors = fSums[size_t(first)] + fRows * fPaperColor;
+            for (int i = 0; i < 3; ++i)
+                sum[size_t(i)] += int64_t(colors >> i * Bits) & most;
+        }
+        return sum;
+    }
+
+private:
+    static constexpr int Bits = 21;
+    static uint64_t Packed(TRGB color) {
+        return color.b | uint64_t(color.g) << Bits | uint64_t(color.r) << 2 * Bits;
+    }
+
+    uint8_t fPaper;
+    uint64_t fPaperColor;
+    uint64_t fRows = 0;
+    std::array<uint64_t, 256> fColors; // less that of the paper
+    std::vector<uint64_t> fSums;
+};
+
+// Where the block of a target column or row begins, and the one before ends.
+int BlockStart(int index, int source, int target) {
+    return int(int64_t(index) * source / target);
+}
+
+template <typename TSums>
+void TakeMeansWith(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part) {
+    std::vector<int> columns;
+    for (int x = part.Left; x <= part.Right; ++x)
+        columns.push_back(BlockStart(x, source.GetWidth(), target.GetWidth()));
+    const auto rowOf = [&](int y) { return BlockStart(y, source.GetHeight(), target.GetHeight()); };
+    const int left = columns.front(), width = columns.back() - left;
+    const int bands = GetImageProcThreadCount(width, rowOf(part.Bottom) - rowOf(part.Top));
+    RunRowsInBands(part.Top, part.Bottom, bands, [&](int, int firstRow, int endRow) {
+        TSums sums(source, width);
+        for (int y = firstRow; y < endRow; ++y) {
+            const int first = rowOf(y), end = rowOf(y + 1);
+            sums.Clear();
+            for (int row = first; row < end; ++row)
+                sums.AddRow(ReadRow(source, row), left);
+            uint8_t* out = target.GetScanline(y) + int64_t(part.Left) * target.GetBitCount() / 8;
+            for (size_t i = 0; i + 1 < columns.size(); ++i) {
+                const float share = 1.0f / (float(columns[i + 1] - columns[i]) * float(end - first));
+                for (const int64_t sum : sums.Sum(columns[i] - left, columns[i + 1] - left))
+                    *out++ = uint8_t(float(sum) * share + 0.5f);
+            }
+        }
+    });
+}
+
+}
+
+bool CanTakeMeans(const TPXBaseBitmap& source, const TPXBaseBitmap& target) {
+    constexpr int mostRows = 8000;
+    const TPXPixelFormat format = source.GetPixelFormat();
+    return target.GetWidth() > 0 && target.GetHeight() > 0 && target.GetWidth() <= source.GetWidth() &&
+           target.GetHeight() <= source.GetHeight() && source.GetHeight() / target.GetHeight() < mostRows &&
+           target.GetPixelFormat() == (format == px8p ? px24RGB : format) &&
+           (format == px24RGB || format == px8g || format == px8p);
+}
+
+void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part) {
+    const TRect needed = NeededPart(target, &part);
+    const bool hasLowBlocks = source.GetHeight() / target.GetHeight() < 256;
+    if (needed.IsEmpty())
+        return;
+    if (source.GetPixelFormat() == px8p)
+        TakeMeansWith<TPaletteColors>(source, target, needed);
+    else if (source.GetPixelFormat() == px8g)
+        hasLowBlocks ? TakeMeansWith<TSamples<uint16_t, 1>>(source, target, needed)
+                     : TakeMeansWith<TSamples<uint32_t, 1>>(source, target, needed);
+    else
+        hasLowBlocks ? TakeMeansWith<TSamples<uint16_t, 3>>(source, target, needed)
+                     : TakeMeansWith<TSamples<uint32_t, 3>>(source, target, needed);
+}
+
+}
