@@ -2,8 +2,13 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
 
 #include <gtest/gtest.h>
+
+#include "layers/kinds/text_layer.h"
+#include "support/waiting.h"
+#include "viewer/pixolanview.h"
 
 namespace pixolan {
 namespace {
@@ -42,6 +47,27 @@ TEST(PlainTextEditor, GrowsWithItsTextAndNeverShrinks) {
     edit.setPlainText("1");
     edit.EnlargeToFitText();
     EXPECT_EQ(edit.height(), height);
+}
+
+TEST(PlainTextEditor, LeavesTheKeyboardToItsViewAlsoBehindADialog) {
+    QWidget window, dialog;
+    TPixolanView view(&window);
+    QLineEdit next(&window);
+    view.resize(300, 200);
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+    for (const bool isFormatted : {false, true}) {
+        text.SetEnableFormatting(isFormatted);
+        window.show();
+        window.activateWindow();
+        view.LayersActivateTextEditor(1);
+        ASSERT_TRUE(WaitUntil([&] { return view.LayersTextEditor()->hasFocus(); }));
+        dialog.show();
+        dialog.activateWindow();
+        ASSERT_TRUE(WaitUntil([&] { return !view.LayersTextEditor()->hasFocus(); }));
+        view.LayersCancelEditor(true);
+        EXPECT_EQ(window.focusWidget(), &view) << isFormatted;
+        dialog.hide();
+    }
 }
 
 }

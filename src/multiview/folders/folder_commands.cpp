@@ -42,8 +42,7 @@ public:
         if (!editor)
             return std::nullopt;
         const QString text = editor->text();
-        if (editor->hasFocus())
-            editor->parentWidget()->setFocus();
+        LeaveKeyboardToParent(*editor);
         delete editor;
         return confirmed ? std::optional(text) : std::nullopt;
     }

@@ -172,4 +172,8 @@ private:
     bool fCaptured = false;
 };
 
+// Before a child is hidden, or the keyboard would go on to the next control. That also goes for a window that
+// isn't active, as just after a dialog.
+void LeaveKeyboardToParent(QWidget& child);
+
 }

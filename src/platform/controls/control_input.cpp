@@ -231,4 +231,9 @@ void TCustomControl::keyReleaseEvent(QKeyEvent* event) {
     KeyUp(key, KeyDataOf(*event), ShiftStateOf(event->modifiers(), QGuiApplication::mouseButtons()));
 }
 
+void LeaveKeyboardToParent(QWidget& child) {
+    if (child.window()->focusWidget() == &child)
+        child.parentWidget()->setFocus();
+}
+
 }

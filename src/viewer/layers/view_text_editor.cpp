@@ -360,9 +360,7 @@ void TPixolanView::LayersCancelEditor(bool saveChanges) {
     }
     before.reset(); // with a step that wasn't kept
     QWidget* editor = fRichEditor ? static_cast<QWidget*>(fRichEditor) : fTextEditor;
-    // Before it is hidden, or the focus would go on to the next control.
-    if (editor->hasFocus())
-        setFocus();
+    LeaveKeyboardToParent(*editor);
     editor->hide();
     Fire(OnDeactivateTextEditor, *this, index, editor);
     if (changed)

@@ -127,9 +127,7 @@ void TPixolanView::PositionDocumentEditor(bool setFont) {
 
 void TPixolanView::EndDocumentEditing(bool saveChanges) {
     const int item = std::exchange(fTextEditingLayer, -1);
-    // Before it is hidden, or the focus would go on to the next control.
-    if (fDocumentEditor->hasFocus())
-        setFocus();
+    LeaveKeyboardToParent(*fDocumentEditor);
     fDocumentEditor->hide();
     const QString text = fDocumentEditor->Text();
     if (const auto edited = fDocument->ItemText(item); saveChanges && edited && edited->Text != text)
