@@ -220,10 +220,11 @@ public:
         if (fileName == fFile.Name)
             return;
         fFile = {fileName};
-        fIsImported = false;
+        fFileHolds = TFileContent::Formats;
     }
-    // Whether a save has to ask where to: its file would lose what the text doesn't have.
-    bool NeedsFilename() const { return fFile.Name.isEmpty() || fIsImported || HasChanged(fFile); }
+    // Whether a save has to ask where to: its file would lose what the text doesn't have, or the text its
+    // formats.
+    bool NeedsFilename() const;
     // RTF, or else text. They raise, and leave the text, or the file, as it was.
     void LoadFromStream(TStream& stream);
     void SaveToStream(TStream& stream) const;
@@ -310,6 +311,13 @@ private:
         TPXUndoName Name;
     };
 
+    enum class TFileContent : uint8_t {
+        Formats,
+        Text,
+        TextByChoice, // the user has saved formatted text there
+        More          // a document, of which the editor has the text
+    };
+
     // Nothing may be raised through Qt's text control.
     template <typename Handler, typename... Arguments>
     void Fire(const Handler handler, Arguments&&... arguments) {
@@ -338,6 +346,7 @@ private:
     TPXCharStyle TypingStyle(const QTextCursor& cursor) const;
     void PrepareTyping();
     void MarkAddresses(int from, int to) const;
+    bool LosesFormats() const; // in the text's file
     void InsertPlain(QTextCursor& cursor, const QString& text) const;
     void UndoStepAdded();
     bool UserMayChange(const QTextCursor& range) const;
@@ -420,8 +429,8 @@ private:
     TFindDialog* fFindDialog = nullptr; // children, made on first use
     TReplaceDialog* fReplaceDialog = nullptr;
     TFindDialog* fLastFind = nullptr;
-    TFileStamp fFile;         // as it was read or written
-    bool fIsImported = false; // from a document that holds more than the text
+    TFileStamp fFile; // as it was read or written
+    TFileContent fFileHolds = TFileContent::Formats;
     std::optional<bool> fWordAvailable;
 };
 

@@ -19,6 +19,7 @@
 #include "rich_samples.h"
 #include "support/printed_pages.h"
 #include "support/printing.h"
+#include "support/read_file.h"
 
 using namespace pixolan;
 
@@ -337,6 +338,39 @@ TEST_F(RichEdit, WhatOthersWriteIntoItsFileIsNotReplacedUnasked) {
     EXPECT_TRUE(edit.Modified());
     ASSERT_TRUE(edit.OpenFromFile(name));
     EXPECT_EQ(edit.Text(), "My Monday\nTuesday\n");
+}
+
+TEST_F(RichEdit, FormatsDoNotVanishInATextFileUnasked) {
+    QString proposed;
+    const hand::TInDialog<QFileDialog> user(
+        [&](QFileDialog& dialog) { proposed = dialog.selectedFiles().value(0); }); // then cancelled
+    for (const char* file : {"diary.txt", "diary.md", "diary"}) {
+        SCOPED_TRACE(file);
+        const int asked = user.Count;
+        const QString name = Write(file, "See www.example.com\n\n\ttoday\n");
+        ASSERT_TRUE(edit.OpenFromFile(name));
+        Type("I: a@b.org \r");
+        EXPECT_TRUE(edit.SaveToFile());
+        EXPECT_EQ(user.Count, asked) << "typing makes no formats";
+        EXPECT_EQ(ReadFile(name), "I: a@b.org \nSee www.example.com\n\n\ttoday\n");
+
+        edit.SetSelection(0, 2, false);
+        edit.SelAttributes().SetBold(true);
+        EXPECT_FALSE(edit.SaveToFile());
+        EXPECT_EQ(user.Count, asked + 1);
+        EXPECT_EQ(proposed, folder.filePath("diary.rtf"));
+        EXPECT_TRUE(edit.Modified());
+        edit.SelAttributes().SetBold(false);
+        edit.Paragraph().SetAlignment(paRightJustify);
+        EXPECT_TRUE(edit.NeedsFilename());
+
+        // Whoever wants the words alone has said so once.
+        ASSERT_TRUE(edit.SaveToFile(name));
+        Type("x");
+        EXPECT_TRUE(edit.SaveToFile());
+        EXPECT_EQ(user.Count, asked + 1);
+        EXPECT_FALSE(ReadFile(name).contains("rtf"));
+    }
 }
 
 TEST_F(RichEdit, MeasuresInItsOwnPixels) {

@@ -29,6 +29,10 @@ bool IsForWordProcessor(const QString& fileName) {
     return extension == u"docx" || extension == u"doc" || extension == u"pdf";
 }
 
+bool IsForText(const QString& fileName) {
+    return GetFileExtLower(fileName, false) == u"txt";
+}
+
 }
 
 void TPXRichEdit::LoadFromStream(TStream& stream) {
@@ -45,19 +49,30 @@ void TPXRichEdit::SaveToStream(TStream& stream) const {
     stream.WriteBytes(fPlainText ? fText->ReadableText().toUtf8() : RTFText().toLatin1());
 }
 
+bool TPXRichEdit::LosesFormats() const {
+    return fFileHolds == TFileContent::Text && fText->HasFormats();
+}
+
+bool TPXRichEdit::NeedsFilename() const {
+    return fFile.Name.isEmpty() || fFileHolds == TFileContent::More || LosesFormats() || HasChanged(fFile);
+}
+
 bool TPXRichEdit::OpenFromFile(const QString& fileName) try {
     if (fileName.isEmpty())
         return false;
     const TFileStamp read = StampOf(fileName);
+    TFileContent holds = TFileContent::More;
     if (!IsForWordProcessor(fileName)) {
         TFileStream file(fileName, fmOpenRead);
-        LoadFromStream(file);
+        TMemoryStream bytes(file.ReadBytes(file.Size()));
+        holds = IsForText(fileName) || !IsRTF(bytes.Bytes()) ? TFileContent::Text : TFileContent::Formats;
+        LoadFromStream(bytes);
     } else if (!ImportFromWord(fileName)) {
         return false;
     }
     SetModified(false);
     fFile = read;
-    fIsImported = IsForWordProcessor(fileName);
+    fFileHolds = holds;
     return true;
 } catch (const std::exception&) {
     return false;
@@ -68,9 +83,12 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
         return PromptToSave();
     if (fileName.isEmpty())
         fileName = fFile.Name;
+    // What was read as text stays text, whatever its name.
+    const bool holdsText = fFileHolds == TFileContent::Text || fFileHolds == TFileContent::TextByChoice,
+               isText = IsForText(fileName) || (holdsText && fileName == fFile.Name);
     if (!IsForWordProcessor(fileName)) {
         TFileReplacement file(fileName);
-        if (GetFileExtLower(fileName, false) == u"txt") {
+        if (isText) {
             const QString text = fText->ReadableText();
             file.Stream().WriteBytes((text.isEmpty() || text.endsWith(u'\n') ? text : text + u'\n').toUtf8());
         } else {
@@ -82,7 +100,9 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
     }
     SetModified(false);
     fFile = StampOf(fileName);
-    fIsImported = false;
+    fFileHolds = !isText               ? TFileContent::Formats
+                 : fText->HasFormats() ? TFileContent::TextByChoice
+                                       : TFileContent::Text;
     return true;
 } catch (const std::exception&) {
     return false;
@@ -111,8 +131,12 @@ bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
         caption = LookupMsgWord(PXMsg_SaveAs);
     if (HasChanged(fFile))
         caption += FormatText(" - %s has been changed meanwhile", ExtractFileName(fFile.Name));
+    else if (LosesFormats())
+        caption += FormatText(" - %s can hold the words alone", ExtractFileName(fFile.Name));
+    const QString proposed =
+        LosesFormats() ? ExtractFilePath(fFile.Name) + ExtractFileNameNoExt(fFile.Name) + ".rtf" : fFile.Name;
     const QPointer<QObject> alive(this);
-    const QString name = ExecuteSaveDialog({.Title = caption, .Filter = filter, .FileName = fFile.Name});
+    const QString name = ExecuteSaveDialog({.Title = caption, .Filter = filter, .FileName = proposed});
     return alive && !name.isEmpty() && (SaveToFile(name) || Refused("Unable to save to %s", name));
 }
 

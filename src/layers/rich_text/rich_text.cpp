@@ -1,5 +1,7 @@
 #include "layers/rich_text/rich_text.h"
 
+#include <algorithm>
+
 #include <QAbstractTextDocumentLayout>
 #include <QGuiApplication>
 #include <QPainter>
@@ -108,6 +110,19 @@ QString TPXRichText::TextBetween(int from, int to) const {
 
 QString TPXRichText::ReadableText() const {
     return ReadableTextOf(ContentOf(*fDocument, 0, Length()));
+}
+
+// Addresses are links wherever they stand, without anybody's doing.
+bool TPXRichText::HasFormats() const {
+    const auto isPlain = [this](const TPXTextRun& run) {
+        TPXCharStyle style = run.Style;
+        style.Link = fDefaultStyle.Link;
+        return !run.Object && style == fDefaultStyle;
+    };
+    return !std::ranges::all_of(ContentOf(*fDocument, 0, Length()).Blocks, [&](const TPXTextBlock& block) {
+        return block.Rows.empty() && block.Style == TPXParaStyle() &&
+               std::ranges::all_of(block.Runs, isPlain);
+    });
 }
 
 void TPXRichText::SetText(const QString& text) {

@@ -38,6 +38,7 @@ public:
     QString Text() const { return TextBetween(0, Length()); }
     QString TextBetween(int from, int to) const;
     QString ReadableText() const; // see ReadableTextOf
+    bool HasFormats() const;      // or pictures, tables and the like, which plain text can't have
     void SetText(const QString& text);
     QString RTFText() const;
     void SetRTFText(const QString& rtf); // what is no RTF is plain text
