@@ -579,6 +579,8 @@ public:
         bool IsFlat = false;    // what the file has as layers, or as a drawing, is one picture here
         // Of its decode, where that was JPEG; none: not known.
         std::optional<int> Warnings = {};
+        // The file may be gone when the picture is saved.
+        TFineness Fineness = {};
         // The user wants the layers as one picture there.
         QString MergedFile = {};
         // The user wants what is transparent to be white there.

@@ -1,6 +1,7 @@
 // Which pictures may go back into their files.
 #include "io/editing/way_back.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
@@ -35,6 +36,12 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
         convert -size 16x16 xc:red xc:blue pages.dcx
+        convert -size 16x16 xc:red -depth 8 one.ppm
+        convert -size 17x3 pattern:checkerboard -compress none text.pbm
+        (cat one.ppm; echo; cat one.ppm) > row.ppm
+        (cat text.pbm text.pbm) > row.pbm
+        convert -size 16x16 xc:red -depth 8 -compress none text.ppm
+        (cat one.ppm; head -c 99 /dev/zero) > padded.ppm
         convert -size 16x16 xc:red xc:red xc:blue layers.psd
         cp layers.psd document.jpg
         convert -size 16x16 xc:gray -define png:bit-depth=16 -define png:color-type=0 deep.png
@@ -66,9 +73,12 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"phone.jpg", TWayBack::None, true},      {"phone.heic", TWayBack::None, true},
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
-        {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
-        {"inks.tif", TWayBack::None, true},       {"preview.tif", TWayBack::None, true},
-        {"layers.tif", TWayBack::None, false},    {"document.jpg", TWayBack::None, false},
+        {"row.ppm", TWayBack::None, false},       {"row.pbm", TWayBack::None, false},
+        {"text.ppm", TWayBack::WholeFile, true},  {"padded.ppm", TWayBack::WholeFile, true},
+        {"text.pbm", TWayBack::WholeFile, true},  {"layers.psd", TWayBack::None, false},
+        {"deep.png", TWayBack::None, true},       {"inks.tif", TWayBack::None, true},
+        {"preview.tif", TWayBack::None, true},    {"layers.tif", TWayBack::None, false},
+        {"document.jpg", TWayBack::None, false},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -117,15 +127,64 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     Shell(folder.path(), "rm caf*"); // Qt can't
 }
 
-TEST(WayBack, TheFrameOfALosslessAnimationStaysLossless) {
+TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), R"(
+        convert -size 32x32 gradient:red-blue -depth 16 deep.png
+        convert deep.png deep.tif
+        convert deep.png deep.ppm
+        convert deep.png -compress none text.ppm
+        convert deep.png -colorspace gray deep.pgm
+        ffmpeg -v error -i deep.png -frames:v 1 -pix_fmt yuv420p10le -c:v libaom-av1 -still-picture 1 deep.avif)");
+    TPXBitmap deep;
+    TIOParams native;
+    native.NativePixelFormat = true;
+    ASSERT_TRUE(deep.Read(folder.filePath("deep.png"), &native) && deep.PixelFormat() == px48RGB);
+    for (const char* name : {"deep.jp2", "deep.j2k", "deep.jxr"})
+        ASSERT_TRUE(deep.Write(folder.filePath(name))) << name;
+    for (const char* fileName : {"deep.png", "deep.tif", "deep.ppm", "text.ppm", "deep.pgm", "deep.jp2",
+                                 "deep.j2k", "deep.avif", "deep.jxr"}) {
+        const QString name = folder.filePath(fileName);
+        for (const bool asRead : {false, true}) {
+            TPixolanIO io;
+            io.Params().NativePixelFormat = asRead;
+            ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
+            // That of AVIF writes 8 bits, whatever it gets.
+            const bool isDeep = io.PXBitmap()->BitCount() / io.PXBitmap()->ChannelCount() > 8,
+                       isWrittenSo = isDeep && !name.endsWith("avif");
+            EXPECT_EQ(WayBackInto(name, io), isWrittenSo ? TWayBack::WholeFile : TWayBack::None)
+                << fileName << asRead;
+            if (isWrittenSo) {
+                TPXBitmap saved;
+                io.SaveToFile(name, 0);
+                EXPECT_TRUE(saved.Read(name, &native) && saved.PixelFormat() == io.PXBitmap()->PixelFormat())
+                    << fileName;
+            }
+        }
+        // Once it has fewer bits itself, it can be saved into.
+        ASSERT_TRUE(TPXBitmap(32, 32, clRed).Write(name)) << fileName;
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
+        EXPECT_EQ(WayBackInto(name, io), TWayBack::WholeFile) << fileName;
+    }
+}
+
+TEST(WayBack, WhatIsLosslessStaysSo) {
     const QTemporaryDir folder;
     Shell(folder.path(), R"(
         for lossless in true false; do
             convert -size 16x16 plasma: -define webp:lossless=$lossless still-$lossless.webp
             convert -size 16x16 plasma: plasma: -define webp:lossless=$lossless moving-$lossless.webp
         done)");
-    for (const QString name :
-         {"still-true.webp", "moving-true.webp", "still-false.webp", "moving-false.webp"}) {
+    for (const bool isLossless : {true, false})
+        for (const QString type : {"heic", "avif"}) {
+            TIOParams params;
+            params.Lossless = isLossless;
+            TPXBitmap(16, 16, clRed)
+                .Write(folder.filePath(QString("still-%1.").arg(isLossless ? "true" : "false") + type),
+                       &params);
+        }
+    for (const QString& name : QDir(folder.path()).entryList(QDir::Files)) {
         TIOParams params;
         params.Lossless = false;
         KeepQualityOfFile(folder.filePath(name), params);

@@ -14,6 +14,7 @@
 #include "support/test_data.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 using ::testing::ElementsAre;
@@ -113,6 +114,39 @@ TEST(Loading, ACopyOfTheViewKnowsWhatWasWrongWithTheFile) {
     copy.Assign(view);
     EXPECT_EQ(copy.IO().Params().Filename, damaged);
     EXPECT_EQ(WayBackInto(damaged, copy.IO()), TWayBack::None);
+}
+
+TEST(Loading, APictureKeepsTheQualityOfAFileThatIsGone) {
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath("photo.jpg"), lossless = folder.filePath("drawing.webp");
+    TIOParams params;
+    params.JPEG_Quality = 93;
+    params.JPEG_CromaSubsampling = ioJPEG_MEDIUM;
+    params.Lossless = true;
+    ASSERT_TRUE(TPXBitmap(40, 30, clRed).Write(photo, &params) &&
+                TPXBitmap(40, 30, clRed).Write(lossless, &params));
+    const auto expectKept = [](TPixolanView& view) {
+        const QString& name = view.IO().Params().Filename;
+        ASSERT_TRUE(QFile::exists(name) ? QFile::rename(name, name + ".old") : QFile::exists(name + ".old"));
+        const std::function<void()> restore = KeepQualityOfPicture(view);
+        const bool isPhoto = name.endsWith("jpg");
+        EXPECT_EQ(view.IO().Params().JPEG_Quality, isPhoto ? 93 : 80);
+        EXPECT_EQ(view.IO().Params().JPEG_CromaSubsampling, isPhoto ? ioJPEG_MEDIUM : ioJPEG_HIGH);
+        EXPECT_EQ(view.IO().Params().Lossless, !isPhoto);
+        restore();
+        EXPECT_FALSE(view.IO().Params().Lossless);
+        ASSERT_TRUE(QFile::rename(name + ".old", name));
+    };
+    for (const QString& name : {photo, lossless}) {
+        TPixolanView view, fromList;
+        ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+        expectKept(view);
+        TPXBitmap listed;
+        TIOParams read;
+        ASSERT_TRUE(listed.Read(name, &read));
+        ShowPicture(fromList, listed, read, {}, false);
+        expectKept(fromList);
+    }
 }
 
 TEST(Loading, LayersAreNotMergedIntoAFileOfFinerColors) {

@@ -48,6 +48,7 @@ struct TPnmHeader {
     bool IsBitmap() const { return Kind % 3 == 1; }
     int Channels() const { return Kind % 3 == 0 ? 3 : 1; }
     bool HasWideSamples() const { return !IsText() && Maximum > 255; }
+    int BitsPerSample() const { return IsBitmap() ? 1 : Maximum > 255 ? 16 : 8; }
 };
 
 class TPnmDecoder {
@@ -168,6 +169,27 @@ bool IsPXMStream(TStream& stream, bool quick) {
     });
 }
 
+bool HasFurtherPXM(TStream& stream) {
+    return IsPXMStream(stream) && PeekStream(stream, false, [&] {
+               TPnmHeader header;
+               {
+                   TByteInput input(stream);
+                   header = ReadHeader(input, nullptr);
+                   while (header.IsText()) // numbers alone, as far as the next picture
+                       if (input.Peek() == TByteInput::End)
+                           return false;
+                       else if (TPnmScanner(input).ReadKind() != 0)
+                           return true;
+               }
+               const int64_t rowSize =
+                   CalcRowLength(header.Width, header.BitsPerSample() * header.Channels(), 8);
+               if (header.Height > BytesLeft(stream) / rowSize)
+                   return false;
+               stream.SetPosition(stream.Position() + rowSize * header.Height);
+               return IsPXMStream(stream, false);
+           });
+}
+
 // ---- Samples ----
 
 TPnmDecoder::TPnmDecoder(TByteInput& input, const TPnmHeader& header, TPXBitmap& bitmap)
@@ -281,13 +303,15 @@ void PxmReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         params.Height = params.OriginalHeight = header.Height;
         params.UpdateDpi(dpiResetToDefault);
         params.SetImageCount(1);
-        params.BitsPerSample = header.IsBitmap() ? 1 : header.HasWideSamples() ? 16 : 8;
+        params.BitsPerSample = header.BitsPerSample();
         params.SamplesPerPixel = header.Channels();
         if (!bitmap)
             return;
+        // The last of written numbers needs no space behind it.
+        const TImageData data(input.BytesLeft() + header.IsText(),
+                              params.BitsPerSample * params.SamplesPerPixel, ExpansionNone);
         AllocateImage(*bitmap, "PXM", header.Width, header.Height,
-                      PixelFormatFor(header, params.NativePixelFormat),
-                      {input.BytesLeft(), params.BitsPerSample * params.SamplesPerPixel, ExpansionNone}, 0);
+                      PixelFormatFor(header, params.NativePixelFormat), data, 0);
         TPnmDecoder(input, header, *bitmap).Decode(progress);
     });
 }

@@ -6,6 +6,7 @@
 
 #include <QString>
 
+#include "params/io_enums.h"
 #include "platform/set.h"
 
 class QDialog;
@@ -22,6 +23,13 @@ enum TPXGIFFrameCaching : uint8_t {
 };
 
 enum class TPXWorkOutcome : uint8_t { Done, Failed, Stopped };
+
+// How hard the picture of a file is compressed, which readers don't report.
+struct TFineness {
+    int JpegQuality = 0; // at which the standard table for brightness is as fine as the file's; 0: not known
+    TIOJPEGCromaSubsampling JpegSubsampling = ioJPEG_HIGH; // the coarsest with no fewer colour samples
+    bool IsLossless = false;                               // where the format has both
+};
 
 enum TPXTextFormat : uint8_t { pxtfPascal, pxtfHex, pxtfBase64, pxtfASCIIArt };
 

@@ -9,6 +9,7 @@
 #include "io/component/operation.h"
 #include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
 
@@ -172,6 +173,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             PictureSource.ImageIndex = Params().ImageIndex();
             PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
             PictureSource.Warnings = Params().JPEG_WarningTot;
+            if (fPixolanView) // others don't save a picture back
+                PictureSource.Fineness = FinenessOfFile(fileName);
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
         });

@@ -13,6 +13,7 @@
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_scans.h"
+#include "codecs/simple/pnm.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
 #include "codecs/written_picture.h"
@@ -80,44 +81,63 @@ bool HidesDocument(const QString& fileName) {
     return HasTIFFLayers(file) || FormatRow(DetectFileFormat(fileName, dmContent)).Is(ftLayers);
 }
 
-struct TJpegFineness {
-    int Quality = 0; // at which the standard table for brightness is as fine as the file's; 0: not known
-    TIOJPEGCromaSubsampling Subsampling = ioJPEG_HIGH; // the coarsest with no fewer colour samples
-};
-
-TJpegFineness FinenessOfJpeg(const QString& fileName) try {
+TFineness FinenessOfJpeg(TStream& file) {
     constexpr double standardSum = 3688;
-    TFileStream file(fileName, fmOpenRead);
-    if (file.ReadBytes(2) != "\xFF\xD8")
-        return {};
-    file.SetPosition(0);
-    const QByteArray bytes = file.ReadBytes(file.Size());
-    const TJpegScans scans(bytes);
-    TJpegFineness found;
+    constexpr int longestScanHeader = 64;
+    QByteArray headers;
+    qsizetype scan = -1;
+    for (int64_t length = 64 << 10; // enough for most
+         headers.size() < file.Size() && (scan < 0 || scan + longestScanHeader > headers.size());
+         length *= 8) {
+        file.SetPosition(0);
+        headers = file.ReadBytes(std::min(length, file.Size()));
+        scan = FindJpegSegment(headers, jmSOS);
+    }
+    const TJpegScans scans(headers);
+    TFineness found;
     const std::array<uint16_t, 64>& table = scans.Quantization(0);
     if (const double percent = 100 * std::accumulate(table.begin(), table.end(), 0) / standardSum;
         percent > 0)
-        found.Quality = int(std::lround(percent <= 100 ? 100 - percent / 2 : 5000 / percent));
+        found.JpegQuality = int(std::lround(percent <= 100 ? 100 - percent / 2 : 5000 / percent));
     if (const auto& parts = scans.Frame().Components; parts.size() >= 3)
-        found.Subsampling = parts[1].Across >= parts[0].Across ? ioJPEG_NONE
-                            : parts[1].Down >= parts[0].Down   ? ioJPEG_MEDIUM
-                                                               : ioJPEG_HIGH;
+        found.JpegSubsampling = parts[1].Across >= parts[0].Across ? ioJPEG_NONE
+                                : parts[1].Down >= parts[0].Down   ? ioJPEG_MEDIUM
+                                                                   : ioJPEG_HIGH;
     return found;
-} catch (const std::exception&) {
-    return {};
 }
 
-// An animated PNG or WebP file, of which only the first frame is read and counted.
-bool IsUncountedAnimation(const QString& fileName) {
+// Lossless ones have red, green and blue as they are, in place of brightness and colour differences.
+bool IsLosslessHEIF(TStream& file) {
+    constexpr int64_t longestHeaders = 64 << 10;
+    constexpr QByteArrayView colors("colrnclx");
+    const QByteArray headers = file.ReadBytes(std::min(file.Size(), longestHeaders));
+    const qsizetype at = headers.indexOf(colors);
+    const QByteArray matrix = headers.mid(at + colors.size() + 4, 2); // behind primaries and transfer curve
+    return headers.mid(4, 4) == "ftyp" && at >= 0 && matrix == QByteArrayView("\0\0", 2);
+}
+
+// An animated PNG or WebP file, or a row of portable maps, of which only the first is read and counted.
+bool HasUncountedPictures(const QString& fileName) {
     const QByteArrayList chunks = ChunksUpToPixels(fileName);
-    return chunks.contains("acTL") || chunks.contains("ANMF");
+    TFileStream file(fileName, fmOpenRead);
+    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file);
+}
+
+// Of the deepest pictures that the format's writer takes.
+int MostBitsWritten(TIOFileType type) {
+    int most = 8;
+    for (TPXPixelFormat format : {px16g, px48RGB, px32f})
+        if (FormatRow(type).Pixels.Has(format))
+            most = std::max(most, PixelFormatBitCount(format) / PixelFormatChannelCount(format));
+    return most;
 }
 
 // The picture in memory has fewer bits a sample than the one in the file, or RGB for its inks. So has one
-// that layers are merged into.
+// that layers are merged into, and what is written where the format's writer is coarser than its reader.
 bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* picture, bool isMerged) {
     TPixolanIO file;
     file.Params().SetImageIndex(index);
+    file.Params().NativePixelFormat = true; // some readers tell the depth of the bitmap that they would make
     if (!picture || picture->IsEmpty() || !file.ParamsFromFile(fileName, TIOFileType(0)))
         return false;
     const TIOParams& stored = file.Params();
@@ -126,7 +146,9 @@ bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* pictu
             ? stored.TIFF_PhotometInterpret == ioTIFF_CMYK || stored.TIFF_PhotometInterpret == ioTIFF_CIELAB
             : stored.FileType == ioJPEG &&
                   (stored.JPEG_ColorSpace == ioJPEG_CMYK || stored.JPEG_ColorSpace == ioJPEG_YCbCrK);
-    const int bits = isMerged ? 8 : std::max(picture->BitCount() / picture->ChannelCount(), 8);
+    const int bits = isMerged ? 8
+                              : std::clamp(picture->BitCount() / picture->ChannelCount(), 8,
+                                           MostBitsWritten(stored.FileType));
     return stored.BitsPerSample > bits ||
            (hasInks && (isMerged || !TPXPixelFormats{pxCMYK, pxCIELab}.Has(picture->PixelFormat())));
 }
@@ -172,7 +194,7 @@ bool HoldsLayers(const QString& fileName) {
 }
 
 bool HoldsOnePictureAlone(const QString& fileName) {
-    return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !IsUncountedAnimation(fileName) &&
+    return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !HasUncountedPictures(fileName) &&
            !HidesDocument(fileName);
 }
 
@@ -255,7 +277,7 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return {TWayBack::WholeFile};
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
+    if (HasUncountedPictures(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
         (source.FileName == fileName && HoldsLayers(fileName)))
         return holdsMore;
     if (IsDamaged(fileName, source.Warnings))
@@ -320,17 +342,25 @@ TIOFileType TypeToPropose(TPixolanIO& io) {
     return isFilm || own == ioRAW ? ioJPEG : format && !format->WriteFunction ? ioPNG : own;
 }
 
-void KeepQualityOfFile(const QString& fileName, TIOParams& params) {
+TFineness FinenessOfFile(const QString& fileName) try {
+    TFileStream file(fileName, fmOpenRead);
+    if (file.Size() >= 2 && file.ReadBytes(2) == "\xFF\xD8")
+        return FinenessOfJpeg(file);
+    file.SetPosition(0);
+    return {.IsLossless = ChunksUpToPixels(fileName).contains("VP8L") || IsLosslessHEIF(file)};
+} catch (const std::exception&) {
+    return {};
+}
+
+void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded) {
     const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     if (type == ioJP2 || type == ioJ2K)
         params.J2000_Rate = 1;
-    if (!CheckFileExists(fileName))
-        return;
-    const TJpegFineness jpeg = FinenessOfJpeg(fileName);
-    params.JPEG_Quality = std::max(params.JPEG_Quality, jpeg.Quality);
-    if (params.JPEG_CromaSubsampling == ioJPEG_HIGH || jpeg.Subsampling == ioJPEG_NONE)
-        params.JPEG_CromaSubsampling = jpeg.Subsampling;
-    params.Lossless = params.Lossless || ChunksUpToPixels(fileName).contains("VP8L");
+    const TFineness fineness = CheckFileExists(fileName) ? FinenessOfFile(fileName) : asLoaded;
+    params.JPEG_Quality = std::max(params.JPEG_Quality, fineness.JpegQuality);
+    if (params.JPEG_CromaSubsampling == ioJPEG_HIGH || fineness.JpegSubsampling == ioJPEG_NONE)
+        params.JPEG_CromaSubsampling = fineness.JpegSubsampling;
+    params.Lossless = params.Lossless || fineness.IsLossless;
 }
 
 }

@@ -7,6 +7,7 @@
 #include <QString>
 
 #include "foundation/definitions/file_types.h"
+#include "io/component/io_types.h"
 
 namespace pixolan {
 
@@ -44,7 +45,11 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io);
 // can only be read or loses what is transparent; then only what a camera took becomes a JPEG. 0: not known.
 TIOFileType TypeToPropose(TPixolanIO& io);
 
-// Has the writer compress no harder than the file is compressed now, which readers don't report.
-void KeepQualityOfFile(const QString& fileName, TIOParams& params);
+// How finely a file holds its picture. Reads its headers alone; nothing is known of a file that can't be
+// read.
+TFineness FinenessOfFile(const QString& fileName);
+// Has the writer compress no harder than the file is compressed now or, when it is gone, was when it was
+// loaded.
+void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded = {});
 
 }

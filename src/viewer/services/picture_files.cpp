@@ -211,7 +211,8 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
                                    .ImageIndex = unknownPage,
                                    .Holder =
                                        readFrom.Name == params.Filename ? readFrom : StampOf(params.Filename),
-                                   .IsReduced = isPartial};
+                                   .IsReduced = isPartial,
+                                   .Fineness = FinenessOfFile(params.Filename)};
         view.SetModified(false);
     }
     view.UpdateAfterIO();
@@ -380,7 +381,7 @@ struct TOwnQuality : QObject {
 std::function<void()> KeepQualityOfPicture(TPixolanView& view) {
     TOwnQuality::GiveBack(view);
     new TOwnQuality(view);
-    KeepQualityOfFile(view.IO().Params().Filename, view.IO().Params());
+    KeepQualityOfFile(view.IO().Params().Filename, view.IO().Params(), view.IO().PictureSource.Fineness);
     return [&view] { TOwnQuality::GiveBack(view); };
 }
 
