@@ -18,6 +18,7 @@
 #include "viewer/painting/background.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/tools/layer_points.h"
 
 namespace pixolan {
 
@@ -286,7 +287,8 @@ void TPixolanView::TellImageChange(int changeSource) {
 }
 
 bool TPixolanView::Modified() {
-    return fModified || IsDocumentTextTyped() || (fPendingLayersChange && !fPendingChangeIsSaved) ||
+    return fModified || IsDocumentTextTyped() || LayerPointsTool().HasFigure() ||
+           (fPendingLayersChange && !fPendingChangeIsSaved) ||
            std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
            });

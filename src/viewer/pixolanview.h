@@ -525,7 +525,7 @@ public:
     template <typename First, typename... Rest>
     requires(!std::same_as<std::remove_cvref_t<First>, TGradientMask>) int LayersAdd(First&& first,
                                                                                      Rest&&... rest) {
-        CancelTools();
+        fInteractionList.LeaveTools();
         return LayersInsert(LayersCount(), std::forward<First>(first), std::forward<Rest>(rest)...);
     }
     int LayersAdd(const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1, int height = -1);
@@ -680,6 +680,8 @@ public:
     // Text in place
     void LayersActivateTextEditor(int layer) override;
     void LayersCancelEditor(bool saveChanges);
+    // What is being typed or drawn belongs to the picture that is going to be saved.
+    void FinishEditing();
     QWidget* LayersTextEditor();
     void PositionTextEditor(bool setFont);
     int TextEditingLayer() const override { return fTextEditingLayer; }
@@ -1275,6 +1277,7 @@ private:
     void TextEditorChange();
     bool IsTypingUndone() const;
     void TakeTypedText();
+    void EndTextEditing(bool saveChanges);
     bool IsPlaceholder(const QString& text) const;
     void ActivateRichEditor(int layer);
     void PositionRichEditor(bool setZoom);

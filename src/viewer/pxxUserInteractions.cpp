@@ -17,6 +17,11 @@ void TPXUserInteraction::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool& 
     }
 }
 
+void TPXUserInteraction::Leave() {
+    if (fCancelOnModeChange)
+        Cancel();
+}
+
 void TPXUserInteraction::ImageChanged(int) {
     if (!fOwnChanges)
         Reset();
@@ -83,6 +88,10 @@ void TPXUserInteractionList::CancelTools() {
         if (tool.CancelOnModeChange())
             tool.Cancel();
     });
+}
+
+void TPXUserInteractionList::LeaveTools() {
+    ForEach([](auto& tool) { tool.Leave(); });
 }
 
 bool TPXUserInteractionList::EnactCurrentTool() {

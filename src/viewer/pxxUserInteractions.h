@@ -73,6 +73,8 @@ public:
     // Carries out what the user has prepared; false when there was nothing to do.
     virtual bool Enact() { return false; }
     virtual void Cancel() {}
+    // The user goes on to something else. What he has made so far stays.
+    virtual void Leave();
     virtual void Reset() {}
 
     // What the user is doing with the tool.
@@ -105,6 +107,7 @@ public:
     // The first tool of exactly this class.
     TPXUserInteraction* FindInteraction(const std::type_info& type) const;
     void CancelTools();
+    void LeaveTools();
     // Enacts all enabled tools; true when one of them had something to do.
     bool EnactCurrentTool();
     // That of the first enabled tool that is in use.

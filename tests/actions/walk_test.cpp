@@ -333,7 +333,7 @@ private:
         const QString type = Types[Below(int(Types.size()))];
         const QString name = Path(QStringLiteral("saved%1.%2").arg(Below(3)).arg(type));
         Tell("save as " + name.section('/', -1));
-        const bool isTyping = view.LayersTextEditor() != nullptr;
+        const bool isInTheMiddle = IsInTheMiddle();
         const std::string before = Stack(view, true);
         const bool modified = view.Modified();
         if (Below(4) == 0)
@@ -343,7 +343,7 @@ private:
         ASSERT_TRUE(SavePicture(view, name));
         if (!fSaved.contains(name.section('/', -1)))
             fSaved << name.section('/', -1);
-        if (!isTyping) {
+        if (!isInTheMiddle) {
             EXPECT_EQ(Stack(view, true), before);
         }
         ExpectInFile(name, 0);
@@ -588,7 +588,7 @@ private:
     // What it changes can be undone, and redone. A press may have selected another layer before.
     void Do(const std::function<void()>& change, bool isByHand = false) {
         TPixolanProc& proc = view.Proc();
-        const bool isTyping = view.LayersTextEditor() != nullptr;
+        const bool isInTheMiddle = IsInTheMiddle();
         const std::string before = Stack(view, true), content = Stack(view, false);
         const int steps = proc.UndoCount();
         try {
@@ -599,7 +599,7 @@ private:
         }
         const std::string after = Stack(view, true);
         // A handler may change what no step is about.
-        if (Stack(view, false) == content || isTyping || fMeetsHandler || Below(3) > 0)
+        if (Stack(view, false) == content || isInTheMiddle || fMeetsHandler || Below(3) > 0)
             return;
         fStory.last() += ", undo, redo";
         ASSERT_GT(proc.UndoCount(), steps) << "a change that can't be undone";
@@ -674,6 +674,35 @@ private:
         const int key = Below(int(std::size(Keys)));
         hand.Key(Keys[key]);
         fStory.last() += QStringLiteral(", key %1").arg(key);
+    }
+
+    // Of a text or a figure, which each step takes over as it stands.
+    bool IsInTheMiddle() {
+        return view.LayersTextEditor() || view.InteractionState() == pxisCreatingLineLayer;
+    }
+
+    void Draw() {
+        Tell("click a figure together");
+        view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+        view.Repaint();
+        const int clicks = 1 + Below(4), layers = view.LayersCount();
+        for (int i = 0; i < clicks; ++i)
+            hand.Click({10 + 20 * i, 10 + Below(80)});
+        hand.Move({390, 5});
+        view.Update(); // until then, each step of a layer counts
+        EXPECT_EQ(view.LayersCount(), layers + 1);
+        EXPECT_TRUE(view.Modified() || clicks == 1) << "drawing is a change";
+        const int next = Below(4);
+        if (next == 0)
+            Save();
+        else if (next == 1)
+            SaveBack();
+        else if (next == 2)
+            Change();
+        view.SetMouseInteractLayers({});
+        if (next != 2) {
+            EXPECT_EQ(view.LayersCount(), layers + (clicks > 1));
+        }
     }
 
     void Type() {
@@ -799,7 +828,7 @@ private:
         case 2:
             return Save();
         case 3:
-            return Type();
+            return Below(3) == 0 ? Draw() : Type();
         case 4:
             return GoThroughHistory();
         case 5:

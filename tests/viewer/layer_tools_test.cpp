@@ -6,6 +6,7 @@
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "support/tool_driver.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/layer_creation.h"
 #include "viewer/tools/layer_points.h"
 
@@ -201,6 +202,56 @@ TEST_F(LayerTools, LinesAnglesAndPolylinesAreDrawnPointByPoint) {
     Drag({{300, 100}, {340, 140}, {380, 140}});
     EXPECT_EQ(Points(), (TPoints{{300, 100}, {320, 120}, {340, 140}, {380, 140}}));
     EXPECT_EQ(view.LayersCount(), 6);
+}
+
+TEST_F(LayerTools, AFigureStaysWhenTheUserGoesOnBeforeItsLastClick) {
+    const TPoints route{{20, 20}, {120, 20}, {120, 90}};
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"another tool", [&] { view.SetMouseInteractLayers({mlCreateTextLayers}); }},
+        {"a picture's tool", [&] { view.SetMouseInteractGeneral({miCropTool}); }},
+        {"another layer", [&] { view.LayersRemove(view.LayersAdd(pxsEllipse, 10, 10, 30, 30)); }},
+        {"a command", [&] { view.SetLayersCurrent(0), view.Proc().Negative(); }},
+        {"undo and redo", [&] { view.Proc().Undo(), view.Proc().Redo(); }}};
+    for (const auto& [name, goOn] : ways) {
+        SCOPED_TRACE(name);
+        view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+        view.SetModified(false);
+        Clicks(route);
+        Move({300, 5}); // on the way to a button
+        EXPECT_TRUE(view.Modified());
+        goOn();
+        view.SetMouseInteractLayers({});
+        ASSERT_EQ(view.LayersCount(), 2);
+        EXPECT_EQ(Points(), route);
+        while (view.Proc().CanUndo())
+            view.Proc().Undo();
+        EXPECT_EQ(view.LayersCount(), 1);
+    }
+    for (const auto item : {mlClickCreateLineLayers, mlClickCreatePolylineLayers, mlClickCreateAngleLayers}) {
+        view.SetMouseInteractLayers({item});
+        view.SetModified(false);
+        Click(route[0]);
+        Move({300, 5});
+        view.SetMouseInteractLayers({});
+        EXPECT_EQ(view.LayersCount(), 1) << "one point is no figure";
+        EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
+    }
+}
+
+TEST_F(LayerTools, AFileGetsTheFigureThatIsBeingDrawnAndNoMeasurement) {
+    const QTemporaryDir folder;
+    const TPoints route{{20, 20}, {120, 20}, {120, 90}};
+    for (const bool measures : {true, false}) {
+        measures ? view.SetMouseInteractGeneral({miMeasurePath})
+                 : view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+        Clicks(route);
+        Move({300, 5});
+        ASSERT_TRUE(SavePicture(view, folder.filePath("map.qzn")));
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.LayersCount(), measures ? 1 : 2);
+    }
+    EXPECT_EQ(Points(), route);
 }
 
 TEST_F(LayerTools, EachEditOfPointsCanBeEscapedAndUndone) {

@@ -23,13 +23,17 @@ TEST_F(PictureTools, ThePictureFollowsEachGripOfATransform) {
         EXPECT_EQ(Picture().Pixels(from.X + 10, 30).r, from.X) << count;
         EXPECT_EQ(Picture().Pixels(from.X + 10, 30).g, 60) << count;
         EXPECT_EQ(Picture().Pixels(60, 240).g, 240) << count;
-        Key(count == 8 ? Qt::Key_Escape : Qt::Key_Return);
+        if (count == 12)
+            view.SetMouseInteractGeneral({miSelect});
+        else
+            Key(count == 8 ? Qt::Key_Escape : Qt::Key_Return);
         if (count != 8) {
             EXPECT_NE(Hash(), before);
             view.Proc().Undo();
         }
         EXPECT_EQ(Hash(), before) << count;
     }
+    view.SetMouseInteractGeneral({miTransformTool});
     Drag({{60, 60}, {69, 240}});
     EXPECT_FALSE(transform.Selected());
 }

@@ -176,6 +176,7 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
 
 bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, TMerging merging,
                                     bool allPages) {
+    Guarded(view, [&] { view.FinishEditing(); }); // a figure that has only been begun is no layer
     const bool mayMerge = merging != TMerging::Never;
     if (options.Title.isEmpty())
         options.Title = TitleForOneOfMany(view);
@@ -227,6 +228,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
 bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options, TMerging merging) {
     // Name and page are those of the picture that is still on its way.
     view.IO().WaitThreads(false);
+    Guarded(view, [&] { view.FinishEditing(); });
     view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
     const TWayBack way = WayBackOfShown(view, merging != TMerging::Never);

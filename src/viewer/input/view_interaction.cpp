@@ -39,8 +39,8 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
     // Raises before anything has changed.
     if (mode.General.Has(miTransformTool))
         PXVisionAvailable(false, true);
+    fInteractionList.LeaveTools();
     const TControlScope lock = LockedUpdate();
-    CancelTools();
     if (fSelectionMouse->State() == pxisSelectingRect && old.General.Has(miSelectZoom)) {
         fSelectionMouse->EndDrag();
     } else if (IsEditingSelection()) {

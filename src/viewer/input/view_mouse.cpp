@@ -73,7 +73,7 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     RememberPress(x, y);
     if (button == mbLeft) {
         const int edited = fTextEditingLayer;
-        LayersCancelEditor(true);
+        EndTextEditing(true);
         RemoveEmptyText(*this, edited);
     }
     const auto rulersTake = [&] {

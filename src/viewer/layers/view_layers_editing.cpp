@@ -69,7 +69,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     if (callLayerNotify)
         DoLayerNotify(layer, pxlBeforeRemove);
     WaitForImageReady();
-    LayersCancelEditor(true);
+    EndTextEditing(true); // what is being drawn may be what goes
     const auto leaving = [&] {
         std::vector<int> indexes = LayersOf(layer);
         if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))

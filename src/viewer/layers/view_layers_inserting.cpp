@@ -330,7 +330,7 @@ int TPixolanView::LayersInsert(int position, const TGradientMask& mask, int posX
 }
 
 int TPixolanView::LayersAdd(const TGradientMask& mask, int posX, int posY, int width, int height) {
-    CancelTools();
+    fInteractionList.LeaveTools();
     int position = LayersCount();
     while (LayerAt(position - 1).Kind() != pxlkImage)
         --position;

@@ -19,6 +19,7 @@
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
 #include "viewer/tools/draft_layer.h"
+#include "viewer/tools/layer_points.h"
 
 namespace pixolan {
 
@@ -341,6 +342,17 @@ void TPixolanView::TakeTypedText() {
 // Ending
 
 void TPixolanView::LayersCancelEditor(bool saveChanges) {
+    if (saveChanges)
+        LayerPointsTool().KeepFigure();
+    EndTextEditing(saveChanges);
+}
+
+void TPixolanView::FinishEditing() {
+    LayersCancelEditor(true);
+    LayerPointsTool().Leave();
+}
+
+void TPixolanView::EndTextEditing(bool saveChanges) {
     if (fTextEditingLayer >= FirstPdfObject)
         return EndDocumentEditing(saveChanges);
     if (saveChanges)

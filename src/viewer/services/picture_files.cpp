@@ -17,6 +17,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/layer_points.h"
 
 namespace pixolan {
 
@@ -161,6 +162,7 @@ void TPixolanView::BeginPicture() {
 void TPixolanView::BeginDocument() {
     const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
     LayersCancelEditor(false);
+    LayerPointsTool().Cancel();
     if (LayersCount() > 1)
         LayersClear(false);
     TPXLayer& background = LayerAt(0);
@@ -290,7 +292,7 @@ static void SavePage(TPixolanView& view, const std::function<void(TPixolanIO&)>&
 
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, TFileWorkEnded ended) {
     view.IO().WaitThreads(false);
-    view.LayersCancelEditor(true);
+    view.FinishEditing();
     const QString name = view.IO().Params().Filename;
     const TIOFileType type = view.IO().Params().FileType;
     const TFileStamp holder = view.IO().PictureSource.Holder;
@@ -399,7 +401,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
                     ended(outcome);
             });
     }
-    view.LayersCancelEditor(true);
+    view.FinishEditing();
     const auto replace = [&](TPixolanIO& io) {
         const TIOParams& params = io.Params();
         if (way == TWayBack::TiffPage)

@@ -289,9 +289,23 @@ void TPXLayerPointsInteraction::Cancel() {
         DoUserInteraction(pxiLayerPointsCanceled, 0);
 }
 
+void TPXLayerPointsInteraction::KeepFigure() {
+    if (!fOwnChanges && HasFigure())
+        Enact();
+}
+
+void TPXLayerPointsInteraction::Leave() {
+    KeepFigure();
+    if (fTask == TTask::Creating)
+        Cancel();
+    else
+        Enact();
+}
+
 void TPXLayerPointsInteraction::Reset() {
     // Somebody else has changed the layers, perhaps by undoing: what was kept of them is out of date.
     fBeforeEditing.reset();
+    KeepFigure();
     Cancel();
 }
 

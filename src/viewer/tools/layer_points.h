@@ -31,6 +31,10 @@ public:
 
     bool Active() const { return fTask == TTask::Creating || fTask == TTask::Editing; }
     int EditingLayerPoint() const { return fEditingLayerPt; } // -1: none
+    // What has been clicked so far is a figure, also without the point that follows the mouse.
+    bool HasFigure() const;
+    // Ends its drawing. One that has only been begun goes on.
+    void KeepFigure();
 
     void SetEnabled(bool enabled) override;
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -46,6 +50,7 @@ public:
     bool ImageChangedExclusive(int changeSource) override;
     bool Enact() override;
     void Cancel() override; // an edited layer becomes what it was
+    void Leave() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override;
 
@@ -68,6 +73,7 @@ private:
     bool FollowWithPolyline(TPXPolylineLayer& polyline, bool snap);
     bool FollowWithAngle(TPXAngleLayer& angle, bool snap);
     bool EndsAtRelease(TPoint point) const;
+    bool IsWholeFigure() const;
     bool FinishCreating();
 
     // Editing

@@ -153,20 +153,31 @@ bool TPXLayerPointsInteraction::EndsAtRelease(TPoint point) const {
                           Apart(point, fScreenPt1.Client()) < PXGlobalSettings().PolygonAutoCloseDistance());
 }
 
-// False when what has been drawn is no figure.
-bool TPXLayerPointsInteraction::FinishCreating() {
-    TPXLayer* layer = fDraft.Layer();
+bool TPXLayerPointsInteraction::IsWholeFigure() const {
+    const TPXLayer* layer = fDraft.Layer();
     if (!layer || fCreatingPtCount < 1 || std::max(layer->Width(), layer->Height()) < SmallestSize)
         return false;
+    if (const auto* polyline = dynamic_cast<const TPXPolylineLayer*>(layer))
+        return polyline->PointCount() >= (fCreatingPtConfirmed ? 2 : 3);
+    const auto* angle = dynamic_cast<const TPXAngleLayer*>(layer);
+    return !angle || angle->PointCount() >= 3;
+}
+
+// The last point of a line or an angle is the one that ends it.
+bool TPXLayerPointsInteraction::HasFigure() const {
+    return fTask == TTask::Creating && !IsRuler && LayerKind == pxlkPolyline && IsWholeFigure();
+}
+
+// False when what has been drawn is no figure.
+bool TPXLayerPointsInteraction::FinishCreating() {
+    if (!IsWholeFigure())
+        return false;
     const TControlScope own = OwnChanges();
+    TPXLayer* layer = fDraft.Layer();
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer)) {
-        if (polyline->PointCount() < (fCreatingPtConfirmed ? 2 : 3))
-            return false;
         if (!fCreatingPtConfirmed)
             polyline->RemovePoint(polyline->PointCount() - 1);
         ClosePolyline(*polyline);
-    } else if (auto* angle = dynamic_cast<TPXAngleLayer*>(layer); angle && angle->PointCount() < 3) {
-        return false;
     }
     layer->UpdateOriginalAspectRatio();
     fDraft.Keep();

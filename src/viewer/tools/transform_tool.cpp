@@ -238,6 +238,13 @@ void TPXTransformToolInteraction::Cancel() {
     DoUserInteraction(pxiTransformCanceled, 0);
 }
 
+void TPXTransformToolInteraction::Leave() {
+    if (fOriginalBitmap)
+        Enact();
+    else
+        Cancel(); // a frame alone
+}
+
 void TPXTransformToolInteraction::GiveUp() {
     TUprightLayer upright = std::exchange(fUpright, {});
     Reset();

@@ -45,6 +45,7 @@ public:
     void PaintBackBuffer(TPXBitmap& backBuffer) override;
     bool Enact() override;  // the bent picture stays
     void Cancel() override; // the old one comes back
+    void Leave() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override {
         return fState != pxctisUNSELECTED ? pxisTransforming : pxisNone;
