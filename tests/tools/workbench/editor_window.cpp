@@ -217,7 +217,7 @@ void TEditorWindow::AddToolbars() {
     fCropTool.setCheckable(true);
     fCropTool.setStatusTip("Drag a frame, then press Enter");
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
-        fView.SetLayersCurrent(0);
+        fView.SetLayersCurrentEx(0, true, true, true); // a text would stay selected beside it
         fView.SetMouseInteractLayers({});
         fView.SetMouseInteractGeneral({on ? miCropTool : miScroll});
         fView.setFocus();
