@@ -581,7 +581,7 @@ public:
         std::optional<int> Warnings = {};
         // The file may be gone when the picture is saved.
         TFineness Fineness = {};
-        // The user wants the layers as one picture there.
+        // The user has agreed that the layers become one picture there, or can't be edited again.
         QString MergedFile = {};
         // The user wants what is transparent to be white there.
         QString WhiteFile = {};

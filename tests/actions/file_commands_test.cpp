@@ -63,7 +63,7 @@ protected:
         return name;
     }
 
-    // Saves the layers there, and agrees that they become one picture.
+    // Saves the layers there, and agrees that they can't be edited again.
     void SaveMergedAs(const QString& name) {
         const hand::TInDialog<QMessageBox> user(
             [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
@@ -418,6 +418,33 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     EXPECT_EQ(Choose(saveLayers, {}), 0) << "asked once";
     EXPECT_FALSE(view.Modified());
 
+    // A page or a drawing shows the layers, but gives none back; a PSD file gives back pictures.
+    for (const char* name : {"map.pdf", "map.svg", "map.psd"}) {
+        SCOPED_TRACE(name);
+        openAndDraw("photo.png");
+        const auto saveAs = [&](QMessageBox::StandardButton button) {
+            const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(button)->click(); });
+            Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+            return user.Count;
+        };
+        EXPECT_EQ(saveAs(QMessageBox::Cancel), 1);
+        EXPECT_TRUE(view.Modified() && !QFile::exists(Path(name)));
+        EXPECT_EQ(saveAs(QMessageBox::Yes), 1);
+        EXPECT_FALSE(view.Modified());
+        view.SetModified(true);
+        EXPECT_EQ(Choose(saveLayers, {}), 0) << "asked once";
+        EXPECT_FALSE(view.Modified());
+    }
+    openAndDraw("map.svg");
+    SaveMergedAs("other.svg");
+
+    Shell("rm map.psd");
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    TPXBitmap tile(5, 5, clBlue);
+    view.LayersAdd(tile, 2, 2);
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("map.psd"));
+    EXPECT_FALSE(view.Modified());
+
     // What another program writes there while the user is asked stays.
     Shell("cp photo.png other.png");
     openAndDraw("other.png");
@@ -754,7 +781,7 @@ TEST_F(FileCommands, SavingSelectsNothing) {
     Shell("convert -size 30x20 xc:red photo.png");
     Choose(open, Path("photo.png"));
     view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
-    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("a.psd"));
+    SaveMergedAs("a.psd");
     view.IO().SaveToFile(Path("b.png"), 0);
     EXPECT_EQ(view.LayersSelectedList(), TPXArrayOfInteger{1});
 }
@@ -789,8 +816,11 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
     SaveMergedAs("flat.png");
     EXPECT_EQ(Shell("convert flat.png -alpha off -format '%[hex:p{80,40}] %[hex:p{20,20}]' info:"),
               "0000FF FF0000");
-    for (const QString name : {"a.psd", "a.svg", "a.pdf", "a.qzn"}) {
+    for (const QString name : {"a.svg", "a.pdf", "a.psd", "a.qzn"}) {
+        const hand::TInDialog<QMessageBox> careless(
+            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
         Choose(saveAs, Path(name));
+        EXPECT_EQ(careless.Count, name == "a.qzn" ? 0 : 1) << "whether the figure can be edited again";
         view.SetModified(true);
         EXPECT_EQ(Choose(saveLayers, {}), 0) << qPrintable(name);
         EXPECT_EQ(saveLayers.Filename(), Path(name));

@@ -45,26 +45,56 @@ bool IsPictureWithoutLayers(TPixolanView& view) {
     return !name.isEmpty() && view.LayersCount() == 1 && !HoldsLayers(name);
 }
 
-// What a file of that name can't hold.
-enum class TLoss : uint8_t { None, Layers, Transparency };
+// What a file of that name can't hold, or can't give back to whoever opens it.
+enum class TLoss : uint8_t { None, Layers, Editing, Transparency };
+
+bool HasTextsOrFigures(TPixolanView& view) {
+    int layer = view.LayersCount() - 1;
+    while (layer > 0 && view.GetLayer(layer).Kind() == pxlkImage)
+        --layer;
+    return layer > 0;
+}
 
 TLoss LossIn(const QString& name, TPixolanView& view) {
-    if (HoldsLayers(name))
+    const TKeptLayers kept = LayersKeptIn(name);
+    if (view.LayersCount() == 1)
+        return kept == TKeptLayers::None && LosesTransparency(name, view.IO()) ? TLoss::Transparency
+                                                                               : TLoss::None;
+    // The layers of a drawing came out of such a file.
+    if (kept == TKeptLayers::All || (kept == TKeptLayers::Pictures && !HasTextsOrFigures(view)) ||
+        (kept == TKeptLayers::Look && !view.IO().PictureSource.IsFlat &&
+         GetFileTypeByFileName(name) == GetFileTypeByFileName(view.IO().Params().Filename)))
         return TLoss::None;
-    return view.LayersCount() > 1               ? TLoss::Layers
-           : LosesTransparency(name, view.IO()) ? TLoss::Transparency
-                                                : TLoss::None;
+    return kept == TKeptLayers::None ? TLoss::Layers : TLoss::Editing;
+}
+
+// The file for which that has been agreed.
+QString& AgreedFile(TLoss loss, TPixolanView& view) {
+    TPixolanIO::TPictureSource& source = view.IO().PictureSource;
+    return loss == TLoss::Transparency ? source.WhiteFile : source.MergedFile;
 }
 
 bool IsAgreed(TLoss loss, const QString& name, TPixolanView& view) {
-    const TPixolanIO::TPictureSource& source = view.IO().PictureSource;
-    return loss == TLoss::None || name == (loss == TLoss::Layers ? source.MergedFile : source.WhiteFile);
+    return loss == TLoss::None || name == AgreedFile(loss, view);
 }
 
 void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
-    TPixolanIO::TPictureSource& source = view.IO().PictureSource;
     if (loss != TLoss::None)
-        (loss == TLoss::Layers ? source.MergedFile : source.WhiteFile) = name;
+        AgreedFile(loss, view) = name;
+}
+
+const char* QuestionAbout(TLoss loss) {
+    switch (loss) {
+    case TLoss::Layers:
+        return "%s can't hold layers. Save them as one picture?\n\n"
+               "\"No\" leads to another file, which keeps them.";
+    case TLoss::Editing:
+        return "Texts, figures and other layers can't be edited again in %s. Save it all the same?\n\n"
+               "\"No\" leads to another file, where they can.";
+    default:
+        return "%s can't hold transparency. Save the picture on white?\n\n"
+               "\"No\" leads to another file, which keeps it.";
+    }
 }
 
 // Yes where nothing is lost, or where that has been agreed already.
@@ -72,22 +102,19 @@ QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& vie
     const TLoss loss = LossIn(name, view);
     if (IsAgreed(loss, name, view))
         return QMessageBox::Yes;
-    const char* const question = loss == TLoss::Layers
-                                     ? "%s can't hold layers. Save them as one picture?\n\n"
-                                       "\"No\" leads to another file, which keeps them."
-                                     : "%s can't hold transparency. Save the picture on white?\n\n"
-                                       "\"No\" leads to another file, which keeps it.";
-    const auto answer = ShowMessageBox(
-        &view, QMessageBox::Question, LookupMsgWord(PXMsg_Save), FormatText(question, ExtractFileName(name)),
-        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+    const auto answer =
+        ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
+                       FormatText(QuestionAbout(loss), ExtractFileName(name)),
+                       QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
     if (answer == QMessageBox::Yes)
         NoteAgreed(loss, name, view);
     return answer;
 }
 
 // Then the document stays in its own file, whatever the new one lacks.
-bool IsExport(TPixolanView& view) {
-    return view.AttachedPdfViewer() || (view.LayersCount() > 1 && HoldsLayers(view.IO().Params().Filename));
+bool IsExport(const QString& name, TPixolanView& view) {
+    return view.AttachedPdfViewer() ||
+           (view.LayersCount() > 1 && LayersKeptIn(name) < LayersKeptIn(view.IO().Params().Filename));
 }
 
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
@@ -192,7 +219,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
         return io.ExecuteSaveDialog(options);
     });
-    if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !IsExport(view)) {
+    if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !IsExport(name, view)) {
         const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer != QMessageBox::Yes) {
             restoreQuality();

@@ -193,6 +193,14 @@ bool HoldsLayers(const QString& fileName) {
     return FormatRow(GetBuiltinFileTypeByExtension(fileName, elWithRegistry)).Is(ftLayers);
 }
 
+TKeptLayers LayersKeptIn(const QString& fileName) {
+    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    return type == ioPXN           ? TKeptLayers::All
+           : type == ioPSD         ? TKeptLayers::Pictures
+           : HoldsLayers(fileName) ? TKeptLayers::Look
+                                   : TKeptLayers::None;
+}
+
 bool HoldsOnePictureAlone(const QString& fileName) {
     return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !HasUncountedPictures(fileName) &&
            !HidesDocument(fileName);

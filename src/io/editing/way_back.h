@@ -28,6 +28,10 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io);
 
 // By its name, a type that is more than the one picture that can be made of it.
 bool HoldsLayers(const QString& fileName);
+// What such a file keeps of layers: nothing, what they look like (as a page or a drawing does), the pictures
+// but not texts and figures, or all.
+enum class TKeptLayers : uint8_t { None, Look, Pictures, All };
+TKeptLayers LayersKeptIn(const QString& fileName);
 // One picture is all that the file holds: no layers, pages or frames.
 bool HoldsOnePictureAlone(const QString& fileName);
 // A part of the picture is missing, and the rest is shown. The file may still be on its way. `warnings` is

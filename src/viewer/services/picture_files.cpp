@@ -301,12 +301,10 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
         document->SyncToBitmap();
     const bool hasLayers = view.LayersCount() > 1, asLayers = WritesLayers(view, fileName),
                merges = !asLayers && (mergeLayers || !hasLayers);
-    // A file of pages or layers stays the document when the other one holds less. That is so of all but
-    // another layers file: elsewhere texts and figures can't be edited any more.
-    const TIOFileType newType = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    const bool isLayersFile = GetBuiltinFileTypeByExtension(name, elWithRegistry) == ioPXN;
-    const bool holdsLess = isLayersFile ? newType != ioPXN : HoldsLayers(name) && !HoldsLayers(fileName);
-    const bool isCopy = document ? newType != ioPDF : (merges || asLayers) && holdsLess && hasLayers;
+    // A file of pages or layers stays the document when the other one holds less.
+    const bool isCopy =
+        document ? GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioPDF
+                 : (merges || asLayers) && hasLayers && LayersKeptIn(fileName) < LayersKeptIn(name);
     // Pages see to that themselves.
     const bool holdsAll = !document && !isCopy && (merges || asLayers);
     // Else the view's component has taken the new name.
@@ -347,7 +345,8 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
             // All that is in the file now came from here.
             if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0 &&
                 view.IO().PictureSource.FileName == fileName)
-                view.IO().PictureSource = {.Holder = view.IO().PictureSource.Holder};
+                view.IO().PictureSource = {.Holder = view.IO().PictureSource.Holder,
+                                           .MergedFile = view.IO().PictureSource.MergedFile};
             if (holdsAll && !changedMeanwhile)
                 view.SetModified(false);
         }
