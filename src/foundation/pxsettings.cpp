@@ -237,7 +237,8 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
             if (handled)
                 return given(password);
         }
-        if (!AutoPromptForPassword() || !qApp || QThread::currentThread() != qApp->thread())
+        const bool hasWindows = qobject_cast<QApplication*>(QCoreApplication::instance());
+        if (!AutoPromptForPassword() || !hasWindows || QThread::currentThread() != qApp->thread())
             return std::nullopt;
         const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
         return given(ExecutePasswordDialog(FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),

@@ -3,8 +3,11 @@
 
 namespace pixolan {
 
-// Starts all subsystems the first time and only counts afterwards. The application object must exist. When a
-// step raises, the steps before it are stopped again and the exception goes on to the caller.
+// Starts all subsystems the first time and only counts afterwards. The application object must exist: a
+// TApplication, or a QGuiApplication where the program has no windows. With a QCoreApplication, which has no
+// fonts, all that draws text raises.
+//
+// When a step raises, the steps before it are stopped again and the exception goes on to the caller.
 void LibraryStaticInitialize();
 
 // Stops everything, in the opposite order, when it has been called as often as LibraryStaticInitialize.

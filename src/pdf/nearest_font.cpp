@@ -3,6 +3,7 @@
 #include <QFontDatabase>
 #include <QRegularExpression>
 
+#include "platform/desktop/gui_application.h"
 #include "platform/engines/pdf_engine.h"
 
 namespace pixolan {
@@ -17,6 +18,7 @@ bool Mentions(const QString& name, const char* pattern) {
 // "ABCDEF+TimesNewRomanPS-BoldMT" is a part of Times New Roman.
 QString NearestFamily(QString name) {
     name.remove(QRegularExpression(QStringLiteral("^[A-Z]{6}\\+|(PS)?(MT)?([-,].*)?$| ")));
+    CheckFonts();
     for (const QString& family : QFontDatabase::families())
         if (QString(family).remove(' ').compare(name, Qt::CaseInsensitive) == 0)
             return family;

@@ -7,6 +7,7 @@
 #include <QFontInfo>
 #include <QStringDecoder>
 
+#include "platform/desktop/gui_application.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -94,6 +95,7 @@ bool IsOneOf(const QString& face, std::initializer_list<QStringView> names) {
 }
 
 bool TMetafileFont::IsInstalled() const {
+    CheckFonts();
     return !Face.isEmpty() && QFontDatabase::families().contains(Face, Qt::CaseInsensitive);
 }
 

@@ -9,12 +9,14 @@
 
 #include "bitmap/metafile/metafile_device.h"
 #include "bitmap/metafile/metafile_shapes.h"
+#include "platform/desktop/gui_application.h"
 
 namespace pixolan {
 
 namespace {
 
 QFont ToQFont(const TMetafileFont& source, double size) {
+    CheckFonts();
     // The signs of a symbol font that isn't there come from an ordinary one.
     const bool hasFace = !source.Face.isEmpty() && (!source.IsSymbolic() || source.IsInstalled());
     QFont font(hasFace ? source.Face : QStringLiteral("Liberation Sans"));

@@ -1,11 +1,11 @@
 #include "foundation/desktop/clipboard_files.h"
 
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QMimeData>
 #include <QUrl>
 
 #include "foundation/desktop/file_names.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -30,7 +30,7 @@ bool PutFiles(const QStringList& files, bool cut) {
     data->setUrls(urls);
     data->setData(GnomeFiles, gnome);
     data->setData(KdeIsCut, cut ? "1" : "0");
-    QGuiApplication::clipboard()->setMimeData(data.release());
+    SystemClipboard()->setMimeData(data.release());
     return true;
 }
 
@@ -54,7 +54,7 @@ bool CutFilesToClipboard(const QStringList& files) {
 }
 
 std::optional<TPXPastedFiles> PasteFilesFromClipboard() {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = SystemClipboard()->mimeData();
     if (!data)
         return std::nullopt;
     const QList<QByteArray> lines = data->data(GnomeFiles).split('\n');
@@ -76,7 +76,7 @@ void ForgetMovedFiles(const TPXPastedFiles& pasted) {
     if (left.size() == pasted.Files.size() || PasteFilesFromClipboard() != pasted)
         return;
     if (!CutFilesToClipboard(left))
-        QGuiApplication::clipboard()->clear();
+        SystemClipboard()->clear();
 }
 
 QStringList LocalFilesOf(const QMimeData& data) {
@@ -88,7 +88,7 @@ bool ClipboardHasFiles() {
 }
 
 QStringList GetClipboardFormatList() {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = SystemClipboard()->mimeData();
     return data ? data->formats() : QStringList();
 }
 

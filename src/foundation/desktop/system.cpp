@@ -3,27 +3,27 @@
 #include <chrono>
 
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QMimeData>
 #include <QProcess>
 
+#include "platform/desktop/gui_application.h"
 #include "platform/desktop/printer.h"
 
 namespace pixolan {
 
 void CopyTextToClipboard(const QString& text) {
-    QGuiApplication::clipboard()->setText(text);
+    SystemClipboard()->setText(text);
 }
 
 bool IsTextOnClipboard() {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = SystemClipboard()->mimeData();
     return data && data->hasText();
 }
 
 std::optional<QString> PasteTextFromClipboard() {
     if (!IsTextOnClipboard())
         return std::nullopt;
-    QString text = QGuiApplication::clipboard()->text().section(QChar(0), 0, 0);
+    QString text = SystemClipboard()->text().section(QChar(0), 0, 0);
     return text.replace("\r\n", "\n").replace('\r', '\n');
 }
 

@@ -1,7 +1,6 @@
 #include "io/component/bitmap_clipboard.h"
 
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QMimeData>
 #include <QtEndian>
 
@@ -12,6 +11,7 @@
 #include "foundation/storage/bits.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/files/streams.h"
 #include "processing/geometry/mixing.h"
 #include "processing/painting/painting.h"
@@ -146,19 +146,19 @@ bool CopyBitmapToClipboard(const TPXBitmap& bitmap, const TClipboardCopy& copy) 
     std::unique_ptr<QMimeData> data = CreateClipboardData(bitmap, copy);
     if (!data)
         return false;
-    QGuiApplication::clipboard()->setMimeData(data.release());
+    SystemClipboard()->setMimeData(data.release());
     return true;
 }
 
 bool ClipboardHasBitmap() {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = SystemClipboard()->mimeData();
     auto isOffered = [data](const TReadableFormat& format) { return data->hasFormat(format.Name); };
     return data && (std::any_of(std::begin(ReadableFormats), std::end(ReadableFormats), isOffered) ||
                     data->hasImage());
 }
 
 std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard() {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = SystemClipboard()->mimeData();
     if (!data)
         return nullptr;
     // One form after the other: each has to be fetched from the program that offers it.
@@ -177,7 +177,7 @@ std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard() {
 
 double ClipboardPixelHeight() {
     constexpr qsizetype PixelsPerMetre = FileHeaderSize + 24;
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = SystemClipboard()->mimeData();
     const QByteArray bmp = data && data->hasFormat(RawFormat) ? data->data(BMPFormat) : QByteArray();
     if (bmp.size() < PixelsPerMetre + 8)
         return 1;

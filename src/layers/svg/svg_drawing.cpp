@@ -11,6 +11,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/graphics/text_layout.h"
 #include "processing/resample/resampling.h"
 
@@ -312,6 +313,8 @@ bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& cont
         default:
             return false;
         }
+    } catch (const ENoGuiApplication&) {
+        throw;
     } catch (const std::exception&) {
         return false;
     }

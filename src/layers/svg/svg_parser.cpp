@@ -13,6 +13,7 @@
 #include "layers/svg/svg_drawing_levels.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -148,6 +149,8 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                          [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
                          destination.BeginGroup, destination.EndGroup});
         return goesOn && document.Error().isEmpty();
+    } catch (const ENoGuiApplication&) {
+        throw;
     } catch (const std::exception&) {
         return false;
     }

@@ -8,6 +8,7 @@
 
 #include "platform/adapters/pdf_structure/form_fields.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/memory.h"
 
 #include <qpdf/QPDFPageDocumentHelper.hh>
@@ -40,6 +41,8 @@ auto Guarded(F&& body) {
         if (error.getErrorCode() == qpdf_e_password)
             throw EPdfPassword(text);
         throw EPdfError(text);
+    } catch (const ENoGuiApplication&) {
+        throw;
     } catch (const std::exception& error) {
         throw EPdfError(QString::fromUtf8(error.what()));
     }

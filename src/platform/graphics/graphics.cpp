@@ -6,6 +6,7 @@
 #include <QFontMetricsF>
 #include <QStringList>
 
+#include "platform/desktop/gui_application.h"
 #include "platform/events.h"
 
 namespace pixolan {
@@ -109,6 +110,7 @@ void TFont::SetPitch(TFontPitch pitch) {
 }
 
 QFont ToQFont(const TFont& font, bool smooth) {
+    CheckFonts();
     QFont result;
     QString standIn = StandIn(font.Name());
     QStringList families;

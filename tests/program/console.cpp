@@ -1,0 +1,51 @@
+// A program without windows, such as a converter on a server: its application object is a QCoreApplication.
+#include <QCoreApplication>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/startup.h"
+#include "io/pixolanio.h"
+#include "platform/errors.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+TEST(ProgramWithoutWindows, ConvertsPicturesAndSaysWhatItLacksForText) {
+    const QTemporaryDir folder;
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(TestData("png/gray1.png"), true));
+    EXPECT_THROW(TPixolanProc(*io.PXBitmap()).TextOut(0, 0, "Words", "Arial", 12, clRed, {}), EPlatformError);
+    io.SaveToFile(folder.filePath("copy.jpg"), 0);
+    EXPECT_FALSE(io.Aborting());
+    const QString drawing = folder.filePath("text.svg");
+    TFileStream(drawing, fmCreate)
+        .WriteBytes(
+            "<svg xmlns='http://www.w3.org/2000/svg' width='90' height='20'><text y='15'>Words</text></svg>");
+    for (const QString& file : {drawing, TestData("pdf/form.pdf")}) {
+        SCOPED_TRACE(file.toStdString());
+        bool loaded = false;
+        try {
+            loaded = io.LoadFromFile(file, true);
+        } catch (const EPlatformError&) {
+        }
+        EXPECT_FALSE(loaded);
+        EXPECT_TRUE(io.FailureText().contains("QGuiApplication")) << io.FailureText().toStdString();
+    }
+}
+
+TEST(ProgramWithoutWindows, HasNobodyToAskForAPassword) {
+    TPixolanIO io;
+    EXPECT_FALSE(io.LoadFromFile(TestData("pdf/protected.pdf"), true));
+    EXPECT_FALSE(io.FailureText().isEmpty());
+}
+
+int main(int argc, char** argv) {
+    testing::InitGoogleTest(&argc, argv);
+    QCoreApplication application(argc, argv);
+    const TPXLibrary library;
+    return RUN_ALL_TESTS();
+}
