@@ -341,12 +341,13 @@ void TPXPDFBuilder::AddTextOnBaseline(TDPoint start, const TPXPDFText& text) {
 // Each text is a form of its own, so that it can be selected and changed later. A box without width wraps
 // nothing.
 void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text) {
-    if (text.Text.trimmed().isEmpty() || !(text.FontSize > 0) || text.Font.Color() == clNone)
+    if (text.Text.trimmed().isEmpty() || text.Font.Color() == clNone)
         return;
+    const double size = text.FontSize > 0 ? text.FontSize : ToQFont(text.Font).pixelSize() * 72 / 96.0;
     TFont sized = text.Font;
     sized.SetHeight(-LayoutFontSize);
     const QFont font = ToQFont(sized);
-    const double scale = text.FontSize / LayoutFontSize;
+    const double scale = size / LayoutFontSize;
     const double ascent = QFontMetricsF(font).ascent();
     const auto lines =
         std::make_shared<TTextLayout>(text.Text, font, box.width() / scale, ToTextAlign(text.Alignment));
@@ -359,7 +360,7 @@ void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFT
     TRun& run = NewRun();
     run.TextStyle =
         TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
-                      text.FontSize, color.rgb(), baseline};
+                      size, color.rgb(), baseline};
     run.Drawing.push_back([=, cut = text.Cut](QPainter& painter) {
         if (cut)
             painter.setClipRect(ToQRect(*cut));

@@ -190,6 +190,19 @@ TEST_F(PdfDocument, FinePrintIsFoundAsItIsTyped) {
         EXPECT_TRUE(document.Find(1, {typed}, 0)) << typed;
 }
 
+TEST_F(PdfDocument, TextHasItsFontsSizeUnlessAnotherIsGiven) {
+    TFont font;
+    font.SetSize(24);
+    document.DrawOnPage(3, [&](TPXPDFBuilder& builder) {
+        builder.AddText(TDPoint{20, 20}, {.Text = "Own", .Font = font});
+        builder.AddText(TDPoint{20, 60}, {.Text = "Given", .Font = font, .FontSize = 9});
+    });
+    const auto& texts = document.Objects(3);
+    ASSERT_GE(texts.size(), 2u);
+    EXPECT_NEAR(texts.end()[-2].FontSize(), 24, 0.1);
+    EXPECT_NEAR(texts.end()[-1].FontSize(), 9, 0.1);
+}
+
 TEST_F(PdfDocument, AChangeThatFailsHalfWayLeavesNoTrace) {
     const QString before = TextOf(Saved());
     EXPECT_THROW(document.DrawOnPage(0,

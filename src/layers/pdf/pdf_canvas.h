@@ -32,7 +32,7 @@ struct TPXPDFPaint {
 struct TPXPDFText {
     QString Text; // lines end in CR LF
     const TFont& Font;
-    double FontSize = 0; // in place of the font's own
+    double FontSize = 0; // in points; 0: the font's own
     double Rotation = 0; // degrees counter-clockwise
     double Opacity = 1;
     TPXAlignment Alignment = pxjLeft;
