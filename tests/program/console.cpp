@@ -21,6 +21,10 @@ TEST(ProgramWithoutWindows, ConvertsPicturesAndSaysWhatItLacksForText) {
     EXPECT_THROW(TPixolanProc(*io.PXBitmap()).TextOut(0, 0, "Words", "Arial", 12, clRed, {}), EPlatformError);
     io.SaveToFile(folder.filePath("copy.jpg"), 0);
     EXPECT_FALSE(io.Aborting());
+    for (const char* unwritable : {"film.mp4", "camera.nef"}) {
+        io.SaveToFile(folder.filePath(unwritable), 0);
+        EXPECT_FALSE(io.FailureText().isEmpty()) << unwritable;
+    }
     const QString drawing = folder.filePath("text.svg");
     TFileStream(drawing, fmCreate)
         .WriteBytes(

@@ -582,6 +582,64 @@ TEST(Handlers, MayDoAnythingWithWhatHasJustCome) {
     SetExceptionViewer({});
 }
 
+// What they raise reaches the caller. The work has been done all the same.
+TEST(Handlers, ThatRaiseAtTheEndOfAWorkDontUndoIt) {
+    const auto save = [](const char* name) {
+        return [=](TPixolanView& view, TFileWorkEnded ended) {
+            SavePicture(view, Files().Saved(name), true, ended);
+        };
+    };
+    const auto open = [](const QString& file) {
+        return [=](TPixolanView& view, TFileWorkEnded ended) {
+            OpenPicture(view, {.FileName = file, .AsLayers = true}, ended);
+        };
+    };
+    const std::pair<std::function<void(TPixolanView&, TFileWorkEnded)>, QString> works[] = {
+        {open(Files().Small()), Files().Small()},
+        {open(Files().Layers()), Files().Layers()},
+        {save("raised.png"), Files().Saved("raised.png")},
+        {save("raised.qzn"), Files().Saved("raised.qzn")},
+    };
+    for (const auto& [work, file] : works)
+        for (const bool hearsPicture : {true, false})
+            for (const int layers : {1, 2}) {
+                SCOPED_TRACE(testing::Message() << file.toStdString() << ", " << hearsPicture << layers);
+                TPixolanView view;
+                view.IO().LoadFromFile(Files().Large(), true);
+                if (layers == 2)
+                    AddTile(view, 20, clRed);
+                const auto raise = [](auto&&...) { throw EPXException("Handler"); };
+                if (hearsPicture)
+                    view.OnImageChange = raise;
+                else
+                    view.SetOnFinishWork(raise);
+                std::optional<TPXWorkOutcome> outcome;
+                const bool raises = !hearsPicture || &work < &works[2].first; // a save changes no picture
+                try {
+                    work(view, [&](TPXWorkOutcome how) { outcome = how; });
+                    EXPECT_FALSE(raises);
+                } catch (const EPXException& error) {
+                    EXPECT_TRUE(raises);
+                    EXPECT_STREQ(error.what(), "Handler");
+                }
+                EXPECT_EQ(outcome, TPXWorkOutcome::Done);
+                EXPECT_FALSE(view.IO().Aborting());
+                EXPECT_FALSE(view.Modified());
+                EXPECT_EQ(view.IO().Params().Filename, file);
+            }
+}
+
+TEST(Handlers, ThatEndAWorkAreTheReasonOfItsFailure) {
+    TPixolanView view;
+    view.show(); // notices need a window
+    view.OnIONotify = [](TPixolanIO&, TPXIOWorkType type) {
+        if (type == pxftBeforeLoad)
+            throw std::runtime_error("Handler");
+    };
+    EXPECT_FALSE(OpenPicture(view, {Files().Large()}));
+    EXPECT_TRUE(view.IO().FailureText().contains("Handler")) << view.IO().FailureText().toStdString();
+}
+
 TEST(Handlers, MayGoOnAsSoonAsAPictureIsSaved) {
     for (const char* name : {"went on.png", "went on.qzn"})
         for (const bool edits : {true, false}) {

@@ -75,7 +75,14 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
     // A handler of work that is done at once may destroy the component.
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     const TTemporarily follower(operation->Follower, std::move(ended));
-    start();
+    const uint64_t before = operation->Number();
+    try {
+        start();
+    } catch (const std::exception& raised) {
+        if (operation->Number() == before) // it has failed before it could begin
+            RefuseWork(QString::fromUtf8(raised.what()));
+        throw;
+    }
     return !operation->Follower;
 }
 

@@ -149,7 +149,15 @@ void TPixolanIO::Update() {
 }
 
 void TPixolanIO::ShowLoaded() {
-    Refresh(true);
+    try {
+        Refresh(true);
+    } catch (const EControlDestroyed&) {
+        throw;
+    } catch (...) {
+        if (!fOperation->RunsOnThisThread())
+            throw;
+        fOperation->Run.RaisedAfterLoad = std::current_exception();
+    }
     ClearAborting(); // whoever has called it off since it was put in was too late
 }
 

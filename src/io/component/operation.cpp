@@ -186,11 +186,19 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         if (!reasons.contains(raised.Text())) // a part of the operation may have told it
             reasons += raised.Text();
         error = std::current_exception();
+    } catch (const std::bad_alloc&) {
+        reasons += QStringLiteral("Out of memory");
+        error = std::current_exception();
+    } catch (const std::exception& raised) {
+        reasons += QString::fromUtf8(raised.what());
+        error = std::current_exception();
     } catch (...) {
         error = std::current_exception();
     }
     if (error)
         SetAborting(true);
+    else
+        error = std::exchange(operation->Run.RaisedAfterLoad, {});
     TellReasons(*operation, reasons);
     LetGoOfPicture();
     // Whoever put the work in line waits for its notice, however early it has ended.

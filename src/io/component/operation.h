@@ -87,6 +87,8 @@ public:
         QString FileName;
         // For the handler that it is calling: whether that one's own last operation has failed.
         std::optional<bool> HandlersFailure;
+        // By a handler that heard of the loaded picture: its caller gets that, and the picture stays.
+        std::exception_ptr RaisedAfterLoad;
     } Run;
     // What a handler of the running operation does with the component is no part of that operation.
     bool HasCalledHandler() const { return HandlerDepth() > Run.Depth; }

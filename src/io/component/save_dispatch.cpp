@@ -1,4 +1,5 @@
 // Chooses the writer by type or by extension.
+#include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -16,9 +17,14 @@ static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
 }
 
 // An operation that can do nothing.
-static void Fail(TPixolanIO& io) {
-    io.RunOperation([&] { io.SetAborting(true); });
+static void Fail(TPixolanIO& io, const char* reason) {
+    io.RunOperation([&] {
+        ReportFailureReason(reason);
+        io.SetAborting(true);
+    });
 }
+
+constexpr const char* IsOnlyRead = "Files of this type can only be read";
 
 // The plug-in that may stand in the registry for the system's codec only reads.
 static bool IsHEIF(TIOFileType fileType) {
@@ -27,9 +33,12 @@ static bool IsHEIF(TIOFileType fileType) {
 
 void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
     if (fileName.isEmpty())
-        return Fail(*this);
+        return Fail(*this, "A file needs a name");
     if (imageFormat < 1)
         imageFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    const bool isFilm = CanReadFileExtension(fileName, true) && !CanReadFileExtension(fileName, false);
+    if (imageFormat == 0 && isFilm)
+        return Fail(*this, "A film can't be made of one picture");
     if (imageFormat == ioWEBP && GetFileFormatInfoByType(ioPlugInWebP))
         imageFormat = ioPlugInWebP;
     imageFormat = TypeOrDefault(imageFormat, *this);
@@ -39,8 +48,8 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         methods.SaveToFile(*this, fileName);
     else if (IsHEIF(imageFormat))
         SaveToFileWIC(fileName, ioHEIF);
-    else if (!QueuedSave([this] { SetAborting(true); }))
-        Fail(*this);
+    else if (!QueuedSave([this] { Fail(*this, IsOnlyRead); }))
+        Fail(*this, IsOnlyRead);
 }
 
 void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) {
@@ -61,8 +70,8 @@ void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
         methods.SaveToStream(*this, stream);
     else if (IsHEIF(fileType))
         SaveToStreamWIC(stream, ioHEIF);
-    else if (!QueuedSave([this] { SetAborting(true); }))
-        Fail(*this);
+    else if (!QueuedSave([this] { Fail(*this, IsOnlyRead); }))
+        Fail(*this, IsOnlyRead);
 }
 
 }

@@ -52,13 +52,14 @@ private:
     void* fSubscription;
 };
 
-// False when the work is over and has failed, as the view's component tells. Raises in a handler of an
-// operation that has the picture.
+// False when the work is over and has failed: why, the view's component tells. What the handlers of its end
+// raise goes on to the caller, as does a call in a handler of an operation that has the picture.
 bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TThen then) {
     CheckFree(&view.IO());
     CheckFree(view.IO().PXBitmap());
     const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
-    bool hasRaised = false, inLine = false;
+    std::exception_ptr raised;
+    bool inLine = false;
     try {
         inLine = view.IO().FollowWork(work, [awaited](TPXWorkOutcome outcome) {
             if (awaited)
@@ -66,15 +67,17 @@ bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TT
         });
     } catch (const EControlDestroyed&) {
         throw;
-    } catch (const std::exception&) {
-        hasRaised = true;
+    } catch (...) {
+        raised = std::current_exception();
     }
     if (!awaited)
         return false;
     if (inLine)
         return true;
-    const bool done = !hasRaised && !view.IO().Aborting();
+    const bool done = !view.IO().Aborting();
     awaited->Settle(done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed);
+    if (done && raised)
+        std::rethrow_exception(raised);
     return done;
 }
 
@@ -423,8 +426,13 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         if (ended)
             ended(outcome);
     };
-    return Run(
-        view, [&] { SaveShown(view, replace); }, settle);
+    const auto work = [&] {
+        if (way == TWayBack::None)
+            view.IO().RefuseWork(WhyNoWayBack(name, view.IO()));
+        else
+            SaveShown(view, replace);
+    };
+    return Run(view, work, settle);
 }
 
 }

@@ -17,7 +17,8 @@ struct TFileStamp;
 enum class TWayBack : uint8_t;
 
 // Called on the GUI thread when the work is done: before the function returns, unless the view works in the
-// background. Never for a view that is gone.
+// background. Never for a view that is gone. What a handler of the work's end raises reaches the caller of
+// the function afterwards, and the work stays done.
 using TFileWorkEnded = std::function<void(TPXWorkOutcome)>;
 
 struct TPictureToOpen {
