@@ -944,6 +944,7 @@ public:
         OnPointerEx;
     int DpiX();
     int DpiY();
+    TDPoint ExactDpi(); // by which all is measured
     virtual void SetDpiX(int dpi);
     virtual void SetDpiY(int dpi);
     void SetDPI(int dpiX, int dpiY);

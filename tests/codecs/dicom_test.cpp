@@ -88,6 +88,39 @@ protected:
 
 }
 
+TEST_F(Dicom, AnXRayIsMeasuredInTrueMillimetres) {
+    using TChange = std::function<void(TPXDicomTags&)>;
+    const auto text = [](uint16_t group, uint16_t element, const char* value) {
+        return [=](TPXDicomTags& tags) { tags.SetTagString(group, element, value); };
+    };
+    const TChange detector = text(0x0018, 0x1164, "0.2\\0.2"), body = text(0x0028, 0x0030, "0.7\\0.5"),
+                  nonsense = text(0x0028, 0x0030, "0\\0");
+    const struct {
+        std::vector<TChange> Tags;
+        double Across, Down; // millimetres
+    } cases[] = {{{detector}, 0.2, 0.2}, {{detector, body}, 0.5, 0.7}, {{nonsense}, 25.4 / 300, 25.4 / 300}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        TLoaded loaded(RowFile(8, "0102", [&](TPXDicomTags& tags) {
+            for (const TChange& change : each.Tags)
+                change(tags);
+        }));
+        EXPECT_NEAR(25.4 / loaded.Params.ExactDpiX(), each.Across, 1e-9);
+        EXPECT_NEAR(25.4 / loaded.Params.ExactDpiY(), each.Down, 1e-9);
+
+        const QString stored = loaded.Params.DICOM_Tags().GetTagString(0x0028, 0x0030);
+        loaded.Params.DICOM_Range = pxdrAdjust;
+        TLoaded copy(Written(loaded.Params, {&loaded.Bitmap}));
+        EXPECT_EQ(copy.Params.DICOM_Tags().GetTagString(0x0028, 0x0030), stored);
+        if (&each == &cases[1]) {
+            loaded.Params.SwapResolutions(); // as when it is turned
+            TLoaded turned(Written(loaded.Params, {&loaded.Bitmap}));
+            EXPECT_NEAR(25.4 / turned.Params.ExactDpiX(), 0.7, 1e-6);
+            EXPECT_NEAR(25.4 / turned.Params.ExactDpiY(), 0.5, 1e-6);
+        }
+    }
+}
+
 TEST_F(Dicom, EveryLosslessCodingGivesTheExactSamples) {
     struct TCase {
         const char* File;

@@ -15,9 +15,21 @@ double DicomParseMultiValue(const QString& text, double byDefault) {
     return std::isfinite(value) ? value : byDefault;
 }
 
+TDPoint TDicomImage::Resolution() const {
+    constexpr double MillimetresPerInch = 25.4;
+    if (PixelSpacing.X <= 0 || PixelSpacing.Y <= 0)
+        return {};
+    return {MillimetresPerInch / PixelSpacing.X, MillimetresPerInch / PixelSpacing.Y};
+}
+
 static void TakeText(TDicomImage& image, const TPXDicomTag& tag) {
     const auto text = [&] { return AnsiFieldToText(tag.Data).trimmed(); };
     switch (tag.Number()) {
+    case 0x00181164: // at the detector; that in the body follows where it is known
+    case 0x00280030:
+        image.PixelSpacing = {DicomParseMultiValue(text().section('\\', 1, 1), 0),
+                              DicomParseMultiValue(text(), 0)};
+        break;
     case 0x00020010:
         image.TransferSyntax = text();
         break;

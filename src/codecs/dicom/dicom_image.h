@@ -7,6 +7,8 @@
 #include <QByteArray>
 #include <QString>
 
+#include "foundation/pxxDefs.h"
+
 namespace pixolan {
 
 class TPXDicomTags;
@@ -35,6 +37,7 @@ struct TDicomImage {
     bool IsSigned = false;
     bool IsPlanar = false;
     QString PhotometricInterpretation;
+    TDPoint PixelSpacing; // millimetres from one pixel to the next, across and down; 0: not told
 
     // A sample times the slope, plus the intercept, is the measured value, in whose unit the window is.
     double RescaleIntercept = 0;
@@ -51,6 +54,8 @@ struct TDicomImage {
 
     bool HasPalette() const { return SamplesPerPixel == 1 && PhotometricInterpretation == "PALETTE COLOR"; }
     bool IsWhiteZero() const { return PhotometricInterpretation == "MONOCHROME1"; }
+    // In dots per inch, or 0.
+    TDPoint Resolution() const;
     bool IsYCbCr() const { return PhotometricInterpretation.startsWith("YBR_FULL"); }
 };
 

@@ -103,6 +103,8 @@ void TDicomReadContext::ImageToParams(TIOParams& params) const {
     params.DICOM_ContainsImage = fImagePos >= 0 || fThumbPos >= 0;
     params.DICOM_RangeAdjusted = false;
     params.SetImageCount(params.DICOM_ContainsImage ? fImage.FrameCount : 0);
+    if (const TDPoint dpi = fImage.Resolution(); dpi.X > 0)
+        params.SetFileDpi(dpi.X, dpi.Y);
 }
 
 void TDicomReadContext::GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream) {

@@ -5,6 +5,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_elements.h"
+#include "codecs/dicom/dicom_image.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "foundation/definitions/errors.h"
@@ -62,6 +63,24 @@ static void RemoveOldMeaningOfSamples(TPXDicomTags& tags) {
             }
 }
 
+// The distance of the pixels stays as it was, to the last digit, unless the picture has been turned or given
+// another resolution.
+static void DescribeResolution(TPXDicomTags& tags, const TIOParams& params) {
+    TDicomImage before;
+    before.TakeFrom(tags);
+    TIOParams unchanged;
+    unchanged.SetFileDpi(before.Resolution().X, before.Resolution().Y);
+    const bool isSame = unchanged.DpiX() == params.DpiX() && unchanged.DpiY() == params.DpiY();
+    if (before.Resolution().X <= 0 || isSame)
+        return;
+    TPXDicomItems* ofAllFrames = tags.GetTagChildren(0x5200, 0x9229);
+    const auto nested =
+        ofAllFrames ? TPXDicomTags::FindNestedTag(0x0028, 0x0030, *ofAllFrames) : TPXDicomTags::TFound();
+    const auto spacing = [](double dpi) { return QString::number(25.4 / dpi, 'g', 9); };
+    (nested.Tags ? *nested.Tags : tags)
+        .SetTagString(0x0028, 0x0030, spacing(params.ExactDpiY()) + '\\' + spacing(params.ExactDpiX()));
+}
+
 static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomCompression compression,
                           int imagesCount) {
     const int samples = params.SamplesPerPixel;
@@ -75,6 +94,7 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
         throw EPXException("DICOM saving: a side has more than 65535 pixels");
 
     RemoveOldMeaningOfSamples(tags);
+    DescribeResolution(tags, params);
     tags.SetTagString(0x0028, 0x2110, compression == pxdcJPEG || compression == pxdcJPEG2000 ? "01" : "00");
     tags.SetTagNumeric(0x0028, 0x0002, samples);
     tags.SetTagString(0x0028, 0x0004, ColorsOf(compression, params));

@@ -55,7 +55,7 @@ TDPoint TPXLayer::MeasuringDpi() const {
     if (!fOwner)
         return {};
     const TIOParams& params = fOwner->LayersIOParams();
-    return {params.DpiX() * fOwner->ScaleX(), params.DpiY() * fOwner->ScaleY()};
+    return {params.ExactDpiX() * fOwner->ScaleX(), params.ExactDpiY() * fOwner->ScaleY()};
 }
 
 double TPXLayer::RulerValue(TPXRulerAspect aspect) {

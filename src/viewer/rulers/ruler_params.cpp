@@ -119,8 +119,9 @@ void TPXViewRulerParams::SetUnits(TPXUnits units) {
 // Pixels of the picture in an inch of what it shows.
 TDPoint TPXViewRulerParams::Resolution() const {
     const TPXViewDocument* document = fOwner.ShownDocument();
-    return {(document ? document->PixelsPerInch() : fOwner.DpiX()) * fOwner.ScaleX(),
-            (document ? document->PixelsPerInch() : fOwner.DpiY()) * fOwner.ScaleY()};
+    const double page = document ? document->PixelsPerInch() : 0;
+    const TDPoint dpi = document ? TDPoint(page, page) : fOwner.ExactDpi();
+    return {dpi.X * fOwner.ScaleX(), dpi.Y * fOwner.ScaleY()};
 }
 
 double TPXViewRulerParams::PixelsPerUnit(const TPXRuler& ruler) const {

@@ -73,12 +73,12 @@ double TPixolanView::CalcSelectionArea(TPXUnits units) {
             area += MomentsOf(polygon).Area;
     else
         area = MomentsOf(*fSelectionMask).Area;
-    const TDPoint pixel = GetPixelSizeInUnit(units, DpiX(), DpiY());
+    const TDPoint pixel = GetPixelSizeInUnit(units, ExactDpi().X, ExactDpi().Y);
     return std::abs(area) * pixel.X * pixel.Y;
 }
 
 double TPixolanView::CalcSelectionLen(TPXUnits units) {
-    const TDPoint pixel = GetPixelSizeInUnit(units, DpiX(), DpiY());
+    const TDPoint pixel = GetPixelSizeInUnit(units, ExactDpi().X, ExactDpi().Y);
     const auto distance = [&](TDPoint a, TDPoint b) {
         return std::hypot((a.X - b.X) * pixel.X, (a.Y - b.Y) * pixel.Y);
     };

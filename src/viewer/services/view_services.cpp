@@ -17,6 +17,10 @@ int TPixolanView::DpiY() {
     return IO().Params().DpiY();
 }
 
+TDPoint TPixolanView::ExactDpi() {
+    return {IO().Params().ExactDpiX(), IO().Params().ExactDpiY()};
+}
+
 void TPixolanView::SetDpiX(int dpi) {
     IO().Params().SetDpiX(dpi);
     fRulerParams->Update(true);
@@ -55,7 +59,8 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
     if (units == pxuPixels)
         return;
     const double perInch = MeasureUnitsPerInch(units, 0);
-    const double x = pixelsX * perInch / (DpiX() * valueX), y = pixelsY * perInch / (DpiY() * valueY);
+    const TDPoint dpi = ExactDpi();
+    const double x = pixelsX * perInch / (dpi.X * valueX), y = pixelsY * perInch / (dpi.Y * valueY);
     if (!std::isnormal(x) || !std::isnormal(y))
         return;
     fScaleX = x;
