@@ -90,6 +90,19 @@ TEST_F(MetadataRoads, OnlyTheEditedFieldChanges) {
     }
 }
 
+// Cameras leave room for a comment, in ASCII or in no code at all.
+TEST_F(MetadataRoads, ACommentKeepsItsUmlautsWhateverTheCameraLeftThere) {
+    for (const char* code : {"ASCII", ""}) {
+        SCOPED_TRACE(code);
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+        io.Params().EXIF_UserCommentCode = QByteArray(code).leftJustified(8, '\0');
+        io.Params().EXIF_UserComment = QString::fromUtf8("Größe");
+        io.SaveToFile(fPhoto, ioJPEG);
+        EXPECT_EQ(Tag(fPhoto, "UserComment"), QString::fromUtf8("Größe"));
+    }
+}
+
 TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
     Exiftool({"-overwrite_original", "-GPSLatitude=47.5", "-GPSLatitudeRef=N", "-GPSLongitude=8.5",
               "-GPSLongitudeRef=E", "-GPSAreaInformation=at home", "-GPSDateStamp=2024:05:01", fPhoto});

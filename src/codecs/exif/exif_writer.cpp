@@ -244,11 +244,15 @@ void TFieldWriter::WriteScene() {
         Shorts(41492, std::array{p.EXIF_SubjectLocationX, p.EXIF_SubjectLocationY});
 }
 
-// Eight bytes tell the character code of the text that follows.
+// Eight bytes tell the character code of the text that follows. Cameras leave an empty comment in ASCII, or
+// in no code at all, which have no umlauts.
 void TFieldWriter::WriteUserComment() {
     const QByteArray unicode("UNICODE\0", 8);
-    const QByteArray code = fParams.EXIF_UserCommentCode.isEmpty() ? unicode : fParams.EXIF_UserCommentCode;
     const QString& comment = fParams.EXIF_UserComment;
+    QByteArray code = fParams.EXIF_UserCommentCode;
+    const bool isAscii = std::ranges::all_of(comment, [](QChar letter) { return letter < QChar(0x80); });
+    if (code.isEmpty() || (!isAscii && !code.startsWith("JIS")))
+        code = unicode;
     if (comment.isEmpty() || code.size() != unicode.size())
         return;
     const QByteArray text =
