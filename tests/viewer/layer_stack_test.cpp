@@ -10,6 +10,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "params/io_params.h"
@@ -157,6 +158,25 @@ TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
         proc.Redo(true);
         EXPECT_LT(Difference(Flattened(), after).Share, 1e-9);
         proc.Undo(true);
+    }
+}
+
+TEST_F(LayerStack, ALabelledPointerPointsToTheSamePlaceWhenItsPhotographIsResized) {
+    for (const double factor : {0.5, 3.0}) {
+        SCOPED_TRACE(factor);
+        view.LayersClear(false);
+        view.Assign(TPXBitmap(400, 300, clWhite));
+        auto& line = static_cast<TPXLineLayer&>(view.GetLayer(view.LayersAdd(pxlkLine, 0, 0, 10, 10)));
+        line.SetPoints(260, 200, 220, 120);
+        line.SetLabelText("Look here");
+        line.SetLineWidth(6);
+        line.SetLabelBorderWidth(2);
+        view.SetLayersCurrent(0);
+        view.Proc().Resample(factor, rfTriangle);
+        EXPECT_EQ(line.LinePoint1(), TPoint(int(260 * factor), int(200 * factor)));
+        EXPECT_EQ(line.LinePoint2(), TPoint(int(220 * factor), int(120 * factor)));
+        EXPECT_EQ(line.LineWidth(), 6 * factor);
+        EXPECT_EQ(line.LabelBorderWidth(), 2 * factor);
     }
 }
 

@@ -80,17 +80,19 @@ void ScaleDetails(TPXLayer& layer, double factor) {
         return pixels == 0 ? 0
                            : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
     };
-    layer.SetBorderWidth(scaled(layer.BorderWidth()));
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) { // its label has a border of its own
+        line->SetLineWidth(scaled(line->LineWidth()));
+        line->SetLabelBorderWidth(scaled(line->LabelBorderWidth()));
+        line->SetShapeSize(scaled(line->ShapeSize()));
+    } else {
+        layer.SetBorderWidth(scaled(layer.BorderWidth()));
+    }
     if (layer.AlphaEdgeFeathering() > 0)
         layer.SetAlphaEdgeFeathering(scaled(layer.AlphaEdgeFeathering()));
     for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
         effect->SetOffsetX(effect->ExactOffsetX() * factor);
         effect->SetOffsetY(effect->ExactOffsetY() * factor);
         effect->Radius *= factor;
-    }
-    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
-        line->SetShapeSize(scaled(line->ShapeSize()));
-        line->SetLabelBorderWidth(scaled(line->LabelBorderWidth()));
     }
     if (!layer.Font())
         return;
@@ -105,7 +107,14 @@ void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
         return TDPoint(std::nearbyint(about.X + (point.X - about.X) * across),
                        std::nearbyint(about.Y + (point.Y - about.Y) * down));
     };
-    // The box of an angle holds its arc and label, too, which don't follow its arms.
+    // The boxes of lines and angles hold their labels and arcs, too, which don't follow their points.
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
+        TPXLinePoints points = line->GetPoints(pxpbBitmap);
+        std::ranges::transform(points, points.begin(), scaled);
+        ScaleDetails(layer, std::min(across, down));
+        line->SetPointsD(points, pxpbBitmap);
+        return;
+    }
     auto* angle = dynamic_cast<TPXAngleLayer*>(&layer);
     if (angle && angle->PointCount() == 3) {
         TPXAnglePoints points = angle->GetPoints(pxpbBitmap);
