@@ -228,7 +228,7 @@ public:
     // Photoshop's layer data, nullptr when there is none.
     TStream* TIFF_PhotoshopImageSourceData() const { return fPhotoshopImageSourceData.get(); }
     void SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data);
-    // Warnings of the last decode.
+    // Warnings of the last decode, also of a TIFF page.
     int JPEG_WarningTot = 0;
     int JPEG_WarningCode = 0;
     TPXMarkerList& JPEG_MarkerList() const { return *fMarkerList; }

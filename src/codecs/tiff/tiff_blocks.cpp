@@ -43,7 +43,7 @@ struct TWorkplace {
 class TBlockReader {
 public:
     TBlockReader(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
-    void ReadAll();
+    int64_t ReadAll(); // returns the number of rows that are missing
 
 private:
     void ChooseRowForm();
@@ -158,7 +158,7 @@ TBlock TBlockReader::BlockOf(int64_t job) const {
             int(index % fAcross * fBlockWidth), int(row), int(rows), int(skipped)};
 }
 
-void TBlockReader::ReadAll() {
+int64_t TBlockReader::ReadAll() {
     const int64_t blocks = std::min(fAcross * fDown, int64_t(fOffsets.size()));
     std::vector<std::unique_ptr<TWorkplace>> places(static_cast<size_t>(ThreadCount()));
     RunJobs(int(places.size()), blocks * fPiecesPerBlock, [&](int thread, int64_t job) {
@@ -170,7 +170,7 @@ void TBlockReader::ReadAll() {
         return !fProgress.Aborting || !*fProgress.Aborting;
     });
     if (fProgress.Aborting && *fProgress.Aborting)
-        return;
+        return 0;
 
     const int64_t total = fAcross * fPage.ImageHeight;
     if (blocks < fAcross * fDown) {
@@ -184,6 +184,7 @@ void TBlockReader::ReadAll() {
     if (fRowsMissing * 2 > total)
         throw EImageDataError("TIFF", FormatTextDot("%d of %d rows are missing", fRowsMissing.load(), total));
     NotifyProgressIfChanged(fProgress, 100, fPercent);
+    return fRowsMissing;
 }
 
 // The bytes of one block, as far as the file has them.
@@ -351,8 +352,8 @@ TImageData TIFFImageData(const TTIFFReaderContext& page) {
             SparesBlocks(page) ? ExpansionUnlimited : ExpansionOf(page)};
 }
 
-void ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress) {
-    TBlockReader(page, bitmap, progress).ReadAll();
+int64_t ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress) {
+    return TBlockReader(page, bitmap, progress).ReadAll();
 }
 
 }

@@ -126,7 +126,8 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount);
 
 // tiff_blocks.cpp
 TImageData TIFFImageData(const TTIFFReaderContext& page);
-// Fills the allocated bitmap; raises EImageDataError.
-void ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
+// Fills the allocated bitmap, and returns how many rows the file lacks. Raises EImageDataError, also when
+// those are the most.
+int64_t ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
 
 }

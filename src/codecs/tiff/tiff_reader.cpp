@@ -105,7 +105,9 @@ static void ReadBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
             target.SetPalette(i, params.ColorMap()[i]);
         target.SetPaletteUsed(1 << page.BitsPerSample);
     }
-    ReadTIFFBlocks(page, target, progress);
+    // Whoever saves the page back is asked first, as with a damaged JPEG.
+    if (ReadTIFFBlocks(page, target, progress) > 0 && !options.IsExifThumb)
+        params.JPEG_WarningTot = 1;
     if (format == px32f && params.TIFF_Normalize32fImages)
         target.Normalize();
     if (isFloatToColor) {

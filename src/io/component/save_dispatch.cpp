@@ -58,8 +58,10 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
     PictureSource.Holder = StampOf(fileName);
     if (PictureSource.OtherFile == fileName)
         PictureSource.OtherFile.clear();
-    if (PictureSource.FileName == fileName)
+    if (PictureSource.FileName == fileName) {
         PictureSource.IsReduced = false;
+        PictureSource.Warnings = 0;
+    }
 }
 
 void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {

@@ -212,13 +212,22 @@ bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats)
                            : type == ioTIFF && HasMovedSamples(fileName, index, stretchesFloats);
 }
 
-// Of other formats the load tells it: see `TPictureSource::IsReduced`.
+// Reads all of it again.
+static int CountWarnings(const QString& fileName) {
+    TPXBitmap picture;
+    TIOParams params;
+    picture.Read(fileName, &params);
+    return params.JPEG_WarningTot;
+}
+
 bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     if (type == ioGIF)
         return DeleteGIFFrame(fileName, -1, false) == 0;
+    if (type == ioTIFF && !warnings)
+        return CountWarnings(fileName) > 0;
     if (type != ioJPEG)
-        return false;
+        return warnings.value_or(0) > 0;
     TFileStream file(fileName, fmOpenRead);
     // To decode all of it again takes as long as saving it.
     if (warnings != 0 && !IsWholeJPEG(file))
@@ -267,12 +276,13 @@ struct TFoundWay {
 };
 
 static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
-    constexpr TFoundWay holdsMore{TWayBack::None, "the file holds more than this picture"};
+    constexpr TFoundWay holdsMore{TWayBack::None, "the file holds more than this picture"},
+        isDamaged{TWayBack::None, "the file is damaged, and may hold more than is shown"};
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     if (fileName == source.OtherFile)
         return {TWayBack::None, "the file holds another picture"};
     if (fileName == source.FileName && source.IsReduced)
-        return holdsMore;
+        return IsDamaged(fileName, source.Warnings) ? isDamaged : holdsMore;
     if (fileName == source.Holder.Name && HasChanged(source.Holder))
         return {TWayBack::None, "the file has been changed meanwhile"};
     // An address, a member of an archive and a file on a camera stand in no folder.
@@ -288,8 +298,10 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     if (HasUncountedPictures(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
         (source.FileName == fileName && HoldsLayers(fileName)))
         return holdsMore;
-    if (IsDamaged(fileName, source.Warnings))
-        return {TWayBack::None, "the file is damaged, and may hold more than is shown"};
+    // The warnings of another file say nothing of this one.
+    if (IsDamaged(fileName,
+                  fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))
+        return isDamaged;
     if (HoldsFilm(fileName))
         return {TWayBack::None, "its film would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;

@@ -35,7 +35,7 @@ TKeptLayers LayersKeptIn(const QString& fileName);
 // One picture is all that the file holds: no layers, pages or frames.
 bool HoldsOnePictureAlone(const QString& fileName);
 // A part of the picture is missing, and the rest is shown. The file may still be on its way. `warnings` is
-// how many the JPEG reader had for it, where that is known.
+// how many the reader had for it, where that is known.
 bool IsDamaged(const QString& fileName, std::optional<int> warnings);
 // A TIFF page or DICOM file with measured values, which the reader changes so that they can be seen: a save
 // would replace them. `stretchesFloats` is the reader's TIFF_Normalize32fImages.
