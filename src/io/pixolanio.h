@@ -207,17 +207,17 @@ public:
     // and `FailureText` tells of it there.
     bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
-    // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a JPEG
-    // that is cut off or damaged comes what is there, with True: `Params().JPEG_WarningTot` tells it from a
-    // whole one.
+    // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a
+    // damaged file comes what is there, with False. Only a JPEG, or a TIFF page that lacks less than half of
+    // its rows, comes with True: `Params().JPEG_WarningTot` tells it from a whole one.
 
     // 0 means that the content decides.
     virtual bool LoadFromFile(const QString& fileName, TIOFileType fileFormat);
     // By the extension. With `checkUnknown` the content has the last word: where the extension says nothing,
     // or the file turns out to be something else.
     virtual bool LoadFromFile(const QString& fileName, bool checkUnknown);
-    // The same in place of all that the attached view shows: its other layers, their undo steps and its
-    // selection go when the picture has come. `OpenPicture` of the viewer does it for every kind of file.
+    // The same in place of all that the attached view shows: its other layers, undo steps and selection. True
+    // also for what is left of a damaged file. `OpenPicture` of the viewer does it for every kind of file.
     bool LoadDocument(const QString& fileName, int index = 0);
     // By the content; the extension decides where that says nothing.
     virtual bool LoadFromFileAuto(const QString& fileName);
@@ -577,7 +577,7 @@ public:
         TFileStamp Holder = {};
         bool IsReduced = false; // the file's picture has more pixels
         bool IsFlat = false;    // what the file has as layers, or as a drawing, is one picture here
-        // Of its decode, where that was JPEG; none: not known.
+        // Of its decode; none: not known.
         std::optional<int> Warnings = {};
         // The file may be gone when the picture is saved.
         TFineness Fineness = {};

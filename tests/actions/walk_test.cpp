@@ -34,7 +34,7 @@ const QStringList Sources{"photo.jpg", "clear.png",   "scan.tif",     "grey.png"
                           "pale.png",  "drawing.svg", "stickers.psd", "mask.png", "pages.tif",
                           "pages.tif", "moving.gif",  "moving.gif",   "fax.tif"};
 constexpr int PagesOfSources = 3; // where they have several
-// No picture, and halves of files. Of a JPEG or GIF file, half a picture is shown.
+// No picture, and files that end before their pixels.
 const QStringList Broken{"text.png",     "grey.png",  "scan.tif",   "web.webp",
                          "stickers.psd", "small.bmp", "drawing.svg"};
 
@@ -62,7 +62,7 @@ void MakeSources(const QString& folder) {
         mkdir originals broken
         mv *.* originals
         for file in $(ls originals); do
-            head -c $(($(stat -c %s originals/$file) / 2)) originals/$file > broken/$file
+            head -c 60 originals/$file > broken/$file
         done
         echo broken > broken/text.png)");
     QFile::copy(TestData("pdf/sample.pdf"), folder + "/originals/book.pdf");

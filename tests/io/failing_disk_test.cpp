@@ -148,6 +148,10 @@ TEST_F(FailingDisk, LoadsNoPictureWithHoles) {
                 return QByteArray();
             return io.PXBitmap()->GetHash() + ' ' + QByteArray::number(io.Params().ImageCount());
         });
+        ExpectRightOrRefused(QString(c.Name) + " as a document, which may be damaged", file, [&] {
+            TPixolanIO io;
+            return io.LoadDocument(file) ? io.PXBitmap()->GetHash() : QByteArray();
+        });
         ExpectRightOrRefused(QString(c.Name) + " of unknown type", file, [&] {
             TPixolanIO io;
             if (!io.LoadFromFileAuto(file))

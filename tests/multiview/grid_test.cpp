@@ -132,14 +132,16 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
         convert -size 400x400 -seed 1 plasma: photo.jpg
         (head -c 4096 photo.jpg; head -c 4096 /dev/zero; tail -c +8193 photo.jpg) > damaged.jpg
         convert photo.jpg -depth 8 png:- | head -c -500 > cut.png
+        convert photo.jpg -depth 8 -compress lzw -define tiff:rows-per-strip=16 whole.tif
+        (head -c 40000 whole.tif; head -c 4000 /dev/zero | tr '\0' '\377'; tail -c +44001 whole.tif) > damaged.tif
         convert -size 16x16 xc:red sticker.psd
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif)");
     TPixolanView viewer;
     view.SetAttachedPixolanView(&viewer);
-    const std::pair<QString, TWayBack> cases[] = {{"photo.jpg", TWayBack::WholeFile},
-                                                  {"damaged.jpg", TWayBack::None},
-                                                  {"sticker.psd", TWayBack::None},
-                                                  {"pages.tif::1", TWayBack::None}};
+    const std::pair<QString, TWayBack> cases[] = {
+        {"photo.jpg", TWayBack::WholeFile}, {"damaged.jpg", TWayBack::None},
+        {"cut.png", TWayBack::None},        {"damaged.tif", TWayBack::None},
+        {"sticker.psd", TWayBack::None},    {"pages.tif::1", TWayBack::None}};
     for (const auto& [entry, way] : cases) {
         view.SetImageFileName(view.AppendImage(), folder.filePath(entry));
         view.SetSelectedImage(view.ImageCount() - 1);
@@ -152,13 +154,6 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
         EXPECT_EQ(WayBackInto(file, own.IO()), entry.contains("::") ? TWayBack::TiffPage : way)
             << entry.toStdString();
     }
-
-    // Opened by itself, this one isn't shown at all.
-    const QString cut = folder.filePath("cut.png");
-    view.SetImageFileName(view.AppendImage(), cut);
-    view.SetSelectedImage(view.ImageCount() - 1);
-    ASSERT_TRUE(WaitUntil([&] { return viewer.IO().Params().Filename == cut; }));
-    EXPECT_EQ(WayBackInto(cut, viewer.IO()), TWayBack::None);
 
     // What has no picture, such as a folder, leaves nothing to save, and no file to save it to.
     view.SetSelectedImage(view.AppendImage());

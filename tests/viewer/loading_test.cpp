@@ -96,6 +96,61 @@ TEST(Loading, EachPictureIsFittedAlsoAfterAZoom) {
     }
 }
 
+// The half of a download is worth a look, but not worth the file.
+TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
+    const QTemporaryDir folder;
+    TPXBitmap picture(300, 200, px24RGB);
+    for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < 900; ++x)
+            picture.Scanline(y)[x] = uint8_t(128 + (x * x + 7 * y * y) % 97);
+    const auto cutOff = [&](const QString& name, double share) {
+        QFile file(name);
+        EXPECT_TRUE(file.resize(int64_t(double(file.size()) * share))) << name.toStdString();
+    };
+    const struct {
+        const char* Extension;
+        int FirstRow = 0;
+    } cases[] = {{"png"}, {"bmp", 199}, {"webp"}, {"tga"}, {"pcx"}, {"ppm"}, {"psd"}, {"jp2"}};
+    for (const bool async : {false, true})
+        for (const auto& [extension, firstRow] : cases) {
+            SCOPED_TRACE(extension);
+            const QString name = folder.filePath(QString("half.") + extension),
+                          copy = folder.filePath("copy.png");
+            ASSERT_TRUE(picture.Write(name));
+            cutOff(name, 0.5);
+            EXPECT_FALSE(TPixolanIO().LoadFromFile(name, true)) << "programs rely on that";
+
+            TPixolanView view;
+            view.IO().Params().PSD_LoadLayers = true;
+            view.SetAsyncLoading(async);
+            view.Assign(TPXBitmap(6, 4, clRed));
+            TPXWorkOutcome outcome = TPXWorkOutcome::Stopped;
+            OpenPicture(view, {name}, [&](TPXWorkOutcome ended) { outcome = ended; });
+            ASSERT_TRUE(WaitUntil([&] { return outcome != TPXWorkOutcome::Stopped; }));
+            EXPECT_EQ(outcome, TPXWorkOutcome::Done);
+            ASSERT_TRUE(view.PXBitmap()->IsSize(300, 200));
+            EXPECT_NEAR(view.PXBitmap()->Pixels(20, firstRow).g, picture.Pixels(20, firstRow).g, 40);
+            EXPECT_EQ(view.IO().Params().Filename, name);
+            EXPECT_FALSE(view.Modified());
+            EXPECT_EQ(WayBackInto(name, view.IO()), TWayBack::None);
+            EXPECT_TRUE(WhyNoWayBack(name, view.IO()).contains("damaged"));
+            for (const QString& chosen : {copy, name}) {
+                ASSERT_TRUE(SavePicture(view, chosen) && WaitUntil([&] { return !view.Modified(); }));
+                EXPECT_EQ(WayBackInto(chosen, view.IO()), TWayBack::WholeFile) << "it is whole now";
+            }
+
+            // Without a single row there is nothing to show.
+            view.Assign(TPXBitmap(6, 4, clRed));
+            cutOff(name, 0.001);
+            outcome = TPXWorkOutcome::Stopped;
+            OpenPicture(view, {name}, [&](TPXWorkOutcome ended) { outcome = ended; });
+            ASSERT_TRUE(WaitUntil([&] { return outcome != TPXWorkOutcome::Stopped; }));
+            EXPECT_EQ(outcome, TPXWorkOutcome::Failed);
+            EXPECT_FALSE(view.IO().FailureText().isEmpty());
+            EXPECT_EQ(view.PXBitmap()->Width(), 6);
+        }
+}
+
 TEST(Loading, ACopyOfTheViewKnowsWhatWasWrongWithTheFile) {
     const QTemporaryDir folder;
     const QString whole = folder.filePath("whole.jpg"), damaged = folder.filePath("damaged.jpg");

@@ -1,8 +1,12 @@
 // How a new picture takes the place of the component's: read aside, and put in when there is one.
+#include <algorithm>
+#include <optional>
+
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/failure_reasons.h"
+#include "codecs/guard.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/tasks/progress.h"
 #include "io/background/hand_over.h"
@@ -10,6 +14,7 @@
 #include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
 #include "io/editing/way_back.h"
+#include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
 
@@ -110,8 +115,8 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     }
     // A medical report has tags and no pixels.
     const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
-    // A part of a picture takes no document's place. Who has called a load off does not want to see its first
-    // rows, either. And the layer that it was for may have been removed.
+    // Nothing but a picture that can be shown takes a document's place. Who has called a load off does not
+    // want to see its first rows. And the layer that it was for may have been removed.
     const bool isRefused = fOperation->Run.OpensDocument && Aborting();
     if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
         IsAbandoned(fPXBitmap)) {
@@ -154,6 +159,15 @@ static bool IsReduced(const TPXBitmap& picture, const TIOParams& params) {
            int64_t(params.OriginalWidth) * params.OriginalHeight;
 }
 
+// What is left of a damaged file is shown in place of a document, too. Not where that is only the room for
+// its pixels, nor where the content is of another type, whose reader may find a whole picture.
+static bool IsWorthShowing(const TPXBitmap& rest, const QString& fileName, TIOFileType fileType) {
+    if (rest.IsBlank())
+        return false;
+    const TIOFileType content = DetectFileFormat(fileName, dmContent);
+    return content == 0 || content == fileType;
+}
+
 bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                              const std::function<void(TPXBitmap& picture)>& read) {
     return RunWork(pxftBeforeLoad, [&] {
@@ -162,24 +176,33 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
         bool isDamaged = false;
         const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
             PictureSource.Holder = StampOf(fileName);
-            Params().ReadFrom(fileName, fileType, [&] { read(picture); });
+            const bool opensDocument = fOperation->Run.OpensDocument;
+            {
+                // What a device has failed to read isn't missing in the file.
+                std::optional<TInsideCodec> raisesThat;
+                if (opensDocument)
+                    raisesThat.emplace();
+                Params().ReadFrom(fileName, fileType, [&] { read(picture); });
+            }
             TurnUprightAsWanted(Params(), picture);
             TieMetadataToPicture(Params(), picture);
             picture.SetModified(false);
-            isDamaged = fileType == ioJPEG && Params().JPEG_WarningTot > 0;
+            isDamaged = (fileType == ioJPEG || fileType == ioTIFF) && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
             if (PictureSource.MergedFile != fileName) // another page of it, say
                 PictureSource.MergedFile.clear();
             PictureSource.ImageIndex = Params().ImageIndex();
             PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
-            PictureSource.Warnings = Params().JPEG_WarningTot;
+            PictureSource.Warnings = std::max(Params().JPEG_WarningTot, int(Aborting()));
             if (fPixolanView) // others don't save a picture back
                 PictureSource.Fineness = FinenessOfFile(fileName);
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
+            if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType))
+                ClearAborting();
         });
         if (replaced && isDamaged)
-            ReportFailureReason("JPEG: the data is damaged, and a part of the picture may be missing");
+            ReportFailureReason("The data is damaged, and a part of the picture may be missing");
     });
 }
 

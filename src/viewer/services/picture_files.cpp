@@ -117,8 +117,12 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
         reader.IO().AssignParams(io);
         reader.IO().Params().PSD_LoadLayers = reader.IO().Params().PSD_ReplaceLayers = true;
         reader.IO().OnProgress = ProgressOfPart(io, reader.IO());
-        const bool loaded = type == ioSVG || type == ioPDF ? ImportLayers(reader, fileName, type, page)
-                                                           : reader.IO().LoadFromFile(fileName, type);
+        bool loaded = type == ioSVG || type == ioPDF ? ImportLayers(reader, fileName, type, page)
+                                                     : reader.IO().LoadFromFile(fileName, type);
+        if (!loaded && type == ioPSD && !io.Aborting()) { // of a damaged one, the picture may still be there
+            reader.IO().Params().PSD_LoadLayers = false;
+            loaded = reader.IO().LoadDocument(fileName);
+        }
         // A handler has called it off, or has ended the view while a password was asked for.
         if (!loaded || io.Aborting() || !alive)
             return io.SetAborting(true);
@@ -131,7 +135,10 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             const TControlScope lock = view.LockedUpdate();
             view.BeginDocument();
             reader.MoveContentTo(view);
-            io.PictureSource = {.FileName = type == ioPXN ? QString() : fileName, .Holder = file};
+            io.PictureSource = {.FileName = type == ioPXN ? QString() : fileName,
+                                .Holder = file,
+                                .IsReduced = reader.IO().PictureSource.IsReduced,
+                                .Warnings = reader.IO().PictureSource.Warnings};
             view.SetModified(false);
         }
         io.ShowLoaded();

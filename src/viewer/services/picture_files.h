@@ -27,7 +27,8 @@ struct TPictureToOpen {
     bool AsLayers = false; // drawings, pages and Photoshop files become layers; otherwise one picture
 };
 // Until the new picture is there, nothing changes. Then it takes the place of all that the view shows:
-// layers, selection, undo steps, name. False when it has failed, or was called off, before this returns.
+// layers, selection, undo steps, name. What is left of a damaged picture opens, too; only saving differs
+// then. False when it has failed, or was called off, before this returns.
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended = {});
 
 // The same with a picture that is at hand, such as one of a list. Its pixels move into the view, which an
