@@ -310,6 +310,9 @@ public:
     void ClearUndoOfLayer(int layerIndex); // the steps that hold nothing but its image
     // For what was called off: the newest step goes, and what saving it has pushed out of both lists returns.
     void TakeBackUndo();
+    // Makes all what it was before the newest step, which goes, as if it had never been begun. False when it
+    // isn't that one any more, because somebody has gone on from there.
+    bool CallOff(int undoStep);
 
     // ---- Clipboard ----------------------------------------------------------------------------------------
 
@@ -772,7 +775,7 @@ private:
     bool NeedsNoRestoring(TPXUndoEntry& entry, TUndoDirection direction);
     bool Restore(const TPXUndoEntry& entry);
     bool ChangePlaces(TPXUndoEntry& entry);
-    void CallOff(int undoStep);
+    void CallOffFailed(int undoStep) noexcept; // the same where something is being raised
     bool LostItsLayer(const TPXUndoInfo& info) const;
     TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
     void RestoreWithoutMoving(TUndoDirection direction, int index);

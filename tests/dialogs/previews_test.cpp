@@ -286,6 +286,23 @@ TEST_F(EffectEditor, FiltersAndCurvesComeBackFromTheirFiles) {
         });
 }
 
+TEST_F(EffectEditor, AnEffectThatIsCalledOffLeavesThePictureAsItWas) {
+    proc.SetAutoUndo(true);
+    const auto before = std::make_unique<TPXBitmap>(*view.PXBitmap());
+    view.SetOnProgress([](void*, int percent) {
+        if (percent >= 50)
+            throw EPXException("Cancelled");
+    });
+    EXPECT_THROW(Edit({peSmoothing},
+                      [](TfPreviews& form) {
+                          MoveAControl(form);
+                          form.btnOK->click();
+                      }),
+                 EPXException);
+    EXPECT_TRUE(view.PXBitmap()->Equals(*before));
+    EXPECT_FALSE(proc.CanUndo());
+}
+
 // A progress window lets the user go on.
 TEST_F(EffectEditor, KeepsThePictureAndTheSelectionThatItAppliesTo) {
     int refused = 0;

@@ -388,6 +388,50 @@ TEST_F(UndoSteps, WhatIsCalledOffTakesNoOtherStepAlong) {
     EXPECT_NE(Content(), white);
 }
 
+// The palette would have gone before the first row was turned.
+TEST_F(UndoSteps, ATurnThatAHandlerCallsOffLeavesAPictureBelowFiguresAsItWas) {
+    view.GetLayer(0).Bitmap()->SetPixelFormat(px8p);
+    view.LayersAdd(pxsRectangle, TRect{20, 20, 60, 50}, clBlue, 1, clBlue);
+    view.SetLayersCurrent(0);
+    const QString before = Content();
+    const int steps = view.Proc().UndoCount();
+    view.Proc().OnProgress = [](void*, int) { throw EPXException("Cancelled"); };
+    EXPECT_THROW(view.Proc().Rotate(17), EPXException);
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->PixelFormat(), px8p);
+    EXPECT_EQ(Content(), before);
+    EXPECT_EQ(view.Proc().UndoCount(), steps);
+}
+
+// It hears that the picture has come back, and closes the window, or edits it.
+TEST_F(UndoSteps, HandlersMayDoAnythingWhileAnOperationIsCalledOff) {
+    for (const bool isAmongLayers : {false, true})
+        for (const bool closes : {true, false}) {
+            auto edited = std::make_unique<TPixolanView>();
+            edited->Assign(TPXBitmap(80, 60, clRed));
+            edited->Proc().SetAutoUndo(true);
+            edited->Proc().SetUndoLimit(5);
+            if (isAmongLayers)
+                edited->LayersAdd(pxsRectangle, TRect{2, 2, 30, 30}, clBlue, 1, clBlue);
+            edited->SetLayersCurrent(0);
+            edited->Proc().OnProgress = [&](void*, int) {
+                edited->Proc().OnProgress = {};
+                edited->OnImageChangeEx = [&](TPixolanView& view, int) {
+                    view.OnImageChangeEx = {};
+                    closes ? edited.reset() : view.Proc().Negative();
+                };
+                throw EPXException("Cancelled");
+            };
+            TPixolanProc& proc = edited->Proc();
+            EXPECT_THROW(isAmongLayers ? proc.Rotate(17) : proc.Blur(3), EPXException);
+            ASSERT_EQ(edited == nullptr, closes);
+            if (closes)
+                continue;
+            EXPECT_EQ(proc.UndoCount(), 1);
+            proc.Undo();
+            EXPECT_TRUE(edited->GetLayer(0).Bitmap()->Equals(TPXBitmap(80, 60, clRed)));
+        }
+}
+
 // Its single pixel is none that anybody has painted.
 TEST_F(UndoSteps, AnEmptiedViewIsEmptyAgain) {
     view.LayersRemove(0);

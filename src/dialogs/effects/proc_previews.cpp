@@ -136,15 +136,22 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         const bool isCut = isAmongLayers && effect.Operation == peCrop,
                    isResized = isAmongLayers && effect.Operation == peResize,
                    isTurned = isAmongLayers && effect.Operation == peRotate;
+        const int step = fLastUndoId + 1;
         if (fAutoUndo)
             SaveUndo(form.UndoCaption(), isCut || isResized || isTurned ? pxuFullLayer : pxuImage);
         else
             PrepareChangeWithoutUndo();
+        bool isDone = false;
+        const TControlScope onFailure = TEventSource::AtEnd([&] {
+            if (!isDone)
+                CallOffFailed(step);
+        });
         PrepareProcBitmap(FormatsFor(effect));
         const TSelection now = GetReSel();
         const auto applyForm = [&] {
             const TPXUse kept = Keep(this), use = Occupy(this), imageUse = Occupy(fPXBitmap);
             form.ApplyTo(*fPXBitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);
+            isDone = true;
         };
         if (isResized)
             fView->ResizePicture(applyForm);

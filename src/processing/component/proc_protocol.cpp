@@ -24,7 +24,7 @@ TPixolanProc::TOperation::~TOperation() {
     if (fUndoStep != 0 && !IsAbandoned(fProc->fPXBitmap)) {
         const TPXUse image = Keep(fProc->fPXBitmap);
         fImageUse.reset();
-        fProc->CallOff(fUndoStep);
+        fProc->CallOffFailed(fUndoStep);
     }
     fProc->FollowView();
     fProc->SetProgressTask(pxtUnknown);
@@ -164,12 +164,13 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
         return ProcessWholeImage({}, caption, operation, work, task);
     CheckFree(this);
     CheckFree(fPXBitmap);
+    const int step = fLastUndoId + 1;
     if (fAutoUndo)
         SaveUndo(caption.Text, pxuFullLayer, true, operation);
     bool isDone = false;
-    const TControlScope onFailure = TEventSource::AtEnd([&, step = fLastUndoId] {
-        if (!isDone && fAutoUndo && GetUndoInfo(0).Id == step)
-            TakeBackUndo();
+    const TControlScope onFailure = TEventSource::AtEnd([&] {
+        if (!isDone)
+            CallOffFailed(step);
     });
     // Whoever hears of the change finds all layers in their places.
     const auto change = [&](TPXBitmap& bitmap) {

@@ -537,16 +537,33 @@ void TPixolanProc::TakeBackUndo() {
     fDisplaced = {};
 }
 
-// Makes the image what it was before a step that has failed, unless somebody has gone on from there.
-void TPixolanProc::CallOff(int undoStep) {
+bool TPixolanProc::CallOff(int undoStep) {
     if (UndoCount() == 0 || GetUndoInfo(0).Id != undoStep)
-        return;
+        return false;
+    const TPXUse kept = Keep(this);
+    TPXUndoEntry& place = fUndoList[fUndoList.Count() - 1];
+    TPXUndoEntry entry = std::exchange(place, PlaceFor(place.Info));
+    bool isBack = true; // also when a listener then ends the view
+    const TControlScope settle = TEventSource::AtEnd([&] {
+        if (isBack && GetUndoInfo(0).Id == undoStep)
+            return TakeBackUndo();
+        // Nothing has come back, or a handler has gone on from there.
+        TPXUndoEntry left = isBack ? PlaceFor(entry.Info) : std::move(entry);
+        FillPlace(fUndoList, fDisplaced.Redo, left);
+    });
     try {
-        TPXUndoEntry& entry = fUndoList[fUndoList.Count() - 1];
-        if (ChangePlaces(entry) || Restore(entry))
-            TakeBackUndo();
+        isBack = ChangePlaces(entry) || Restore(entry);
     } catch (const std::exception&) {
-        // An outer operation has the image; the step stays.
+        isBack = false; // an outer operation has the image
+    }
+    return isBack;
+}
+
+void TPixolanProc::CallOffFailed(int undoStep) noexcept {
+    try {
+        CallOff(undoStep);
+    } catch (const EControlDestroyed&) {
+        // Whoever waits for the operation hears why that has failed.
     }
 }
 
