@@ -451,7 +451,13 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
         EXPECT_TRUE(View.GetLayer(0).Bitmap()->IsSize(90, 60));
         EXPECT_EQ(View.Proc().UndoCount(), 0);
     }
-    EXPECT_EQ(user.Count, 2);
+    // Without undo for layers, the newest step is of something else.
+    View.SetLayerOptions(View.LayerOptions() - TPXLayerOptions{loAutoUndoChangesByUser});
+    View.Proc().Negative();
+    EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
+    EXPECT_EQ(View.LayersCount(), 1);
+    EXPECT_EQ(View.Proc().UndoCount(), 1);
+    EXPECT_EQ(user.Count, 3);
 }
 
 namespace {

@@ -350,6 +350,8 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     for (const int dpiY : {200, 100}) { // a fax is left as one
         view.SetDPI(200, dpiY);
+        view.Proc().Negative();
+        view.Proc().Undo();
         view.SetModified(false);
         Drag({{50, 50}, {150, 90}});
         ASSERT_EQ(view.TextEditingLayer(), 1);
@@ -359,6 +361,7 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
         EXPECT_EQ(view.DpiY(), dpiY);
         EXPECT_FALSE(view.Modified());
         EXPECT_FALSE(view.Proc().CanUndo());
+        EXPECT_TRUE(view.Proc().CanRedo());
     }
     Drag({{50, 50}, {150, 90}});
     Type("a");

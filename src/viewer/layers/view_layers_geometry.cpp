@@ -247,15 +247,13 @@ void TPixolanView::MakePixelsSquare() {
     StoreZoom(TAxis::Y, fZoomY / growth.X);
     FollowPixelShape();
     picture.Changed();
-    fMadeSquareBy = Proc().GetUndoInfo(0).Id;
+    const TPXUndoInfo step = Proc().GetUndoInfo(0);
+    fMadeSquareBy = step.Source == pxuObjectsAndLayers ? step.Id : 0; // others are of an earlier change
 }
 
 bool TPixolanView::TakeBackSquarePixels() {
     const int step = std::exchange(fMadeSquareBy, 0);
-    if (step == 0 || Proc().GetUndoInfo(0).Id != step)
-        return false;
-    Proc().UndoAt(0, false);
-    return true;
+    return step != 0 && Proc().CallOff(step);
 }
 
 }

@@ -104,7 +104,7 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         return;
     const bool isNew = view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
     const bool isGone = isNew && view.TakeBackSquarePixels();
-    if (isNew)
+    if (isNew && !isGone)
         view.Proc().TakeBackUndo();
     if (!isGone)
         view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false,
