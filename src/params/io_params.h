@@ -301,6 +301,8 @@ public:
     void TakeCodingAsRead(const TIOPixelCoding& coding);
     // Files get this depth, even where a reader has just reported the same.
     void AskForDepth(int bitsPerSample, int samplesPerPixel);
+    // Files get what their pictures need again; these two count as what a reader has left.
+    void LeaveDepthOpen(int bitsPerSample, int samplesPerPixel);
     // Whether the caller has set the depth since. Otherwise a file gets the one that its picture needs.
     bool IsDepthSetByCaller() const {
         return BitsPerSample != fFormAfterRead.BitsPerSample ||

@@ -99,6 +99,11 @@ void TIOParams::AskForDepth(int bitsPerSample, int samplesPerPixel) {
     fFormAfterRead.BitsPerSample = 0; // what no reader reports
 }
 
+void TIOParams::LeaveDepthOpen(int bitsPerSample, int samplesPerPixel) {
+    BitsPerSample = fFormAfterRead.BitsPerSample = bitsPerSample;
+    SamplesPerPixel = fFormAfterRead.SamplesPerPixel = samplesPerPixel;
+}
+
 void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read) {
     ForgetLastFile(fileName);
     const std::optional<QString> indexedFile = fIndexedFile;
@@ -114,5 +119,4 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
     fFormBeforeRead = callers;
     TakeFormAsRead();
 }
-
 }

@@ -777,6 +777,25 @@ TEST_F(FileCommands, ADrawingThatIsCutOffChangesNothing) {
     EXPECT_EQ(view.IO().Params().Filename, Path("photo.png"));
 }
 
+TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
+    Shell("convert -size 30x20 xc:gray scan.tif");
+    ASSERT_TRUE(OpenPicture(view, {Path("scan.tif")}));
+    {
+        const hand::TInDialog<QFileDialog> user([this](QFileDialog& dialog) {
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("fax.tif"));
+            view.IO().Params().AskForDepth(1, 1); // as its page of options does
+            static_cast<QDialog&>(dialog).accept();
+        });
+        EXPECT_TRUE(For<TPixolanViewLayersPromptToSave>(view).Execute());
+    }
+    EXPECT_EQ(Shell("identify -format %z fax.tif"), "1");
+    view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clRed, 1, clRed);
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
+    SaveMergedAs("copy.png");
+    for (const QString name : {"fax.tif", "copy.png"})
+        EXPECT_EQ(Shell("convert " + name + " -format '%[hex:p{5,5}]' info:"), "FF0000");
+}
+
 TEST_F(FileCommands, SavingSelectsNothing) {
     Shell("convert -size 30x20 xc:red photo.png");
     Choose(open, Path("photo.png"));

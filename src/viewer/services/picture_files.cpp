@@ -373,18 +373,27 @@ auto QualityOf(TPixolanView& view) {
     return std::tie(params.JPEG_Quality, params.JPEG_CromaSubsampling, params.Lossless, params.J2000_Rate);
 }
 
-// The program's own, while a save obeys that of its file. A child of the view: the next save may begin before
-// the view hears of the end of this one.
+// The program's own, while a save obeys that of its file, or what its dialog was told. A child of the view:
+// the next save may begin before the view hears of the end of this one.
 struct TOwnQuality : QObject {
-    explicit TOwnQuality(TPixolanView& view) : QObject(&view), Values(QualityOf(view)) {}
+    explicit TOwnQuality(TPixolanView& view)
+        : QObject(&view), Values(QualityOf(view)), BitsPerSample(view.IO().Params().BitsPerSample),
+          SamplesPerPixel(view.IO().Params().SamplesPerPixel),
+          AsksForDepth(view.IO().Params().IsDepthSetByCaller()) {}
 
     static void GiveBack(TPixolanView& view) {
         for (QObject* child : QObjectList(view.children()))
-            if (const std::unique_ptr<TOwnQuality> own{dynamic_cast<TOwnQuality*>(child)})
+            if (const std::unique_ptr<TOwnQuality> own{dynamic_cast<TOwnQuality*>(child)}) {
                 QualityOf(view) = own->Values;
+                TIOParams& params = view.IO().Params();
+                own->AsksForDepth ? params.AskForDepth(own->BitsPerSample, own->SamplesPerPixel)
+                                  : params.LeaveDepthOpen(own->BitsPerSample, own->SamplesPerPixel);
+            }
     }
 
     const std::tuple<int, TIOJPEGCromaSubsampling, bool, double> Values;
+    const int BitsPerSample, SamplesPerPixel;
+    const bool AsksForDepth;
 };
 
 }
