@@ -74,18 +74,23 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
     }
 }
 
-// What is drawn over the edge of the photograph ends there, in the window and in the file, which would have a
+// Then it belongs to a larger picture.
+static bool IsMostlyBeside(const TRect& photograph, const TPXLayer& layer) {
+    const auto area = [](const TRect& rect) { return double(rect.Width()) * rect.Height(); };
+    const TRect box = layer.LayerRect(), upon = Intersection(box, photograph);
+    return layer.Kind() == pxlkImage && (upon.IsEmpty() || 2 * area(upon) < area(box));
+}
+
+// What lies over the edge of the photograph ends there, in the window and in the file, which would have a
 // white strip otherwise. What lies wholly beside it belongs to a larger picture, and so do other photographs.
-static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& figure) {
-    const TRect box = figure.LayerRect(), photograph = view.GetLayer(0).LayerRect();
+static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& layer) {
+    const TRect box = layer.LayerRect(), photograph = view.GetLayer(0).LayerRect();
     const auto touches = [&](const TRect& area) { return !Intersection(box, area).IsEmpty(); };
-    const auto holds = [](const TRect& area, const TRect& part) { return Intersection(area, part) == part; };
-    bool ends = !IsEmptyBackground(view.GetLayer(0)) && touches(photograph) && !holds(photograph, box);
-    for (int i = 1; i < view.LayersCount(); ++i) {
-        const TPXLayer& other = view.GetLayer(i);
-        const bool isBeside = other.Kind() == pxlkImage && !holds(photograph, other.LayerRect());
-        ends = ends && !(isBeside && touches(other.LayerRect()));
-    }
+    bool ends = !IsEmptyBackground(view.GetLayer(0)) && touches(photograph) &&
+                Intersection(photograph, box) != box && !IsMostlyBeside(photograph, layer);
+    for (int i = 1; i < view.LayersCount(); ++i)
+        ends =
+            ends && !(IsMostlyBeside(photograph, view.GetLayer(i)) && touches(view.GetLayer(i).LayerRect()));
     return ends;
 }
 
@@ -94,8 +99,7 @@ static void EndFiguresAtPhotograph(TPixolanView& view, int changeSource) {
     constexpr int FirstEdit = 1, LastEdit = 3; // others open a picture, or bring back what was
     for (int i = 1; changeSource >= FirstEdit && changeSource <= LastEdit && i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        if (layer.Kind() != pxlkImage && i != view.TextEditingLayer() && !layer.Cropped() &&
-            EndsAtPhotograph(view, layer))
+        if (i != view.TextEditingLayer() && !layer.Cropped() && EndsAtPhotograph(view, layer))
             layer.SetCropped(true);
     }
 }
@@ -107,7 +111,7 @@ static void FitChangedLayers(TPixolanView& view, int changed, TPXLayerEvent even
         return;
     for (int i = 1; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        if (layer.Kind() == pxlkImage || !(layer.Selected() || i == changed))
+        if (!(layer.Selected() || i == changed))
             continue;
         auto* text = dynamic_cast<TPXTextLayer*>(&layer);
         // Its box would cut off what no longer fits.
@@ -149,10 +153,17 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
-    // Who pastes goes on with what has come, also right after a click in the folder.
+    // Who pastes or adds a picture goes on with that, also right after a click in the folder, and wants to
+    // move it to its place.
     view.OnActionExecute = [&view](TPXView&, QObject& command, int) {
-        if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
+        const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
+        if (pastes)
             view.setFocus();
+        if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && view.LayersCurrent() > 0 &&
+            view.CurrentLayer()->Kind() == pxlkImage) {
+            view.SetMouseInteractGeneral({});
+            view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
+        }
     };
     // Whoever pastes something on a page wants to move it to its place.
     view.OnUserInteraction = [](TPixolanView& document, TPXUserInteractionEvent event, int) {
@@ -162,7 +173,8 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnNewLayer = DressNewLayer;
     view.OnLayerNotify = FitChangedLayers;
     view.OnImageChangeEx = EndFiguresAtPhotograph;
-    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
+    // Whoever has written a text and presses Delete doesn't mean the photograph below it.
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();
     AddFolder();
