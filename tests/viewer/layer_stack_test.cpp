@@ -819,7 +819,11 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(40, 60)) << merged.Width() << " x " << merged.Height();
     EXPECT_EQ(merged.Pixels(35, 10).b, 255) << "it is brought back onto the picture";
-    view.Proc().Undo();
+    view.Proc().Rotate(90);
+    view.Proc().Rotate(180);
+    EXPECT_EQ(view.GetLayer(1).PosX(), 45) << "nor does a turn the wrong way leave a trace";
+    for (int turn = 0; turn < 3; ++turn)
+        view.Proc().Undo();
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(60, 40));
     EXPECT_EQ(merged.Pixels(50, 10).b, 255);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <vector>
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
@@ -89,13 +90,19 @@ public:
         layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
+        const std::vector<TMovedByTurn> movedBefore = std::exchange(fMovedByTurn, {});
         for (int i = 1; isBackground && i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             const bool wasUponIt = IsUpon(each, whole);
             // What was seen there doesn't vanish beside a picture that is narrower or lower now.
-            if (const TRect seen = Intersection(CoveredRect(each), whole);
-                wasUponIt || (IsCropped(each) && !seen.IsEmpty()))
+            if (TRect seen = Intersection(CoveredRect(each), whole);
+                wasUponIt || (IsCropped(each) && !seen.IsEmpty())) {
+                const TDPoint place(each.PosXD(), each.PosYD()), first = FirstPlace(each, movedBefore);
+                seen.Offset(RoundCoordinate(first.X - place.X), RoundCoordinate(first.Y - place.Y));
+                MoveTo(each, first);
                 MoveOnto(CoveredRect(*layer), each, seen);
+                fMovedByTurn.push_back({each.Guid(), first, {each.PosXD(), each.PosYD()}});
+            }
             EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
     }
@@ -212,6 +219,11 @@ public:
 private:
     static constexpr int Uncompressed = -2;
 
+    struct TMovedByTurn {
+        QUuid Layer;
+        TDPoint First, Now;
+    };
+
     TSize PictureSize() {
         const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
         return {picture.Width(), picture.Height()};
@@ -223,11 +235,22 @@ private:
         return Intersection(picture, covered) == covered;
     }
 
+    static void MoveTo(TPXLayer& layer, TDPoint place) {
+        layer.SetPosXD(place.X);
+        layer.SetPosYD(place.Y);
+    }
     // As far as there is room for that part of the layer.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
         const TDPoint way = ShiftInto(FrameOfRect(part), picture);
-        layer.SetPosXD(layer.PosXD() + way.X);
-        layer.SetPosYD(layer.PosYD() + way.Y);
+        MoveTo(layer, {layer.PosXD() + way.X, layer.PosYD() + way.Y});
+    }
+    // Where it stood before the turns that have brought it to its present place.
+    static TDPoint FirstPlace(const TPXLayer& layer, const std::vector<TMovedByTurn>& moved) {
+        const TDPoint now(layer.PosXD(), layer.PosYD());
+        for (const TMovedByTurn& each : moved)
+            if (each.Layer == layer.Guid() && each.Now == now)
+                return each.First;
+        return now;
     }
 
     // What lay upon the picture ends at its edge, wherever that is now.
@@ -284,6 +307,7 @@ private:
     }
 
     TPixolanView& fView;
+    std::vector<TMovedByTurn> fMovedByTurn; // by the last turn of the background
 };
 
 }
