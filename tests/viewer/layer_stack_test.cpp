@@ -201,6 +201,18 @@ TEST_F(LayerStack, NoWordOfACaptionIsLostWhenItsPhotographIsResized) {
         }
 }
 
+TEST_F(LayerStack, AFrameThatReachesIntoThePictureBesideCutsThatToo) {
+    view.Assign(TPXBitmap(60, 40, clRed));
+    TPXBitmap beside(50, 40, clBlue);
+    view.LayersAdd(beside, 60, 0);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Crop(10, 5, 80, 35);
+    TPXBitmap merged;
+    view.LayersSaveMergedTo(merged, false);
+    EXPECT_TRUE(merged.IsSize(71, 31)) << merged.Width() << " x " << merged.Height();
+    EXPECT_EQ(merged.Pixels(60, 10).ToColor(), clBlue);
+}
+
 TEST_F(LayerStack, WhatLiesOnAMirroredOrTurnedPhotographStaysThereWhenItIsCropped) {
     view.Assign(Scene(400, 300));
     AddTile({200, 150, 280, 220}, clRed);

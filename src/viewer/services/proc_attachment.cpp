@@ -131,12 +131,17 @@ public:
         layer->SetPosYD(0);
         const TDPoint shown = layer->BitmapToPicture({});
         const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
+        const TRect now = CoveredRect(*layer);
+        TRect former = whole;
+        former.Offset(right, down);
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             const bool wasUponIt = IsUpon(each, whole);
             each.SetPosXD(each.PosXD() + right);
             each.SetPosYD(each.PosYD() + down);
-            EndAtPicture(each, wasUponIt, CoveredRect(*layer));
+            // So does what lay beside it, when the frame reaches into that.
+            const TRect framed = Intersection(CoveredRect(each), now);
+            EndAtPicture(each, wasUponIt || Intersection(framed, former) != framed, now);
         }
     }
     void ResizePicture(const std::function<void()>& change) override {

@@ -96,11 +96,14 @@ static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& layer) {
 
 // However they came to lie there: pasted, by numbers, or because the photograph has been turned.
 static void EndFiguresAtPhotograph(TPixolanView& view, int changeSource) {
-    constexpr int FirstEdit = 1, LastEdit = 3; // others open a picture, or bring back what was
-    for (int i = 1; changeSource >= FirstEdit && changeSource <= LastEdit && i < view.LayersCount(); ++i) {
+    constexpr int FirstEdit = 1, LayersEdit = 3; // others open a picture, or bring back what was
+    for (int i = 1; changeSource >= FirstEdit && changeSource <= LayersEdit && i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        if (i != view.TextEditingLayer() && !layer.Cropped() && EndsAtPhotograph(view, layer))
-            layer.SetCropped(true);
+        // A picture that is put beside the photograph is seen there.
+        const bool mayReappear = changeSource == LayersEdit && layer.Kind() == pxlkImage && layer.Selected();
+        if (const bool ends = EndsAtPhotograph(view, layer);
+            ends != layer.Cropped() && (ends || mayReappear) && i != view.TextEditingLayer())
+            layer.SetCropped(ends);
     }
 }
 
