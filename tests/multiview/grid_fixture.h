@@ -45,11 +45,11 @@ protected:
         return path;
     }
 
-    void Click(int idx, Qt::KeyboardModifiers held = {}) {
+    void Click(int idx, Qt::KeyboardModifiers held = {}, Qt::MouseButton button = Qt::LeftButton) {
         const QPoint place = view.ImageRect(idx).ToQt().center();
         for (QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-            QMouseEvent event(type, place, view.mapToGlobal(place), Qt::LeftButton,
-                              type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, held);
+            QMouseEvent event(type, place, view.mapToGlobal(place), button,
+                              type == QEvent::MouseButtonPress ? button : Qt::NoButton, held);
             QApplication::sendEvent(&view, &event);
         }
     }

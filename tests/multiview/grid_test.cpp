@@ -37,6 +37,9 @@ TEST_F(Grid, MouseAndKeysSelect) {
     Click(6, Qt::ControlModifier);
     Click(2, Qt::ControlModifier);
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(1, 3, 6));
+    Click(1, {}, Qt::RightButton);
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(1, 3, 6));
+    EXPECT_EQ(view.SelectedImage(), 1) << "what the menu is for";
     Click(3);
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(3));
 

@@ -47,6 +47,9 @@ void TPXCustomMView::MouseDown(TMouseButton button, TShiftState shift, int x, in
         const bool deselects = fEnableMultiSelect && !modified && button == mbLeft;
         if (MouseInteract.Has(mmiSelect) && !keeps && (idx >= 0 || deselects))
             SelectByUser(idx, button == mbLeft ? shift : TShiftState());
+        // Some commands of the menu are for one picture: the one that it was opened on.
+        if (keeps && button == mbRight && !fViewer)
+            SelectImage(idx);
     }
     TPXView::MouseDown(button, shift, x, y);
 }

@@ -74,11 +74,12 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
     }
 }
 
-// Then it belongs to a larger picture.
-static bool IsMostlyBeside(const TRect& photograph, const TPXLayer& layer) {
+// A picture that hardly touches the photograph makes a larger one with it. Any other is seen upon it.
+static bool IsJoined(const TRect& photograph, const TPXLayer& layer) {
     const auto area = [](const TRect& rect) { return double(rect.Width()) * rect.Height(); };
-    const TRect box = layer.LayerRect(), upon = Intersection(box, photograph);
-    return layer.Kind() == pxlkImage && (upon.IsEmpty() || 2 * area(upon) < area(box));
+    const TRect box = layer.LayerRect();
+    return layer.Kind() == pxlkImage &&
+           10 * area(Intersection(box, photograph)) < std::min(area(box), area(photograph));
 }
 
 // What lies over the edge of the photograph ends there, in the window and in the file, which would have a
@@ -87,10 +88,9 @@ static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& layer) {
     const TRect box = layer.LayerRect(), photograph = view.GetLayer(0).LayerRect();
     const auto touches = [&](const TRect& area) { return !Intersection(box, area).IsEmpty(); };
     bool ends = !IsEmptyBackground(view.GetLayer(0)) && touches(photograph) &&
-                Intersection(photograph, box) != box && !IsMostlyBeside(photograph, layer);
+                Intersection(photograph, box) != box && !IsJoined(photograph, layer);
     for (int i = 1; i < view.LayersCount(); ++i)
-        ends =
-            ends && !(IsMostlyBeside(photograph, view.GetLayer(i)) && touches(view.GetLayer(i).LayerRect()));
+        ends = ends && !(IsJoined(photograph, view.GetLayer(i)) && touches(view.GetLayer(i).LayerRect()));
     return ends;
 }
 
