@@ -52,14 +52,15 @@ int CountCores() {
 
 void TPXGlobalSettings::TValues::ReadSystemFacts() {
     IsRemoteSession = IsDisplayForwarded();
-    const QScreen* screen = qGuiApp ? QGuiApplication::primaryScreen() : nullptr;
+    const bool hasScreens = qobject_cast<QGuiApplication*>(QCoreApplication::instance());
+    const QScreen* screen = hasScreens ? QGuiApplication::primaryScreen() : nullptr;
     if (!screen)
         return;
     SystemColors = screen->depth();
     SystemDpiX = qRound(screen->logicalDotsPerInchX());
     SystemDpiY = qRound(screen->logicalDotsPerInchY());
     PdfViewerDefaults.DPI = SystemDpiX > 1 ? SystemDpiX : 72;
-    if (qobject_cast<QApplication*>(qApp))
+    if (qobject_cast<QApplication*>(QCoreApplication::instance()))
         ScrollBarSize = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
 }
 

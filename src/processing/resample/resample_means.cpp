@@ -68,7 +68,7 @@ public:
         fRows = 0;
     }
     void AddRow(const uint8_t* row, int first) {
-        const uint64_t paper = fPaper * 0x0101010101010101;
+        const uint64_t paper = fPaper * 0x0101010101010101u;
         const size_t width = fSums.size();
         row += first;
         ++fRows;

@@ -89,8 +89,10 @@ static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& layer) {
     const auto touches = [&](const TRect& area) { return !Intersection(box, area).IsEmpty(); };
     bool ends = !IsEmptyBackground(view.GetLayer(0)) && touches(photograph) &&
                 Intersection(photograph, box) != box && !IsJoined(photograph, layer);
-    for (int i = 1; i < view.LayersCount(); ++i)
-        ends = ends && !(IsJoined(photograph, view.GetLayer(i)) && touches(view.GetLayer(i).LayerRect()));
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        const TPXLayer& other = view.GetLayer(i);
+        ends = ends && !(!other.Cropped() && IsJoined(photograph, other) && touches(other.LayerRect()));
+    }
     return ends;
 }
 
