@@ -29,6 +29,7 @@
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
+#include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_frame.h"
 
@@ -276,9 +277,11 @@ void TEditorWindow::AddFolder() {
     add(new TPXFolderMViewRefreshFileList(this), 2094);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
+    auto* rename = new TPXFolderMViewRenameSelectedFile(this);
+    rename->setShortcut(Qt::Key_F2);
     // Ctrl+C and Ctrl+V are for the picture, also right after a click here: files have their menu.
     for (TPXAction* command :
-         {static_cast<TPXAction*>(deleteFiles), static_cast<TPXAction*>(new TPixolanMViewSelectAll(this))}) {
+         std::initializer_list<TPXAction*>{deleteFiles, rename, new TPixolanMViewSelectAll(this)}) {
         command->BindTo(&fFolder);
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
@@ -444,6 +447,12 @@ void TEditorWindow::AddMenus() {
         });
     });
     add("&View", {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure}, [this](QMenu& menu) {
+        auto* units = new QMenu("Measure I&n", &menu);
+        menu.insertMenu(menu.actions().back(), units); // beside the tools that measure
+        fView.RulerParams().AddItemsToPopupMenu(*units);
+        connect(units, &QMenu::triggered, [](QAction* unit) {
+            PXGlobalSettings().SetDefaultMeasureUnit(TPXUnits(unit->data().toInt()));
+        });
         for (QDockWidget* dock : findChildren<QDockWidget*>())
             menu.addAction(dock->toggleViewAction());
     });
