@@ -152,6 +152,7 @@ QWidget* TForm1::BuildPanel1() {
     });
     connect(UpDown1, &QSpinBox::valueChanged, this,
             [this](int value) { EditCrossharWidth1->setText(QString::number(value)); });
+    connect(ColorBox1, &QComboBox::activated, this, [this] { PixolanView1->Update(); });
     connect(Open1, &QPushButton::clicked, this, [this] { Open1Click(); });
     OnKeys(Open1, {Qt::Key_Return, Qt::Key_Enter}, [this] { Open1->click(); });
     OnKeys(EditCrossharWidth1, {Qt::Key_Up}, [UpDown1] { UpDown1->stepUp(); });

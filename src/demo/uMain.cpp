@@ -254,13 +254,12 @@ void TForm1::PixolanView1MouseDown(TMouseButton button, int x, int y) {
 }
 
 void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
-    TPixolanView& view = *PixolanView1;
     fMouse = {x, y};
     if (shift.Has(ssLeft))
         fMoved = {x, y};
     ShowPixelUnderMouse();
-    if (UseOnMouseMove1->isChecked())
-        view.Update();
+    if (shift.Has(ssLeft) && UseOnMouseMove1->isChecked()) // else the lines stay where they are
+        PixolanView1->Update();
 }
 
 // Also when the picture has moved and the mouse hasn't.

@@ -87,7 +87,10 @@ TEST_F(Overlay, StatusBarTellsThePixelUnderTheMouse) {
     view.Assign(picture);
     view.SetViewXY(1200, 1100);
     view.Repaint();
+    bool isPainted = false; // which takes long for a large plan
+    view.OnDrawBackBuffer = [&](TPixolanView&) { isPainted = true; };
     Mouse(QEvent::MouseMove, Qt::NoButton, Qt::NoButton, {33, 133});
+    EXPECT_FALSE(isPainted);
     EXPECT_EQ(form.StatusPanels[2]->text().remove(QLocale().groupSeparator()), "Row: 1234");
     EXPECT_EQ(form.StatusPanels[3]->text().remove(QLocale().groupSeparator()), "Column: 1234");
     EXPECT_EQ(form.StatusPanels[4]->text(), "Alpha: 255");
