@@ -138,6 +138,7 @@ public:
     double PosYD() const { return Settled().fPosY; }
     void SetPosXD(double x);
     void SetPosYD(double y);
+    void MoveTo(double x, double y);
     int Width() const; // at least 1
     int Height() const;
     void SetWidth(int width) { SetWidthD(width); }
@@ -154,8 +155,8 @@ public:
     virtual bool IsOriginalSize() const { return true; }
     // How large the layer shows a pixel of its own; 1 when it wasn't resized.
     TDPoint Stretch() const;
-    // It has a place or a size that isn't that of its pixels, as the background has.
-    bool IsPlaced() const { return LayerIndex() > 0 || !IsOriginalSize(); }
+    // Others lie on it or below it, or it has a size that isn't that of its pixels.
+    bool LiesAmongLayers() const;
 
     virtual double Rotate() const { return fRotate; }
     void SetRotate(double degrees);
@@ -369,7 +370,6 @@ protected:
     virtual TSize BoxMargin() const { return {2, 2}; }
     virtual TColor KindEdgeSmoothingColor() const { return clNone; }
     void InitLayerFont(int size);
-    void MoveTo(double x, double y);
     virtual void ResizeTo(double width, double height);
     void FitToAspectRatio(TSize proportions);
     void DoBeforeDrawLayer(TPXBitmap& dest);

@@ -23,6 +23,7 @@
 //   measuring and comparing          proc_analysis.cpp
 //   distortion and other effects     proc_effects.cpp
 //   hidden data, scrambling          proc_hidden_data.cpp
+//   transitions                      processing/transitions/proc_transitions.cpp
 //   effects by their record          effects/proc_effects.cpp
 //   the effect editor                dialogs/effects/proc_previews.cpp
 #pragma once
@@ -207,6 +208,8 @@ public:
     // the undo step then holds, too.
     using TPlacing = std::function<void(TPXProcessedView& view, const std::function<void()>& change)>;
     static TPlacing FramedAt(TDPoint corner); // the pixel that becomes the first one
+    static TPlacing TurnedBy(double angle);
+    static TPlacing Resized();
     bool ProcessAmongLayers(const TCaption& caption, int operation,
                             const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
                             TPXTask task = pxtProcessing);

@@ -9,6 +9,7 @@
 //   screen and picture coordinates           layout/view_mapping.cpp
 //   painting the window                      painting/view_paint.cpp, painting/view_overlays.cpp
 //   painting the back buffer                 painting/view_render.cpp, painting/view_backdrop.cpp
+//   which parts a change paints again        painting/view_changes.cpp
 //   cursors                                  input/view_cursors.cpp
 //   what mouse and keys are meant to do      input/view_interaction.cpp
 //   mouse                                    input/view_mouse.cpp

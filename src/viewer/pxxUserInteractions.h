@@ -32,7 +32,7 @@ public:
 
     bool Enabled() const { return fEnabled; }
     virtual void SetEnabled(bool enabled) { fEnabled = enabled; }
-    // Abandoned when the view changes what the mouse does.
+    // What the user is doing with it ends when he takes another tool.
     bool CancelOnModeChange() const { return fCancelOnModeChange; }
 
     virtual bool MouseDownExclusive(TMouseButton, TShiftState, int /*x*/, int /*y*/) { return false; }
@@ -73,7 +73,8 @@ public:
     // Carries out what the user has prepared; false when there was nothing to do.
     virtual bool Enact() { return false; }
     virtual void Cancel() {}
-    // The user goes on to something else. What he has made so far stays.
+    // The user goes on to something else. Tools in which he has made something by then keep it; others are
+    // cancelled, if `CancelOnModeChange` says so.
     virtual void Leave();
     virtual void Reset() {}
 

@@ -56,6 +56,22 @@ bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
     }
 }
 
+// Empty for an effect that leaves the picture its size and shape.
+TPixolanProc::TPlacing PlacingFor(const TPXImageEffect& effect, TSize picture) {
+    switch (effect.Operation) {
+    case peRotate:
+        return TPixolanProc::TurnedBy(effect.Rotate_Angle);
+    case peResize:
+        return TPixolanProc::Resized();
+    case peCrop: {
+        const TRect cut = CroppedRect(effect, picture);
+        return TPixolanProc::FramedAt(TDPoint(cut.Left, cut.Top));
+    }
+    default:
+        return {};
+    }
+}
+
 }
 
 bool TPixolanProc::DoPreviews(TPreviewEffects effects, bool resizeable, int formWidth, int formHeight,
@@ -124,47 +140,24 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         fPreviewsLog = form.OperationsLog();
         form.ApplyTo(effect);
     }
-    const TPXBitmap& shown = *form.qznOrig->PXBitmap();
-    if (confirmed && apply && !LeavesPictureAsItIs(effect, {shown.Width(), shown.Height()})) {
-        const TPXBusyCursor busy;
-        if (fView)
-            fView->EndEditing();
-        CheckActiveLayerBitmap();
-        // A layer with a size of its own keeps its scale, what lies on a background goes with it or ends at
-        // its edge, and undoing takes all of that back.
-        const bool isAmongLayers = fView && fView->LiesAmongLayers();
-        const bool isCut = isAmongLayers && effect.Operation == peCrop,
-                   isResized = isAmongLayers && effect.Operation == peResize,
-                   isTurned = isAmongLayers && effect.Operation == peRotate;
-        const int step = fLastUndoId + 1;
-        if (fAutoUndo)
-            SaveUndo(form.UndoCaption(), isCut || isResized || isTurned ? pxuFullLayer : pxuImage);
-        else
-            PrepareChangeWithoutUndo();
-        bool isDone = false;
-        const TControlScope onFailure = TEventSource::AtEnd([&] {
-            if (!isDone)
-                CallOffFailed(step);
-        });
-        PrepareProcBitmap(FormatsFor(effect));
-        const TSelection now = GetReSel();
-        const auto applyForm = [&] {
-            const TPXUse kept = Keep(this), use = Occupy(this), imageUse = Occupy(fPXBitmap);
-            form.ApplyTo(*fPXBitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);
-            isDone = true;
-        };
-        if (isResized)
-            fView->ResizePicture(applyForm);
-        else if (isTurned)
-            fView->TurnPicture(effect.Rotate_Angle, applyForm);
-        else if (const TRect cut = CroppedRect(effect, {fPXBitmap->Width(), fPXBitmap->Height()}); isCut)
-            fView->FramePicture(TDPoint(cut.Left, cut.Top), applyForm);
-        else
-            applyForm();
-        Update();
+    const TSize size{form.qznOrig->PXBitmap()->Width(), form.qznOrig->PXBitmap()->Height()};
+    if (!confirmed || !apply || LeavesPictureAsItIs(effect, size)) {
+        DoFinishWork();
+        return confirmed;
     }
-    DoFinishWork();
-    return confirmed;
+    const TPXBusyCursor busy;
+    if (fView)
+        fView->EndEditing();
+    const auto applyForm = [&](TPXBitmap& bitmap) {
+        bitmap.CheckFormat(FormatsFor(effect), fAutoConvertFormat);
+        const TSelection now = GetReSel();
+        form.ApplyTo(bitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);
+    };
+    if (const TPlacing place = PlacingFor(effect, size))
+        ProcessAmongLayers(form.UndoCaption(), pxopUnknown, applyForm, place);
+    else
+        ProcessWholeImage({}, form.UndoCaption(), pxopUnknown, applyForm);
+    return true;
 }
 
 }

@@ -181,6 +181,10 @@ int TPXLayer::LayerIndex() const {
     return -1;
 }
 
+bool TPXLayer::LiesAmongLayers() const {
+    return (fOwner && fOwner->LayersCount() > 1) || !IsOriginalSize();
+}
+
 void TPXLayer::SetLayerIndex(int index) {
     if (fOwner)
         fOwner->LayersArrange(LayerIndex(), index, false);

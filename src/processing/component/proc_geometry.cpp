@@ -27,12 +27,6 @@ QString TurnCaption(TMsgLanguageWords word, double angle) {
     return LookupMsgWord(word) + FormatText(QStringLiteral(" %d%s"), int(NegateAngleDeg(angle)), QChar(176));
 }
 
-TPixolanProc::TPlacing TurnedBy(double angle) {
-    return [angle](TPXProcessedView& view, const std::function<void()>& change) {
-        view.TurnPicture(angle, change);
-    };
-}
-
 }
 
 // ---- Rotation ----

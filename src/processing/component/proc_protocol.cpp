@@ -154,6 +154,16 @@ TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner) {
     };
 }
 
+TPixolanProc::TPlacing TPixolanProc::TurnedBy(double angle) {
+    return [angle](TPXProcessedView& view, const std::function<void()>& change) {
+        view.TurnPicture(angle, change);
+    };
+}
+
+TPixolanProc::TPlacing TPixolanProc::Resized() {
+    return [](TPXProcessedView& view, const std::function<void()>& change) { view.ResizePicture(change); };
+}
+
 bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
                                       const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
                                       TPXTask task) {

@@ -19,8 +19,7 @@ void TPixolanProc::Resample(int newWidth, int newHeight, TResampleFilter filter,
         return;
     ProcessAmongLayers(
         PXMsg_ResizeImage, pxopResample,
-        [&](TPXBitmap& bitmap) { ResampleBitmapInPlace(bitmap, size, filter, OnPercent()); },
-        [](TPXProcessedView& view, const std::function<void()>& change) { view.ResizePicture(change); },
+        [&](TPXBitmap& bitmap) { ResampleBitmapInPlace(bitmap, size, filter, OnPercent()); }, Resized(),
         pxtResampling);
 }
 

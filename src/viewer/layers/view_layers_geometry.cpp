@@ -182,10 +182,8 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
     const TPoint origin =
         remains ? TPoint{old.Left - add.Left, old.Top - add.Top} : TPoint{wanted.Left, wanted.Top};
     // All of them, locked or not, so that each stays on its part of the picture.
-    for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
-        layer->SetPosXD(layer->PosXD() - origin.X);
-        layer->SetPosYD(layer->PosYD() - origin.Y);
-    }
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
+        layer->MoveTo(layer->PosXD() - origin.X, layer->PosYD() - origin.Y);
     if (remains && (scaleX != 1 || scaleY != 1))
         background.SetBounds(0, 0, std::nearbyint(bitmap.Width() * scaleX),
                              std::nearbyint(bitmap.Height() * scaleY));

@@ -73,8 +73,7 @@ void BringOntoPicture(TPixolanView& view, int firstPasted) {
     const TDPoint way = ShiftInto(FrameOfRect(pasted), picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        layer.SetPosXD(layer.PosXD() + way.X);
-        layer.SetPosYD(layer.PosYD() + way.Y);
+        layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 }
 

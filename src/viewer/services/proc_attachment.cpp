@@ -65,7 +65,7 @@ public:
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
     }
-    bool LiesAmongLayers() override { return fView.LayersCount() > 1 || fView.CurrentLayer()->IsPlaced(); }
+    bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers(); }
     void TurnPicture(double angle, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
         const TLayerRef turned(fView, fView.LayersCurrent());
@@ -99,7 +99,7 @@ public:
                 wasUponIt || (IsCropped(each) && !seen.IsEmpty())) {
                 const TDPoint place(each.PosXD(), each.PosYD()), first = FirstPlace(each, movedBefore);
                 seen.Offset(RoundCoordinate(first.X - place.X), RoundCoordinate(first.Y - place.Y));
-                MoveTo(each, first);
+                each.MoveTo(first.X, first.Y);
                 MoveOnto(CoveredRect(*layer), each, seen);
                 fMovedByTurn.push_back({each.Guid(), first, {each.PosXD(), each.PosYD()}});
             }
@@ -121,14 +121,12 @@ public:
             layer->SetBounds(layer->PosXD(), layer->PosYD(), stretch.X * layer->OriginalWidth(),
                              stretch.Y * layer->OriginalHeight());
         if (const TDPoint shown = layer->BitmapToPicture({}); framed.Index() > 0) {
-            layer->SetPosXD(layer->PosXD() + kept.X - shown.X);
-            layer->SetPosYD(layer->PosYD() + kept.Y - shown.Y);
+            layer->MoveTo(layer->PosXD() + kept.X - shown.X, layer->PosYD() + kept.Y - shown.Y);
             return;
         }
         // The background begins the picture. All others go with it, locked or not, and what lay upon it ends
         // where it is cut.
-        layer->SetPosXD(0);
-        layer->SetPosYD(0);
+        layer->MoveTo(0, 0);
         const TDPoint shown = layer->BitmapToPicture({});
         const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
         const TRect now = CoveredRect(*layer);
@@ -137,8 +135,7 @@ public:
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             const bool wasUponIt = IsUpon(each, whole);
-            each.SetPosXD(each.PosXD() + right);
-            each.SetPosYD(each.PosYD() + down);
+            each.MoveTo(each.PosXD() + right, each.PosYD() + down);
             // So does what lay beside it, when the frame reaches into that.
             const TRect framed = Intersection(CoveredRect(each), now);
             EndAtPicture(each, wasUponIt || Intersection(framed, former) != framed, now);
@@ -240,14 +237,10 @@ private:
         return Intersection(picture, covered) == covered;
     }
 
-    static void MoveTo(TPXLayer& layer, TDPoint place) {
-        layer.SetPosXD(place.X);
-        layer.SetPosYD(place.Y);
-    }
     // As far as there is room for that part of the layer.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
         const TDPoint way = ShiftInto(FrameOfRect(part), picture);
-        MoveTo(layer, {layer.PosXD() + way.X, layer.PosYD() + way.Y});
+        layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
     // Where it stood before the turns that have brought it to its present place.
     static TDPoint FirstPlace(const TPXLayer& layer, const std::vector<TMovedByTurn>& moved) {
@@ -278,8 +271,7 @@ private:
         const std::unique_ptr<TPXLayer> before = CreateLayer(layer.Kind(), nullptr);
         before->LoadFromStream(stream);
         stream.SetPosition(start);
-        layer.SetPosXD(before->PosXD());
-        layer.SetPosYD(before->PosYD());
+        layer.MoveTo(before->PosXD(), before->PosYD());
         layer.SetModifiedDate(before->ModifiedDate());
         return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
     }

@@ -164,9 +164,8 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 void TPXRotateToolInteraction::KeepOriginal() {
     const TPXOperation operation = AutoCrop ? pxopRotateAndCrop : pxopRotate;
     fUndoStep = fParent.WantsLayersUndo(loAutoUndoChangesByUser) ? std::optional(operation) : std::nullopt;
-    const bool isAmongLayers = fParent.LayersCount() > 1 || fParent.CurrentLayer()->IsPlaced();
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
-                           isAmongLayers ? pxuFullLayer : pxuImage, operation);
+                           fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
@@ -190,8 +189,7 @@ void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
                     fOriginalBounds.Height());
     for (const TPlace& place : fOthers)
         if (TPXLayer* other = place.Layer.Layer()) {
-            other->SetPosXD(place.Position.X);
-            other->SetPosYD(place.Position.Y);
+            other->MoveTo(place.Position.X, place.Position.Y);
             if (other->Cropped() != place.IsCropped)
                 other->SetCropped(place.IsCropped);
         }
