@@ -1059,6 +1059,11 @@ TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
     EXPECT_EQ(viewer->LayersCurrent(), 1);
     viewer->Proc().Negative();
     EXPECT_TRUE(WaitUntil([&] { return NumberShown(1) == 235; }));
+    Click(0, Qt::ControlModifier);
+    EXPECT_EQ(viewer->LayersCurrent(), 2);
+    Click(1, {}, Qt::RightButton);
+    EXPECT_EQ(viewer->LayersCurrent(), 1) << "what the menu is for";
+    EXPECT_EQ(viewer->LayersSelectedList().size(), 2u);
     viewer->LayersRemove(2);
     view.Repaint();
     ASSERT_TRUE(WaitUntil([&] { return view.ImageCount() == 2; }));

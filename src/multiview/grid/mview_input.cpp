@@ -45,11 +45,10 @@ void TPXCustomMView::MouseDown(TMouseButton button, TShiftState shift, int x, in
         if (button == mbLeft)
             fPress = {{x, y}, fView, idx >= 0 ? CellAt(idx) : nullptr, keeps};
         const bool deselects = fEnableMultiSelect && !modified && button == mbLeft;
-        if (MouseInteract.Has(mmiSelect) && !keeps && (idx >= 0 || deselects))
-            SelectByUser(idx, button == mbLeft ? shift : TShiftState());
         // Some commands of the menu are for one picture: the one that it was opened on.
-        if (keeps && button == mbRight && !fViewer)
-            SelectImage(idx);
+        const bool makesCurrent = button == mbRight && idx != SelectedImage();
+        if (MouseInteract.Has(mmiSelect) && (!keeps || makesCurrent) && (idx >= 0 || deselects))
+            SelectByUser(idx, button == mbLeft ? shift : TShiftState{ssRight});
     }
     TPXView::MouseDown(button, shift, x, y);
 }

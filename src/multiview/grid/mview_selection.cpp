@@ -136,6 +136,8 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
             const TCellRef clicked = CellAt(idx);
             IsSelected(idx) ? UnSelectImage(idx) : SelectImage(idx);
             fAnchor = clicked;
+        } else if (shift.Has(ssRight) && IsSelected(idx)) {
+            SelectImage(idx); // the menu is for the others, too
         } else {
             SetSelectedImage(idx);
         }
