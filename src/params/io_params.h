@@ -301,8 +301,13 @@ public:
     void TakeCodingAsRead(const TIOPixelCoding& coding);
     // Files get this depth, even where a reader has just reported the same.
     void AskForDepth(int bitsPerSample, int samplesPerPixel);
-    // Files get what their pictures need again; these two count as what a reader has left.
-    void LeaveDepthOpen(int bitsPerSample, int samplesPerPixel);
+    // What a dialog has been told about colours is for one file. Those before it come back, unless another
+    // file has been read meanwhile.
+    struct TColors {
+        TIOPixelCoding Present, AfterRead;
+    };
+    TColors Colors() const { return {*this, fFormAfterRead}; }
+    void GiveBackColors(TColors before);
     // Whether the caller has set the depth since. Otherwise a file gets the one that its picture needs.
     bool IsDepthSetByCaller() const {
         return BitsPerSample != fFormAfterRead.BitsPerSample ||

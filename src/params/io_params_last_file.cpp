@@ -99,9 +99,11 @@ void TIOParams::AskForDepth(int bitsPerSample, int samplesPerPixel) {
     fFormAfterRead.BitsPerSample = 0; // what no reader reports
 }
 
-void TIOParams::LeaveDepthOpen(int bitsPerSample, int samplesPerPixel) {
-    BitsPerSample = fFormAfterRead.BitsPerSample = bitsPerSample;
-    SamplesPerPixel = fFormAfterRead.SamplesPerPixel = samplesPerPixel;
+void TIOParams::GiveBackColors(TColors before) {
+    if (!IsDepthSetByCaller()) // every choice of colours asks for a depth, too
+        return;
+    ColorFields() = before.Present.ColorFields();
+    fFormAfterRead.ColorFields() = before.AfterRead.ColorFields();
 }
 
 void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read) {

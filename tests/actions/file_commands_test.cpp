@@ -778,22 +778,44 @@ TEST_F(FileCommands, ADrawingThatIsCutOffChangesNothing) {
 }
 
 TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
-    Shell("convert -size 30x20 xc:gray scan.tif");
-    ASSERT_TRUE(OpenPicture(view, {Path("scan.tif")}));
-    {
-        const hand::TInDialog<QFileDialog> user([this](QFileDialog& dialog) {
-            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("fax.tif"));
-            view.IO().Params().AskForDepth(1, 1); // as its page of options does
+    Shell("convert -size 30x20 xc:gray scan.tif; convert -size 30x20 xc:red photo.png\n"
+          "convert -size 30x20 xc:white -monochrome -compress group4 page.tif");
+    // What the pages of options do.
+    const auto saveWith = [this](const QString& name, auto choose) {
+        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path(name));
+            choose(view.IO().Params());
             static_cast<QDialog&>(dialog).accept();
         });
         EXPECT_TRUE(For<TPixolanViewLayersPromptToSave>(view).Execute());
-    }
+    };
+    const auto inBlackAndWhite = [](TIOParams& params) { params.AskForDepth(1, 1); };
+    ASSERT_TRUE(OpenPicture(view, {Path("scan.tif")}));
+    saveWith("fax.tif", inBlackAndWhite);
     EXPECT_EQ(Shell("identify -format %z fax.tif"), "1");
     view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clRed, 1, clRed);
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
     SaveMergedAs("copy.png");
     for (const QString name : {"fax.tif", "copy.png"})
         EXPECT_EQ(Shell("convert " + name + " -format '%[hex:p{5,5}]' info:"), "FF0000");
+
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    saveWith("grey.jpg", [](TIOParams& params) {
+        params.JPEG_ColorSpace = ioJPEG_GRAYLEV;
+        params.AskForDepth(8, 3);
+    });
+    saveWith("color.jpg", [](TIOParams&) {});
+    EXPECT_EQ(Shell("identify -format '%[colorspace] ' grey.jpg color.jpg"), "Gray sRGB");
+
+    // A page that is opened while a copy is still on its way has its own.
+    view.IO().AsyncMode = true;
+    view.IO().SuspendThreads();
+    saveWith("late.tif", inBlackAndWhite);
+    bool isOpen = false;
+    OpenPicture(view, {Path("page.tif")}, [&](TPXWorkOutcome) { isOpen = true; });
+    view.IO().ResumeThreads();
+    ASSERT_TRUE(WaitUntil([&] { return isOpen; }));
+    EXPECT_EQ(view.IO().Params().BitsPerSample, 1);
 }
 
 TEST_F(FileCommands, SavingSelectsNothing) {

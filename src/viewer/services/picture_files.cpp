@@ -377,23 +377,18 @@ auto QualityOf(TPixolanView& view) {
 // the next save may begin before the view hears of the end of this one.
 struct TOwnQuality : QObject {
     explicit TOwnQuality(TPixolanView& view)
-        : QObject(&view), Values(QualityOf(view)), BitsPerSample(view.IO().Params().BitsPerSample),
-          SamplesPerPixel(view.IO().Params().SamplesPerPixel),
-          AsksForDepth(view.IO().Params().IsDepthSetByCaller()) {}
+        : QObject(&view), Values(QualityOf(view)), Colors(view.IO().Params().Colors()) {}
 
     static void GiveBack(TPixolanView& view) {
         for (QObject* child : QObjectList(view.children()))
             if (const std::unique_ptr<TOwnQuality> own{dynamic_cast<TOwnQuality*>(child)}) {
                 QualityOf(view) = own->Values;
-                TIOParams& params = view.IO().Params();
-                own->AsksForDepth ? params.AskForDepth(own->BitsPerSample, own->SamplesPerPixel)
-                                  : params.LeaveDepthOpen(own->BitsPerSample, own->SamplesPerPixel);
+                view.IO().Params().GiveBackColors(own->Colors);
             }
     }
 
     const std::tuple<int, TIOJPEGCromaSubsampling, bool, double> Values;
-    const int BitsPerSample, SamplesPerPixel;
-    const bool AsksForDepth;
+    const TIOParams::TColors Colors;
 };
 
 }
