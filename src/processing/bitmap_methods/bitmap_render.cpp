@@ -9,6 +9,7 @@
 #include "processing/bitmap_methods/shown_part.h"
 #include "processing/resample/resample_means.h"
 #include "processing/resample/resampling.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 
@@ -106,14 +107,6 @@ std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& bo
     return view;
 }
 
-// False where the filter has to do it.
-bool StretchByMeans(const TPXBitmap& piece, TPXBitmap& scaled, TResampleFilter filter, const TRect& part) {
-    const bool isPossible = filter == rfFastLinear && CanTakeMeans(piece, scaled);
-    if (isPossible)
-        TakeMeans(piece, scaled, part);
-    return isPossible;
-}
-
 // The pixels of `box` as they are stored, with the alpha `channel` if there is one.
 void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect& box, TPXBitmap& scaled,
                    TResampleFilter filter, const TRect& part) {
@@ -122,9 +115,7 @@ void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect
     if (image.AlphaLocation() == iaRGBA || (channel && !channel->Full() && isMixed)) {
         ResampleTranslucent(*PieceOf(image, box), alpha.get(), scaled, isMixed ? filter : rfWICFant, &part);
     } else {
-        const auto piece = PieceOf(image, box);
-        if (!StretchByMeans(*piece, scaled, filter, part))
-            ResampleFiltered(*piece, scaled, filter, &part);
+        ResampleFiltered(*PieceOf(image, box), scaled, filter, &part);
         if (alpha)
             ResampleGray8(*alpha, *scaled.AlphaChannel(), filter, &part);
     }
@@ -280,7 +271,11 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         ResampleTranslucent(shown, PieceOf(*channel, srcBox).get(), scaled, options.Filter, &part);
     } else if (format != px1g) {
         // The filters make px24RGB of these, and their settings mean something else there.
-        if (format != px8p || !StretchByMeans(*PieceOf(*this, srcBox), scaled, options.Filter, part)) {
+        const auto piece =
+            format == px8p && options.Filter == rfFastLinear ? PieceOf(*this, srcBox) : nullptr;
+        if (piece && CanTakeMeans(*piece, scaled)) {
+            TakeMeans(*piece, scaled, NeededPart(scaled, &part));
+        } else {
             TPXBitmap shown;
             CopyAsShown(src, shown);
             ResampleFiltered(shown, scaled, options.Filter, &part);

@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <optional>
 #include <type_traits>
 #include <vector>
 
+#include "processing/resample/resample_means.h"
 #include "processing/rows/bands.h"
-#include "processing/rows/lanes.h"
 
 namespace pixolan {
 
@@ -41,10 +40,7 @@ TSteps MakeSteps(TImageAxis axis, int source, int target, int begin, int end) {
             int first = std::clamp(int(place), 0, source - 1);
             steps.Steps.push_back({first, std::min(first + 1, source - 1), place - first});
         } else {
-            double nudge = axis == TImageAxis::Columns ? 0.0000000001 : 0;
-            int first = std::min(int(i / scale), source - 1);
-            int last = int(std::min(i + 1, target - 1) / scale + nudge) - 1;
-            steps.Steps.push_back({first, std::max(first, last), 0});
+            steps.Steps.push_back({BlockStart(i, source, target), BlockStart(i + 1, source, target) - 1, 0});
         }
     }
     return steps;
@@ -180,51 +176,6 @@ private:
     std::vector<typename TMath::TSum> fSums;
 };
 
-// Colour images that get smaller on both sides, as the viewer shows photographs: the same means as above,
-// with the three channels side by side. They are exact in a float for blocks of less than 8192 pixels a side.
-class TColorReducer {
-public:
-    static constexpr int LargestBlock = 8192;
-
-    TColorReducer(const TPXBaseBitmap& source, const TSteps& columns)
-        : fSource(source), fColumns(columns), fSums(columns.Steps.size()) {}
-
-    void MakeRow(const TStep& rows, uint8_t* target) {
-        std::fill(fSums.begin(), fSums.end(), TLanes{});
-        for (int y = rows.First; y <= rows.Last; ++y)
-            AddRow(ReadRow(fSource, y));
-        float share = 1.0f / float(rows.Last - rows.First + 1);
-        for (TLanes sum : fSums) {
-            uint32_t bytes = CutToBytes((sum + 0.5f) * share);
-            std::memcpy(target, &bytes, 3);
-            target += 3;
-        }
-    }
-
-private:
-    void AddRow(const uint8_t* row) {
-        using TIntegers [[gnu::vector_size(16)]] = int32_t;
-        int lastColumn = fSource.GetWidth() - 1;
-        for (size_t i = 0; i < fSums.size(); ++i) {
-            const TStep& step = fColumns.Steps[i];
-            const uint8_t* pixel = row + int64_t(step.First) * 3;
-            bool reachesEdge = step.Last == lastColumn;
-            int end = reachesEdge ? lastColumn : step.Last + 1;
-            TLanes sum{};
-            for (int x = step.First; x < end; ++x, pixel += 3)
-                sum += FourBytes(pixel);
-            if (reachesEdge)
-                sum += TLanes{float(pixel[0]), float(pixel[1]), float(pixel[2]), 0};
-            TLanes mean = (sum + 0.5f) * (1.0f / float(step.Last - step.First + 1));
-            fSums[i] += __builtin_convertvector(__builtin_convertvector(mean, TIntegers), TLanes);
-        }
-    }
-
-    const TPXBaseBitmap& fSource;
-    const TSteps& fColumns;
-    std::vector<TLanes> fSums;
-};
-
 template <typename T, int Channels>
 void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
               const TPercentEvent& onPercent) {
@@ -238,17 +189,9 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& p
     int bands =
         GetImageProcThreadCount(std::max(part.Width(), sourceColumns), std::max(part.Height(), sourceRows));
     RunRowsInBands(part.Top, part.Bottom, bands, [&](int band, int first, int end) {
-        std::optional<TColorReducer> reducer;
-        if (Channels == 3 && !columns.Enlarged && !rows.Enlarged &&
-            std::max(source.GetWidth(), source.GetHeight()) < TColorReducer::LargestBlock)
-            reducer.emplace(source, columns);
         TFastLinear<T, Channels> engine(source, columns);
         for (int y = first; y < end; ++y) {
-            if (reducer)
-                reducer->MakeRow(rows[y], target.GetScanline(y) + int64_t(part.Left) * 3);
-            else
-                engine.MakeRow(rows[y], rows.Enlarged,
-                               WriteRow<T>(target, y) + int64_t(part.Left) * Channels);
+            engine.MakeRow(rows[y], rows.Enlarged, WriteRow<T>(target, y) + int64_t(part.Left) * Channels);
             if (band == 0)
                 report((y - first + 1) * 100.0 / (end - first + 0.5));
         }
@@ -277,6 +220,8 @@ void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, cons
                         const TPercentEvent& onPercent) {
     if (part.IsEmpty() || source.GetWidth() < 1 || source.GetHeight() < 1)
         return;
+    if (CanTakeMeans(source, target))
+        return TakeMeans(source, target, part, onPercent);
     switch (source.GetPixelFormat()) {
     case px24RGB:
         Resample<uint8_t, 3>(source, target, part, onPercent);

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstring>
+#include <type_traits>
 #include <vector>
 
 #include "processing/rows/bands.h"
@@ -32,6 +33,8 @@ PX_WIDE_VECTORS void AddSamples(const uint8_t* samples, TSum* sums, int count) {
 // Some rows of blocks, added up sample by sample. A sum of 16 bits has room for 257 rows.
 template <typename TSum, int Channels>
 class TSamples {
+    using TTotal = std::conditional_t<sizeof(TSum) == 2, int32_t, int64_t>;
+
 public:
     TSamples(const TPXBaseBitmap&, int width) : fSums(size_t(width) * Channels) {}
 
@@ -39,11 +42,11 @@ public:
     void AddRow(const uint8_t* row, int first) {
         AddSamples(row + int64_t(first) * Channels, fSums.data(), int(fSums.size()));
     }
-    std::array<int64_t, Channels> Sum(int first, int end) const {
-        std::array<int64_t, Channels> sum{};
+    std::array<TTotal, Channels> Sum(int first, int end) const {
+        std::array<TTotal, Channels> sum{};
         for (const TSum* sample = &fSums[size_t(first) * Channels]; first < end; ++first)
-            for (int64_t& channel : sum)
-                channel += *sample++;
+            for (TTotal& channel : sum)
+                channel += TTotal(*sample++);
         return sum;
     }
 
@@ -111,20 +114,20 @@ private:
     std::vector<uint64_t> fSums;
 };
 
-// Where the block of a target column or row begins, and the one before ends.
-int BlockStart(int index, int source, int target) {
-    return int(int64_t(index) * source / target);
-}
-
 template <typename TSums>
-void TakeMeansWith(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part) {
+void TakeMeansWith(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+                   const TPercentEvent& onPercent) {
     std::vector<int> columns;
     for (int x = part.Left; x <= part.Right; ++x)
         columns.push_back(BlockStart(x, source.GetWidth(), target.GetWidth()));
     const auto rowOf = [&](int y) { return BlockStart(y, source.GetHeight(), target.GetHeight()); };
+    std::vector<float> shares; // of a column in its block
+    for (size_t i = 0; i + 1 < columns.size(); ++i)
+        shares.push_back(1.0f / float(columns[i + 1] - columns[i]));
     const int left = columns.front(), width = columns.back() - left;
     const int bands = GetImageProcThreadCount(width, rowOf(part.Bottom) - rowOf(part.Top));
-    RunRowsInBands(part.Top, part.Bottom, bands, [&](int, int firstRow, int endRow) {
+    TPercentReporter report(onPercent);
+    RunRowsInBands(part.Top, part.Bottom, bands, [&](int band, int firstRow, int endRow) {
         TSums sums(source, width);
         for (int y = firstRow; y < endRow; ++y) {
             const int first = rowOf(y), end = rowOf(y + 1);
@@ -132,15 +135,20 @@ void TakeMeansWith(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRe
             for (int row = first; row < end; ++row)
                 sums.AddRow(ReadRow(source, row), left);
             uint8_t* out = target.GetScanline(y) + int64_t(part.Left) * target.GetBitCount() / 8;
-            for (size_t i = 0; i + 1 < columns.size(); ++i) {
-                const float share = 1.0f / (float(columns[i + 1] - columns[i]) * float(end - first));
-                for (const int64_t sum : sums.Sum(columns[i] - left, columns[i + 1] - left))
-                    *out++ = uint8_t(float(sum) * share + 0.5f);
-            }
+            const float shareOfRow = 1.0f / float(end - first);
+            for (size_t i = 0; i < shares.size(); ++i)
+                for (const auto sum : sums.Sum(columns[i] - left, columns[i + 1] - left))
+                    *out++ = uint8_t(float(sum) * (shares[i] * shareOfRow) + 0.5f);
+            if (band == 0)
+                report((y - firstRow + 1) * 100 / (endRow - firstRow));
         }
     });
 }
 
+}
+
+int BlockStart(int index, int source, int target) {
+    return int(int64_t(index) * source / target);
 }
 
 bool CanTakeMeans(const TPXBaseBitmap& source, const TPXBaseBitmap& target) {
@@ -152,19 +160,18 @@ bool CanTakeMeans(const TPXBaseBitmap& source, const TPXBaseBitmap& target) {
            (format == px24RGB || format == px8g || format == px8p);
 }
 
-void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part) {
-    const TRect needed = NeededPart(target, &part);
-    const bool hasLowBlocks = source.GetHeight() / target.GetHeight() < 256;
-    if (needed.IsEmpty())
-        return;
+void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+               const TPercentEvent& onPercent) {
+    const bool hasSmallBlocks =
+        source.GetWidth() / target.GetWidth() < 256 && source.GetHeight() / target.GetHeight() < 256;
     if (source.GetPixelFormat() == px8p)
-        TakeMeansWith<TPaletteColors>(source, target, needed);
+        TakeMeansWith<TPaletteColors>(source, target, part, onPercent);
     else if (source.GetPixelFormat() == px8g)
-        hasLowBlocks ? TakeMeansWith<TSamples<uint16_t, 1>>(source, target, needed)
-                     : TakeMeansWith<TSamples<uint32_t, 1>>(source, target, needed);
+        hasSmallBlocks ? TakeMeansWith<TSamples<uint16_t, 1>>(source, target, part, onPercent)
+                       : TakeMeansWith<TSamples<uint32_t, 1>>(source, target, part, onPercent);
     else
-        hasLowBlocks ? TakeMeansWith<TSamples<uint16_t, 3>>(source, target, needed)
-                     : TakeMeansWith<TSamples<uint32_t, 3>>(source, target, needed);
+        hasSmallBlocks ? TakeMeansWith<TSamples<uint16_t, 3>>(source, target, part, onPercent)
+                       : TakeMeansWith<TSamples<uint32_t, 3>>(source, target, part, onPercent);
 }
 
 }
