@@ -54,6 +54,29 @@ TEST_F(LayerTools, ADragMakesALayerThatOneUndoRemoves) {
     }
 }
 
+TEST_F(LayerTools, ADragMovesWhatIsSelectedOrOfItsKindAndDrawsOnAllElse) {
+    constexpr TPXMouseInteractLayers Moving{mlMoveLayers, mlResizeLayers};
+    TPXBitmap tile(200, 150, clTeal);
+    const int picture = view.LayersAdd(tile, 100, 80);
+    const struct {
+        TPXMouseInteractLayerItem Tool;
+        bool IsSelected, Moves;
+    } cases[] = {{mlCreateTextLayers, false, false},
+                 {mlCreateShapeLayers, false, false},
+                 {mlClickCreateLineLayers, false, false},
+                 {mlCreateTextLayers, true, true},
+                 {mlCreateImageLayers, false, true}};
+    for (const auto& [tool, isSelected, moves] : cases) {
+        SCOPED_TRACE(int(tool));
+        view.SetMouseInteractLayers(Moving + TPXMouseInteractLayers{tool});
+        view.SetLayersCurrentEx(isSelected ? picture : 0, true, true, true);
+        Drag({{150, 120}, {200, 160}});
+        EXPECT_EQ(view.GetLayer(picture).PosX(), moves ? 150 : 100);
+        EXPECT_EQ(view.LayersCount(), moves ? 2 : 3);
+        view.Proc().Undo();
+    }
+}
+
 TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
     view.LayersAdd(pxsEllipse, 10, 10, 30, 30);
     view.Proc().ClearAllUndo();

@@ -16,6 +16,7 @@
 #include "viewer/layers/automatic_fixes.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/layer_creation.h"
 
 namespace pixolan {
 
@@ -337,8 +338,9 @@ void TLayerMouse::Hover(TPoint point) {
         const TPXLayer& gripped = fView.GetLayer(layer);
         fView.SetTempCursor_Sizing(
             GripAngle(grip) - (gripped.Kind() == pxlkImage ? gripped.GetRotationForInteraction(false) : 0));
-    } else if (const int under = LayerAt(point);
-               Can(mlMoveLayers) && under >= 0 && !fView.GetLayer(under).Locked()) {
+    } else if (const int under = LayerAt(point); Can(mlMoveLayers) && under >= 0 &&
+                                                 !fView.GetLayer(under).Locked() &&
+                                                 !fView.LayerCreateTool().BeginsAt(point)) {
         fView.SetTempCursor(crMove, false);
     } else {
         fView.RestoreCursor();

@@ -115,10 +115,11 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     }
 }
 
-bool IsOverLayerOrGrip(TPixolanView& view, TPoint point) {
-    const int layer = view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels());
-    // A locked background can't be handled, and it is what new layers are drawn on.
-    return layer > 0 || (layer == 0 && !view.GetLayer(0).Locked()) ||
+bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn) {
+    const int index = view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels());
+    const TPXLayer* layer = index < 0 ? nullptr : &view.GetLayer(index);
+    return (layer && !layer->Locked() &&
+            (index == view.LayersCurrent() || layer->Selected() || layer->Kind() == drawn)) ||
            view.FindGripOfAnySelLayer(point.X, point.Y, true).Grip != pxNone;
 }
 

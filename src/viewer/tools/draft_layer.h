@@ -41,8 +41,9 @@ private:
 // When the user has ended the editing: a text that was drawn and left empty would stay without being seen.
 void RemoveEmptyText(TPixolanView& view, int layer);
 
-// A press there is meant for a layer that exists.
-bool IsOverLayerOrGrip(TPixolanView& view, TPoint point);
+// Whether a press there is meant for a layer that exists: one that is selected, or of the kind that is being
+// drawn. All others are what new ones are drawn on, like the background.
+bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn);
 
 // The layer to come back to when nothing is created.
 int LayerToReturnTo(TPixolanView& view);

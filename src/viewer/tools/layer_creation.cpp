@@ -73,7 +73,7 @@ bool TPXLayerCreateInteraction::IsForLayerHandling(TPoint point) const {
     const TPXMouseInteractLayers mode = fParent.MouseInteractLayers();
     const bool handles = mode.Has(mlResizeLayers) || mode.Has(mlMoveLayers) || mode.Has(mlEditLayerPoints) ||
                          (mode.Has(mlRotateLayers) && Wants(loShowRotationGrip));
-    return handles && IsOverLayerOrGrip(fParent, point);
+    return handles && IsToBeHandled(fParent, point, LayerKind);
 }
 
 bool TPXLayerCreateInteraction::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {

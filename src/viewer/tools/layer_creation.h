@@ -20,6 +20,8 @@ public:
     double LockAspectRatio = -1;
 
     bool Active() const { return fDraft.Exists(); }
+    // A press there begins a new layer, and doesn't handle one that exists.
+    bool BeginsAt(TPoint point) const { return fEnabled && !IsForLayerHandling(point); }
     int CreatingLayerIndex() const { return fDraft.Index(); } // -1: none
     // What has been dragged out, in pixels of the picture.
     int SelX() const { return Sel().x; }

@@ -63,7 +63,7 @@ bool TPXLayerPointsInteraction::MouseDownExclusive(TMouseButton button, TShiftSt
         return true;
     const TPXMouseInteractLayers mode = fParent.MouseInteractLayers();
     const bool handlesLayers = mode.Has(mlResizeLayers) || mode.Has(mlMoveLayers);
-    if (!(CanCreate || IsRuler) || (handlesLayers && IsOverLayerOrGrip(fParent, {x, y})))
+    if (!(CanCreate || IsRuler) || (handlesLayers && IsToBeHandled(fParent, {x, y}, LayerKind)))
         return false;
     StartCreating({x, y});
     return true;
