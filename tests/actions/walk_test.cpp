@@ -22,6 +22,7 @@
 #include "support/waiting.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/retouch_tool.h"
+#include "viewer/input/interaction_rules.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/services/picture_files.h"
 
@@ -370,10 +371,10 @@ private:
                                               "white -flatten -depth 8 judged.png")
                                    .arg(page));
             QImage judged(Path("judged.png"));
-            // The canvas of a document begins at the first corner, wherever its lowest layer lies.
-            if (type == "psd" && view.LayersCount() > 1)
-                judged = judged.copy(QRect(
-                    QPoint(judged.width() - shown.width(), judged.height() - shown.height()), shown.size()));
+            // The canvas of a document reaches from its layers to the first corner, wherever they lie.
+            if (const TPXRectangle all = view.LayersRect(false, false);
+                type == "psd" && view.LayersCount() > 1)
+                judged = judged.copy(QRect(QPoint(std::max(all.x, 0), std::max(all.y, 0)), shown.size()));
             // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
             // ImageMagick takes the white for that of a screen.
             const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
@@ -651,7 +652,9 @@ private:
     void DragAround() {
         const auto point = [&] { return TPoint{Below(130), Below(100)}; };
         view.Repaint();
-        const bool canGiveUp = !view.MouseInteractLayers().Has(mlMoveLayers); // that, one undoes
+        // A move one undoes, and no key ends a selection.
+        const bool canGiveUp = !view.MouseInteractLayers().Has(mlMoveLayers) &&
+                               !HasSelectionMouseInteract(view.MouseInteractGeneral());
         if (canGiveUp && Below(4) == 0) {
             // It has never been. Only the press may have selected another layer.
             fStory.last() += ", given up";
