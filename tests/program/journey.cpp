@@ -231,22 +231,15 @@ public:
         Await("the picture as a layer", [&] { return fView.LayersCount() == 2; });
         EXPECT_EQ(Look([&] { return fView.GetLayer(1).Width(); }), fEdited.width());
 
-        // A figure over the edge doesn't make the photograph larger; one beside it does.
+        // A figure begins upon what was pasted. The document ends with its photograph, whatever hangs over
+        // the edge or lies beside it.
         ChooseFromMenuBar({"Layer", "Add Layers", "Add Shape Layers"});
-        DragOverPicture({560, 360}, {615, 415});
-        Await("the figure", [&] { return fView.LayersCount() == 3 && fView.GetLayer(2).Cropped(); });
+        DragOverPicture({480, 280}, {615, 415});
+        Await("the figure", [&] { return fView.LayersCount() == 3 && fView.GetLayer(2).Width() > 100; });
         EXPECT_EQ(Merged().size(), QSize(600, 400));
-        const int pasted = Look([&] {
-            return fView.LayersAdd(pxsEllipse, TRect{580, 20, 640, 60}, clRed, 1, clRed);
-        });
-        EXPECT_EQ(Merged().size(), QSize(600, 400)) << "however it comes to lie there";
-        Look([&] {
-            fView.LayersRemove(pasted);
-            return true;
-        });
-        DragOverPicture({590, 390}, {635, 435});
-        Await("the figure beside the photograph", [&] { return !fView.GetLayer(2).Cropped(); });
-        EXPECT_EQ(Merged().size(), QSize(660, 460));
+        DragOverPicture({550, 350}, {590, 390});
+        Await("the figure at its new place", [&] { return fView.GetLayer(2).PosX() == 520; });
+        EXPECT_EQ(Merged().size(), QSize(600, 400));
 
         // What is typed at the edge doesn't end there.
         ChooseFromMenuBar({"Layer", "Add Layers", "Add Text Layers"});

@@ -20,6 +20,7 @@
 #include "support/pictures.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/rotate_tool.h"
 
 using namespace pixolan;
@@ -273,6 +274,30 @@ TEST_F(LayerStack, AFigureThatEndsAtThePhotographIsWholeWhenThatIsRemoved) {
     EXPECT_EQ(Flattened().size(), QSize(450, 80));
     view.SetZoom(50);
     EXPECT_EQ(Shown().pixel(215, 25), QColor(0, 0, 128).rgb());
+}
+
+TEST_F(LayerStack, AnEdgeThatCutsAllLayersDoesSoInEveryFile) {
+    view.SetLayersCropped(true);
+    AddTile({350, 200, 450, 350}, clBlue);
+    AddTile({500, 0, 550, 50}, clRed);
+    view.LayersAdd(pxsEllipse, TRect{-50, -40, 60, 50}, clNavy, 3, clAqua);
+    const QImage seen = Flattened();
+    ASSERT_EQ(seen.size(), QSize(400, 300));
+    const QTemporaryDir folder;
+    for (const char* type : {"qzn", "psd", "svg", "png"}) {
+        SCOPED_TRACE(type);
+        const QString file = folder.filePath(QString("cut.") + type);
+        ASSERT_TRUE(SavePicture(view, file));
+        TPixolanView other;
+        other.IO().Params().PSD_LoadLayers = true;
+        ASSERT_TRUE(OpenPicture(other, {.FileName = file, .AsLayers = true}));
+        TPXBitmap merged;
+        other.LayersSaveMergedTo(merged, false);
+        TBitmap result;
+        merged.AssignTo(result);
+        EXPECT_EQ(result.AsImage().size(), seen.size());
+        EXPECT_LT(Difference(result.AsImage().copy(), seen).Share, 0.005);
+    }
 }
 
 TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {
@@ -839,6 +864,23 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(60, 40));
     EXPECT_EQ(merged.Pixels(50, 10).b, 255);
+}
+
+TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurnedThereAndBack) {
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.SetLayersCropped(true);
+    for (const TRect& place : {TRect{70, 10, 80, 20}, {10, 45, 20, 55}, {15, 30, 35, 50}})
+        AddTile(place, place.Left == 15 ? clRed : clBlue); // the last one hangs over the edge
+    view.SetLayersCurrentEx(0, true, true, true);
+    const QStringList before = Stack();
+    for (const auto& [there, back] : {std::pair{90, -90}, {-90, -90}, {90, 90}}) {
+        view.Proc().Rotate(there);
+        QImage expected(40, 60, QImage::Format_RGB32);
+        expected.fill(Qt::red);
+        EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), expected);
+        view.Proc().Rotate(back);
+        EXPECT_EQ(Stack().mid(1), before.mid(1));
+    }
 }
 
 TEST_F(LayerStack, WhatEndsAtThePicturesEdgeStillDoesWhenThatIsResized) {

@@ -408,6 +408,12 @@ bool IsCropped(const TPXLayer& layer) {
            !(layer.Owner() && IsEmptyBackground(layer.Owner()->GetLayer(0)));
 }
 
+bool IsCut(const TPXLayer& layer) {
+    const TRect covered = CoveredRect(layer);
+    return IsCropped(layer) && !layer.IsMask() && layer.Owner() &&
+           Intersection(covered, layer.Owner()->GetLayer(0).LayerRect()) != covered;
+}
+
 bool HasEffects(const TPXLayer& layer) {
     return layer.AlphaEdgeFeathering() > 0 || layer.InnerGlow.Enabled ||
            (layer.SoftShadow.Enabled && layer.LayerIndex() != 0);

@@ -1,6 +1,7 @@
 // The part of a record that all kinds of layers have.
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "layers/records/layer_record.h"
 
@@ -96,7 +97,11 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
         UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
         record.Field(fClientAreaBox);
     }
-    record.Field(fCropped);
+    // Where the view crops all layers, a file says it of those that it cuts.
+    bool isCropped = fCropped || (!record.IsReading() && !IsMemoryVersion(version) && IsCut(*this));
+    record.Field(isCropped);
+    if (record.IsReading())
+        fCropped = isCropped;
     record.Field(fLocked);
     record.Ordinal(fOperation, pxlNormal);
     record.Field(fUserData);

@@ -90,21 +90,8 @@ public:
         layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
-        const std::vector<TMovedByTurn> movedBefore = std::exchange(fMovedByTurn, {});
-        for (int i = 1; isBackground && i < fView.LayersCount(); ++i) {
-            TPXLayer& each = fView.GetLayer(i);
-            const bool wasUponIt = IsUpon(each, whole);
-            // What was seen there doesn't vanish beside a picture that is narrower or lower now.
-            if (TRect seen = Intersection(CoveredRect(each), whole);
-                wasUponIt || (IsCropped(each) && !seen.IsEmpty())) {
-                const TDPoint place(each.PosXD(), each.PosYD()), first = FirstPlace(each, movedBefore);
-                seen.Offset(RoundCoordinate(first.X - place.X), RoundCoordinate(first.Y - place.Y));
-                each.MoveTo(first.X, first.Y);
-                MoveOnto(CoveredRect(*layer), each, seen);
-                fMovedByTurn.push_back({each.Guid(), first, {each.PosXD(), each.PosYD()}});
-            }
-            EndAtPicture(each, wasUponIt, CoveredRect(*layer));
-        }
+        if (isBackground)
+            FollowTurn(whole, CoveredRect(*layer));
     }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
@@ -221,9 +208,10 @@ public:
 private:
     static constexpr int Uncompressed = -2;
 
-    struct TMovedByTurn {
+    struct TPlaceBeforeTurn {
+        TRect Picture;
         QUuid Layer;
-        TDPoint First, Now;
+        TDPoint Place, Now;
     };
 
     TSize PictureSize() {
@@ -242,18 +230,36 @@ private:
         const TDPoint way = ShiftInto(FrameOfRect(part), picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
-    // Where it stood before the turns that have brought it to its present place.
-    static TDPoint FirstPlace(const TPXLayer& layer, const std::vector<TMovedByTurn>& moved) {
-        const TDPoint now(layer.PosXD(), layer.PosYD());
-        for (const TMovedByTurn& each : moved)
-            if (each.Layer == layer.Guid() && each.Now == now)
-                return each.First;
-        return now;
+
+    // What was seen upon the background still is, as far as there is room, and what was cut off stays out of
+    // sight. Turned back, it has all where that was.
+    void FollowTurn(const TRect& before, const TRect& now) {
+        if (now == before)
+            return;
+        const std::vector<TPlaceBeforeTurn> known = std::exchange(fBeforeTurn, {});
+        for (int i = 1; i < fView.LayersCount(); ++i) {
+            TPXLayer& each = fView.GetLayer(i);
+            const TDPoint place(each.PosXD(), each.PosYD());
+            const TRect covered = CoveredRect(each), seen = Intersection(covered, before);
+            const auto past = std::ranges::find_if(known, [&](const TPlaceBeforeTurn& turned) {
+                return turned.Picture == now && turned.Layer == each.Guid() && turned.Now == place;
+            });
+            if (past != known.end()) {
+                each.MoveTo(past->Place.X, past->Place.Y);
+            } else if (IsCropped(each) && seen.IsEmpty()) {
+                each.MoveTo(place.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
+                            place.Y + (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
+            } else if (IsCropped(each) || seen == covered) {
+                MoveOnto(now, each, seen);
+                EndAtPicture(each, seen == covered, now);
+            }
+            fBeforeTurn.push_back({before, each.Guid(), place, {each.PosXD(), each.PosYD()}});
+        }
     }
 
     // What lay upon the picture ends at its edge, wherever that is now.
     static void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture) {
-        if (wasUponIt && !IsUpon(layer, picture))
+        if (wasUponIt && !IsCropped(layer) && !IsUpon(layer, picture))
             layer.SetCropped(true);
     }
 
@@ -304,7 +310,7 @@ private:
     }
 
     TPixolanView& fView;
-    std::vector<TMovedByTurn> fMovedByTurn; // by the last turn of the background
+    std::vector<TPlaceBeforeTurn> fBeforeTurn; // the last one of the background
 };
 
 }

@@ -8,6 +8,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "editor_window.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/geometry/rectangles.h"
 #include "io/archives/archive_paths.h"
 #include "io/pxmio.h"
 #include "layers/model/layer_look.h"
@@ -31,11 +32,25 @@ static void ForgetChanges(TPixolanView& view) {
     view.SetModified(false);
 }
 
+// The window crops all layers to the background. So what a file shows beside its own gets a larger one.
+static void CoverWithBackground(TPixolanView& view) {
+    if (!view.LayersCropped() || view.LayersCount() < 2 || IsEmptyBackground(view.GetLayer(0)))
+        return;
+    const TControlScope lock = view.LockedUpdate();
+    view.SetLayersCropped(false);
+    if (RectangleToRect(view.LayersRect(false, false)) != view.GetLayer(0).LayerRect()) {
+        view.LayersCropBackground(false, 0, /*allowReduce=*/false, /*allowEnlarge=*/true);
+        ForgetChanges(view);
+    }
+    view.SetLayersCropped(true);
+}
+
 bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
     TPXPdfViewer& pdf = view.PdfViewer();
     if (FileHasExt(fileName, ".pdf"))
         pdf.SetEnabled(true);
     const bool opened = OpenPicture(view, {fileName, frame});
+    CoverWithBackground(view);
     pdf.SetEnabled(pdf.DocValid());
     view.MouseWheelParams.Action = pdf.DocValid() ? pxmwVScroll : pxmwZoom;
     view.MouseWheelParamsAlt.Action = pdf.DocValid() ? pxmwZoom : pxmwNone;

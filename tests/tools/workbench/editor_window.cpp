@@ -75,63 +75,21 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
     }
 }
 
-// A picture that hardly touches the photograph makes a larger one with it. Any other is seen upon it.
-static bool IsJoined(const TRect& photograph, const TPXLayer& layer) {
-    const auto area = [](const TRect& rect) { return double(rect.Width()) * rect.Height(); };
-    const TRect box = layer.LayerRect();
-    return layer.Kind() == pxlkImage &&
-           10 * area(Intersection(box, photograph)) < std::min(area(box), area(photograph));
-}
-
-// What lies over the edge of the photograph ends there, in the window and in the file, which would have a
-// white strip otherwise. What lies wholly beside it belongs to a larger picture, and so do other photographs.
-static bool EndsAtPhotograph(TPixolanView& view, const TPXLayer& layer) {
-    const TRect box = layer.LayerRect(), photograph = view.GetLayer(0).LayerRect();
-    const auto touches = [&](const TRect& area) { return !Intersection(box, area).IsEmpty(); };
-    bool ends = !IsEmptyBackground(view.GetLayer(0)) && touches(photograph) &&
-                Intersection(photograph, box) != box && !IsJoined(photograph, layer);
+// A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
+// box of its text, nor as it is typed beyond the edge.
+static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
-        const TPXLayer& other = view.GetLayer(i);
-        ends = ends && !(!other.Cropped() && IsJoined(photograph, other) && touches(other.LayerRect()));
-    }
-    return ends;
-}
-
-// However they came to lie there: pasted, by numbers, or because the photograph has been turned.
-static void EndFiguresAtPhotograph(TPixolanView& view, int changeSource) {
-    constexpr int FirstEdit = 1, LayersEdit = 3; // others open a picture, or bring back what was
-    for (int i = 1; changeSource >= FirstEdit && changeSource <= LayersEdit && i < view.LayersCount(); ++i) {
-        TPXLayer& layer = view.GetLayer(i);
-        // A picture that is put beside the photograph is seen there.
-        const bool mayReappear = changeSource == LayersEdit && layer.Kind() == pxlkImage && layer.Selected();
-        if (const bool ends = EndsAtPhotograph(view, layer);
-            ends != layer.Cropped() && (ends || mayReappear) && i != view.TextEditingLayer())
-            layer.SetCropped(ends);
-    }
-}
-
-static void FitChangedLayers(TPixolanView& view, int changed, TPXLayerEvent event) {
-    constexpr TSet<TPXLayerEvent> Changes{pxlCreated, pxlMoving,   pxlMoved,  pxlResizing,    pxlResized,
-                                          pxlRotated, pxlRotating, pxlEdited, pxlEditedPoints};
-    if (!Changes.Has(event))
-        return;
-    for (int i = 1; i < view.LayersCount(); ++i) {
-        TPXLayer& layer = view.GetLayer(i);
-        if (!(layer.Selected() || i == changed))
+        auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
+        if (!text || !(text->Selected() || i == changed))
             continue;
-        auto* text = dynamic_cast<TPXTextLayer*>(&layer);
-        // Its box would cut off what no longer fits.
-        if (text && event == pxlRotated)
+        if (event == pxlRotated)
             text->SizeToText(/*enlargeOnly=*/true);
-        // Nor does a word vanish that was typed beyond the edge. Who moves a text there wants it to end.
-        if (text && (event == pxlCreated || event == pxlEdited) && !text->Cropped() &&
-            EndsAtPhotograph(view, *text)) {
-            const TDPoint way = ShiftInto(FrameOfRect(text->LayerRect()), view.GetLayer(0).LayerRect());
-            text->SetPosXD(text->PosXD() + way.X);
-            text->SetPosYD(text->PosYD() + way.Y);
+        if (event != pxlCreated && event != pxlEdited)
+            continue;
+        if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
+            const TDPoint way = ShiftInto(FrameOfRect(text->LayerRect()), *picture);
+            text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
         }
-        if (const bool ends = EndsAtPhotograph(view, layer); ends != layer.Cropped())
-            layer.SetCropped(ends);
     }
 }
 
@@ -177,8 +135,9 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
             document.SetMouseInteractGeneral(MovingOnPages);
     };
     view.OnNewLayer = DressNewLayer;
-    view.OnLayerNotify = FitChangedLayers;
-    view.OnImageChangeEx = EndFiguresAtPhotograph;
+    view.OnLayerNotify = KeepWords;
+    view.SetLayersCropped(true);
+    view.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
     // Whoever has written a text and presses Delete doesn't mean the photograph below it.
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
@@ -233,7 +192,7 @@ void TEditorWindow::AddToolbars() {
     QToolBar* crop = addToolBar("Crop");
     fCropTool.setIcon(ButtonIcon(ImageIndexOf(2038), *crop, crop->iconSize().width(), 0));
     fCropTool.setCheckable(true);
-    fCropTool.setStatusTip("Drag a frame, then press Enter");
+    fCropTool.setStatusTip("Drag a frame, also beyond the picture, then press Enter");
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
         fView.SetLayersCurrentEx(0, true, true, true); // a text would stay selected beside it
         fView.SetMouseInteractLayers({});
@@ -473,6 +432,14 @@ void TEditorWindow::SteerCommands() {
             // What comes from the clipboard is put upon the open picture, and not in its place.
             if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(action.data()))
                 paste->PasteDest = asLayer ? pxcpLayer : pxcpAuto;
+            // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
+            // goes on with it.
+            if (auto* tool = dynamic_cast<TPixolanViewMouseInteractLayers*>(action.data());
+                tool && !dynamic_cast<TPixolanViewMouseEditLayers*>(tool))
+                tool->OnExecute = [this](TPXAction& command, bool& handled) {
+                    fView.SetLayersCurrentEx(0, true, true, true);
+                    handled = command.Checked();
+                };
             // The folder's menu turns files, also that of the open picture.
             if (auto* change = dynamic_cast<TPixolanMViewProcAction*>(action.data()))
                 change->OnExecute = [this](TPXAction&, bool& handled) { handled = !BringUpToDate(); };
