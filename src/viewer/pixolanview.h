@@ -1262,6 +1262,7 @@ private:
     void StackChanged(int current, bool deselectOthers);
     void UseCurrentLayerBitmap();
     TLayers TakeLayers(const std::vector<int>& indexes);
+    void PutBlankBackgroundBelow();
     std::vector<int> WithMasks(std::vector<int> indexes) const;
     void ChangeLayers(int layer, const std::function<bool(int index, TPXLayer&)>& change);
     bool MarkLayer(int index, bool select, bool notify);

@@ -300,6 +300,25 @@ TEST_F(LayerStack, AnEdgeThatCutsAllLayersDoesSoInEveryFile) {
     }
 }
 
+TEST_F(LayerStack, APhotographThatIsPutBehindItsFrameLeavesTheDocumentsEdgeWhereItIs) {
+    view.SetLayersCropped(true);
+    view.PXBitmap()->Fill(clNavy);
+    view.PXBitmap()->AlphaChannel()->FillRect(100, 100, 199, 199, 0); // a hole
+    AddTile({50, 50, 350, 250}, clRed);
+    const QStringList before = Stack();
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.LayersArrangeEx(pxliSelected, view.OneUp, true, true, true);
+    EXPECT_EQ(view.LayersCurrent(), view.LayersCount() - 1) << "the frame";
+    EXPECT_FALSE(view.CurrentLayer()->Locked());
+    const QImage framed = Flattened();
+    EXPECT_EQ(framed.size(), QSize(400, 300));
+    EXPECT_EQ(QColor(framed.pixel(150, 150)), QColor(Qt::red));
+    EXPECT_EQ(QColor(framed.pixel(60, 60)), QColor(0, 0, 128));
+    EXPECT_EQ(QColor(framed.pixel(10, 10)), QColor(0, 0, 128));
+    view.Proc().Undo();
+    EXPECT_EQ(Stack(), before);
+}
+
 TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {
     const auto seen = [&] {
         const TPoint corner = view.CurrentLayer()->BitmapToScreen(TPoint{view.SelX1(), view.SelY1()});

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/pxwords.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
@@ -127,6 +128,20 @@ void TPixolanView::LayersArrange(int layer, int newIndex, bool swapBackgroundPro
     LayersArrangeEx(layer, newIndex, fLayerOptions.Has(loAutoUndoChangesByCode), false, swapBackgroundProps);
 }
 
+// For a view that crops all layers to the background: the edge stays where it is, whichever layer is lowest.
+// `StackChanged` must follow.
+void TPixolanView::PutBlankBackgroundBelow() {
+    TPXLayer& old = LayerAt(0);
+    std::unique_ptr<TPXLayer> blank = CreateBackgroundLayer();
+    blank->Bitmap()->Assign(*old.Bitmap());
+    blank->Bitmap()->Fill(TRGBA{255, 255, 255, 0});
+    blank->SetBounds(old.PosXD(), old.PosYD(), old.WidthD(), old.HeightD());
+    blank->SetLocked(false);
+    SwapBackgroundProps(*blank, old);
+    fLayers.insert(fLayers.begin(), std::move(blank));
+    ++fLayersCurrent;
+}
+
 // The layers move as one block, with their masks: upwards its last one lands at the index, downwards its
 // first.
 void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify,
@@ -168,13 +183,20 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
         SaveUndoStep(*this, LookupMsgWord(PXMsg_ArrangeLayers), pxuObjectsAndLayers, pxopArrangeLayers);
     if (LayersCount() != count)
         return;
-    if (swapBackgroundProps && order.front() != 0)
+    if (fLayersCropped && !IsEmptyBackground(LayerAt(0)) &&
+        LayerAt(order.front()).LayerRect() != LayerAt(0).LayerRect()) {
+        PutBlankBackgroundBelow();
+        for (int& index : order)
+            ++index;
+        order.insert(order.begin(), 0);
+    } else if (swapBackgroundProps && order.front() != 0) {
         SwapBackgroundProps(LayerAt(0), LayerAt(order.front()));
+    }
     const int current = int(std::find(order.begin(), order.end(), fLayersCurrent) - order.begin());
     const std::vector<int> selected = LayersOf(pxliSelected);
     fLayers = TakeLayers(order);
     StackChanged(current, false);
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < LayersCount(); ++i)
         MarkLayer(i, Holds(selected, order[size_t(i)]), false);
     if (callLayerNotify)
         DoLayerNotify(fLayersCurrent, pxlArranged);
