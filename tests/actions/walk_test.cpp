@@ -77,6 +77,7 @@ class TWalk {
 public:
     TWalk(const QString& folder, unsigned seed) : fFolder(folder), random(seed) {
         SetUpView(view);
+        view.SetLayersCropped(seed % 2 == 0); // as an editor of photographs does
         view.Proc().SetAutoUndo(true);
         view.Proc().SetUndoLimit(1000);
         view.show();
