@@ -259,7 +259,8 @@ void TEditorWindow::AddFolder() {
     name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     name->setMinimumWidth(1);
     fFolder.SetBorder(false);
-    fFolder.SetModernStyling(true, 110, 110);
+    const int side = qRound(110 * devicePixelRatioF()); // in the screen's own pixels
+    fFolder.SetModernStyling(true, side, side);
     fFolder.SetFileTypes(pxfAllImagesAndVideos);
     fFolder.SetAutoRefresh(true);
     fFolder.SetStoreType(pxtFastThumb);
