@@ -309,7 +309,7 @@ TEST_F(LayerStack, APhotographThatIsPutBehindItsFrameLeavesTheDocumentsEdgeWhere
     view.SetLayersCurrentEx(0, true, true, true);
     view.LayersArrangeEx(pxliSelected, view.OneUp, true, true, true);
     EXPECT_EQ(view.LayersCurrent(), view.LayersCount() - 1) << "the frame";
-    EXPECT_FALSE(view.CurrentLayer()->Locked());
+    EXPECT_TRUE(!view.CurrentLayer()->Locked() && view.CurrentLayer()->VisibleBox()) << "can be moved";
     const QImage framed = Flattened();
     EXPECT_EQ(framed.size(), QSize(400, 300));
     EXPECT_EQ(QColor(framed.pixel(150, 150)), QColor(Qt::red));

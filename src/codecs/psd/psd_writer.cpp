@@ -135,7 +135,7 @@ static QByteArray ShortName(const QString& name) {
 // whatever that shows.
 bool TPsdWriter::IsClipped(const TWrittenLayer& layer) {
     const TWrittenLayer &background = fLayers.front(), *base = &layer;
-    while (base != &background && IsCropped(*base->Source))
+    while (base != &background && IsCropped(*base->Source) && IsCroppedInFiles(*base->Source))
         --base;
     return base != &layer && base == &background && base->Source->Visible() && !base->Mask.Bitmap &&
            base->Source->CombinedOpacity() >= 1 && base->Image.Bitmap->AlphaChannel()->SyncFull();

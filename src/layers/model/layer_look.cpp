@@ -408,10 +408,11 @@ bool IsCropped(const TPXLayer& layer) {
            !(layer.Owner() && IsEmptyBackground(layer.Owner()->GetLayer(0)));
 }
 
-bool IsCut(const TPXLayer& layer) {
+bool IsCroppedInFiles(const TPXLayer& layer) {
+    if (layer.Cropped() || layer.IsMask() || !IsCropped(layer))
+        return layer.Cropped();
     const TRect covered = CoveredRect(layer);
-    return IsCropped(layer) && !layer.IsMask() && layer.Owner() &&
-           Intersection(covered, layer.Owner()->GetLayer(0).LayerRect()) != covered;
+    return Intersection(covered, layer.Owner()->GetLayer(0).LayerRect()) != covered;
 }
 
 bool HasEffects(const TPXLayer& layer) {

@@ -145,8 +145,8 @@ double DetailInView(const TPXLayer& picture);
 bool IsBackground(const TPXLayer& layer);
 // To the background, which is whole itself, also when it is turned. An empty one cuts nothing off.
 bool IsCropped(const TPXLayer& layer);
-// And reaches over its edge.
-bool IsCut(const TPXLayer& layer);
+// What a file says of the layer. Where its view crops all of them, that is so of those which are cut.
+bool IsCroppedInFiles(const TPXLayer& layer);
 
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
 TRect CoveredRect(const TPXLayer& layer);

@@ -97,8 +97,7 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
         UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
         record.Field(fClientAreaBox);
     }
-    // Where the view crops all layers, a file says it of those that it cuts.
-    bool isCropped = fCropped || (!record.IsReading() && !IsMemoryVersion(version) && IsCut(*this));
+    bool isCropped = record.IsReading() || IsMemoryVersion(version) ? fCropped : IsCroppedInFiles(*this);
     record.Field(isCropped);
     if (record.IsReading())
         fCropped = isCropped;

@@ -138,6 +138,7 @@ void TPixolanView::PutBlankBackgroundBelow() {
     blank->SetBounds(old.PosXD(), old.PosYD(), old.WidthD(), old.HeightD());
     blank->SetLocked(false);
     SwapBackgroundProps(*blank, old);
+    old.SetVisibleBox(true);
     fLayers.insert(fLayers.begin(), std::move(blank));
     ++fLayersCurrent;
 }
