@@ -317,6 +317,8 @@ TEST_F(LayerStack, APhotographThatIsPutBehindItsFrameLeavesTheDocumentsEdgeWhere
     EXPECT_EQ(QColor(framed.pixel(10, 10)), QColor(0, 0, 128));
     view.Proc().Undo();
     EXPECT_EQ(Stack(), before);
+    view.LayersArrange(0, 1, false);
+    EXPECT_EQ(view.LayersCount(), 2) << "programs count on it";
 }
 
 TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {

@@ -184,13 +184,14 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
         SaveUndoStep(*this, LookupMsgWord(PXMsg_ArrangeLayers), pxuObjectsAndLayers, pxopArrangeLayers);
     if (LayersCount() != count)
         return;
-    if (fLayersCropped && !IsEmptyBackground(LayerAt(0)) &&
+    const bool changesBackground = swapBackgroundProps && order.front() != 0;
+    if (changesBackground && fLayersCropped && !IsEmptyBackground(LayerAt(0)) &&
         LayerAt(order.front()).LayerRect() != LayerAt(0).LayerRect()) {
         PutBlankBackgroundBelow();
         for (int& index : order)
             ++index;
         order.insert(order.begin(), 0);
-    } else if (swapBackgroundProps && order.front() != 0) {
+    } else if (changesBackground) {
         SwapBackgroundProps(LayerAt(0), LayerAt(order.front()));
     }
     const int current = int(std::find(order.begin(), order.end(), fLayersCurrent) - order.begin());
