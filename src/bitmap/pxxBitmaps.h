@@ -40,6 +40,7 @@
 #include <QString>
 
 #include "bitmap/pixels/pixel_store.h"
+#include "bitmap/pixels/turns.h"
 #include "foundation/pxxDefs.h"
 #include "platform/geometry.h"
 #include "platform/graphics/colors.h"
@@ -172,19 +173,6 @@ struct TPXRenderSpan {
     int Transparency;
     bool UseAlpha; // the source's own alpha takes part
     double Opacity;
-};
-
-// How a picture lies, against how it was loaded: first mirrored left to right, then turned.
-struct TPXTurns {
-    bool IsMirrored = false;
-    uint8_t Quarters = 0; // counter-clockwise, 0 to 3
-
-    void Turn(int quarters) { Quarters = uint8_t((Quarters + quarters) & 3); }
-    void Mirror(TFlipDir direction) {
-        IsMirrored = !IsMirrored;
-        Quarters = uint8_t(((direction == fdVertical ? 2 : 0) - Quarters) & 3);
-    }
-    friend bool operator==(const TPXTurns&, const TPXTurns&) = default;
 };
 
 // What makes up the image itself: SwitchTo and Swap move it as a whole. Shared pointers remember how to
@@ -610,7 +598,7 @@ public:
     void Rotate(double angle, TPXAntialiasMode antialiasMode = pxrFast, TColor backgroundColor = clWhite);
     void RotateEx(double angle, TPXAntialiasMode antialiasMode, TColor backgroundColor,
                   const TPXProgressEvent& onProgress);
-    // All that turned and mirrored the picture since it was loaded, whatever else was done to it.
+    // How the picture was turned, mirrored and resized since it was loaded, whatever else was done to it.
     const TPXTurns& Turns() const { return fTurns; }
     void SetTurns(const TPXTurns& value) { fTurns = value; }
     // One side -1: by the aspect ratio.

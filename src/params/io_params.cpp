@@ -128,18 +128,24 @@ void TIOParams::SwapResolutions() {
     std::swap(fXResolution, fYResolution);
 }
 
-static bool LiesAcross(const TPXBitmap& picture) {
-    return picture.Turns().Quarters % 2 != 0;
-}
-
 void TIOParams::FollowTurns(const TPXBitmap& picture) {
-    if (fIsForPictureAcross && *fIsForPictureAcross != LiesAcross(picture))
+    const TPXTurns& now = picture.Turns();
+    if (fPictureOfDpi && (fPictureOfDpi->Quarters - now.Quarters) % 2 != 0) {
         SwapResolutions();
+        fPictureOfDpi->Turn(1);
+    }
+    if (fPictureOfDpi && fPictureOfDpi->Growth != now.Growth && HasDICOM_PixelSpacing()) {
+        const double x = ExactDpiX() * now.Growth.X / fPictureOfDpi->Growth.X,
+                     y = ExactDpiY() * now.Growth.Y / fPictureOfDpi->Growth.Y;
+        if (std::min(x, y) < 2)
+            return; // too few to be told; more may come back
+        SetFileDpi(x, y);
+    }
     TieResolutions(picture);
 }
 
 void TIOParams::TieResolutions(const TPXBitmap& picture) {
-    fIsForPictureAcross = LiesAcross(picture);
+    fPictureOfDpi = picture.Turns();
 }
 
 void TIOParams::SetEXIF_XResolution(double value) {

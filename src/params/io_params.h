@@ -22,6 +22,7 @@
 
 #include <QSizeF>
 
+#include "bitmap/pixels/turns.h"
 #include "params/exif/exif_fields.h"
 #include "params/file_form.h"
 #include "params/format_groups.h"
@@ -148,6 +149,7 @@ public:
     // The picture has been turned by a quarter.
     void SwapResolutions();
     // Does that where the picture lies across and didn't when it was last looked at, or the other way round.
+    // The pixels of an X-ray have a size of their own: where it has more of them, so has an inch.
     void FollowTurns(const TPXBitmap& picture);
     // What they say now is meant for the picture as it lies now.
     void TieResolutions(const TPXBitmap& picture);
@@ -241,6 +243,7 @@ public:
     // the caller has set one since the last file was read or written.
     void RenewDICOM_Instance();
     double DICOM_FrameTime(); // milliseconds
+    bool HasDICOM_PixelSpacing() const;
     void SetDICOM_FrameTime(double value);
 
     // ---- Metadata ----
@@ -355,7 +358,7 @@ private:
 
     int fDpiX = 0;
     int fDpiY = 0;
-    std::optional<bool> fIsForPictureAcross; // both; nothing until a picture was looked at
+    std::optional<TPXTurns> fPictureOfDpi; // both; nothing until a picture was looked at
     TIndexes fIndexes;
     TCounts fCounts;
     std::optional<QString> fIndexedFile;

@@ -47,7 +47,7 @@ void TIOParams::SetDefaultParams() {
     // A bitmap keeps the resolution that it has.
     if (!fOwnerBitmap) {
         UpdateDpi(dpiResetToDefault);
-        fIsForPictureAcross.reset();
+        fPictureOfDpi.reset();
     }
     AutoScaleImport = false;
     LoadToWidth = LoadToHeight = 0;
@@ -137,7 +137,7 @@ void TIOParams::Assign(const TIOParams& source) {
     LoadToWidth = source.LoadToWidth;
     LoadToHeight = source.LoadToHeight;
     UpdateDpi(source.fDpiX, source.fDpiY);
-    fIsForPictureAcross = source.fIsForPictureAcross;
+    fPictureOfDpi = source.fPictureOfDpi;
     fColorMap = source.fColorMap;
     NativePixelFormat = source.NativePixelFormat;
     fIndexes = source.fIndexes;

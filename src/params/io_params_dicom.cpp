@@ -44,6 +44,11 @@ void TIOParams::SetDICOM_Compression(TPXDicomCompression value) {
         fDicomTags->SetTagString(0x0002, 0x0010, DicomTransferSyntax(value));
 }
 
+bool TIOParams::HasDICOM_PixelSpacing() const {
+    return fDicomTags && (fDicomTags->FindNestedTag(0x0028, 0x0030).Tags ||
+                          fDicomTags->FindNestedTag(0x0018, 0x1164).Tags); // at the detector
+}
+
 QString TIOParams::DicomInstance() const {
     return fDicomTags ? fDicomTags->GetTagString(0x0008, 0x0018) : QString();
 }

@@ -23,7 +23,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fTIFFOrientation = 1;
     JPEG_WarningTot = JPEG_WarningCode = 0;
     UpdateDpi(dpiResetToDefault);
-    fIsForPictureAcross.reset();
+    fPictureOfDpi.reset();
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
     ForEachField(
@@ -45,7 +45,7 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
     OriginalHeight = loaded.OriginalHeight;
     fDpiX = loaded.fDpiX;
     fDpiY = loaded.fDpiY;
-    fIsForPictureAcross = loaded.fIsForPictureAcross;
+    fPictureOfDpi = loaded.fPictureOfDpi;
     fXResolution = loaded.fXResolution;
     fYResolution = loaded.fYResolution;
     fTIFFOrientation = loaded.fTIFFOrientation;

@@ -1,7 +1,10 @@
 // Undo and redo of everything that can be done to a picture and its layers.
 #include <random>
 
+#include <QTemporaryDir>
+
 #include "bitmap/mask/mask.h"
+#include "bitmap/metadata/dicom_tags.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
@@ -9,6 +12,7 @@
 #include "processing/component/image_patch.h"
 #include "processing/pixolanproc.h"
 #include "support/view_driver.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 
@@ -534,4 +538,68 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
     view.SetModified(false);
     view.Update();
     EXPECT_FALSE(view.Modified());
+}
+
+TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("hand.dcm");
+    TIOParams written;
+    written.SetFileDpi(25.4 / 0.35, 25.4 / 0.5); // no whole numbers
+    written.DICOM_Tags().SetTagString(0x0028, 0x0030, "0.5\\0.35");
+    ASSERT_TRUE(TPXBitmap(300, 200, clGray).Write(name, &written));
+
+    const auto millimetres = [](TIOParams& params, const TPXBitmap& picture) {
+        return TDPoint(25.4 * picture.Width() / params.ExactDpiX(),
+                       25.4 * picture.Height() / params.ExactDpiY());
+    };
+    const auto expect = [&](TDPoint size) {
+        const TDPoint seen = millimetres(view.IO().Params(), *view.GetLayer(0).Bitmap());
+        EXPECT_NEAR(seen.X, size.X, 1e-6);
+        EXPECT_NEAR(seen.Y, size.Y, 1e-6);
+        TPXBitmap copy;
+        TIOParams inFile;
+        ASSERT_TRUE(SavePicture(view, folder.filePath("copy.dcm")) &&
+                    copy.Read(folder.filePath("copy.dcm"), &inFile));
+        const TDPoint stored = millimetres(inFile, copy);
+        EXPECT_NEAR(stored.X, size.X, 1e-4);
+        EXPECT_NEAR(stored.Y, size.Y, 1e-4);
+    };
+    const TDPoint upright(105, 100), across(100, 105);
+    const struct {
+        const char* Name;
+        std::function<void()> Change;
+        TDPoint Size;
+    } steps[] = {{"resized", [&] { view.Proc().Resample(150, 150, rfLinear); }, upright},
+                 {"hardly resized", [&] { view.Proc().Resample(151, 150, rfLinear); }, upright},
+                 {"turned", [&] { view.Proc().Rotate(90); }, across},
+                 {"resized lying", [&] { view.Proc().Resample(50, 400, rfLinear); }, across},
+                 {"given another resolution", [&] { view.ChangeResolution(150, rfLinear); }, across},
+                 {"tiny", [&] { view.Proc().Resample(2, 2, rfLinear); }, across}};
+    for (const bool hasLayers : {false, true}) {
+        ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+        view.Proc().ClearAllUndo();
+        if (hasLayers) // which wants square pixels
+            view.LayersAdd(pxsRectangle, TRect{20, 20, 90, 90}, clBlue, 1, clBlue);
+        view.SetLayersCurrent(0);
+        for (const auto& [what, change, size] : steps) {
+            SCOPED_TRACE(what);
+            change();
+            if (QString(what) != "tiny") // too coarse to be told
+                expect(size);
+        }
+        for (int i = int(std::size(steps)) - 2; i >= 0; --i) {
+            SCOPED_TRACE(steps[i].Name);
+            view.Proc().Undo();
+            expect(steps[i].Size);
+        }
+        view.Proc().Undo();
+        expect(upright);
+        for (const auto& [what, change, size] : steps) {
+            SCOPED_TRACE(what);
+            view.Proc().Redo();
+            if (QString(what) != "tiny")
+                expect(size);
+        }
+        view.LayersClear(false);
+    }
 }

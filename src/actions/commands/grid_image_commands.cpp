@@ -98,6 +98,7 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
                holdsMore = losesInks ||
                            (deep.Has(stored.PixelFormat()) && stored.PixelFormat() != picture.PixelFormat());
     TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
+    params.FollowTurns(picture);
     const auto write = [&](TPXBitmap& bitmap, TIOParams& how) {
         Require(KeepsDepth(bitmap, how, bits), tooFine);
         RequireSaved("The picture could not be written.", [&] { return bitmap.Write(fileName, &how); });

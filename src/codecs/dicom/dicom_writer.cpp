@@ -63,22 +63,25 @@ static void RemoveOldMeaningOfSamples(TPXDicomTags& tags) {
             }
 }
 
-// The distance of the pixels stays as it was, to the last digit, unless the picture has been turned or given
-// another resolution.
+// Millimetres from one pixel to the next, down and across.
+static QString PixelSpacing(const TIOParams& params) {
+    const auto spacing = [](double dpi) { return QString::number(25.4 / dpi, 'g', 9); };
+    return spacing(params.ExactDpiY()) + '\\' + spacing(params.ExactDpiX());
+}
+
+// The distance of the pixels stays as it was, to the last digit, unless the picture has been turned, resized
+// or given another resolution.
 static void DescribeResolution(TPXDicomTags& tags, const TIOParams& params) {
     TDicomImage before;
     before.TakeFrom(tags);
     TIOParams unchanged;
     unchanged.SetFileDpi(before.Resolution().X, before.Resolution().Y);
-    const bool isSame = unchanged.DpiX() == params.DpiX() && unchanged.DpiY() == params.DpiY();
-    if (before.Resolution().X <= 0 || isSame)
+    if (before.Resolution().X <= 0 || PixelSpacing(unchanged) == PixelSpacing(params))
         return;
     TPXDicomItems* ofAllFrames = tags.GetTagChildren(0x5200, 0x9229);
     const auto nested =
         ofAllFrames ? TPXDicomTags::FindNestedTag(0x0028, 0x0030, *ofAllFrames) : TPXDicomTags::TFound();
-    const auto spacing = [](double dpi) { return QString::number(25.4 / dpi, 'g', 9); };
-    (nested.Tags ? *nested.Tags : tags)
-        .SetTagString(0x0028, 0x0030, spacing(params.ExactDpiY()) + '\\' + spacing(params.ExactDpiX()));
+    (nested.Tags ? *nested.Tags : tags).SetTagString(0x0028, 0x0030, PixelSpacing(params));
 }
 
 static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomCompression compression,

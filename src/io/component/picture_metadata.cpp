@@ -84,10 +84,10 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const bool hasBlock = !params.EXIF_Block.isEmpty();
     // What was set for a picture that came from elsewhere is meant for it as it lies.
     if (oldHash == 0) {
-        picture.SetTurns({});
+        picture.SetTurns({.Growth = picture.Turns().Growth});
         params.TieResolutions(picture);
     }
-    const bool isTurned = picture.Turns() != TPXTurns();
+    const bool isTurned = !picture.Turns().IsAsLoaded();
     FollowTurns(params, isTurned);
     params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);
     if (hash != oldHash && oldHash != 0)

@@ -106,6 +106,7 @@ struct TAttributes {
             return;
         record.Field(Turns.IsMirrored);
         record.Plain(Turns.Quarters);
+        record.Plain(Turns.Growth);
         record.Field(Profile);
         record.Field(ColorMap);
     }

@@ -327,6 +327,9 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
                            const TPercentEvent& onPercent) {
     if (newSize.Width == bitmap.Width() && newSize.Height == bitmap.Height())
         return;
+    TPXTurns turns = bitmap.Turns();
+    turns.Growth.X *= double(newSize.Width) / bitmap.Width();
+    turns.Growth.Y *= double(newSize.Height) / bitmap.Height();
     TPXBitmap resampled;
     resampled.SetMinFileSize(bitmap.MinFileSize());
     AllocateBitmap(resampled, newSize.Width, newSize.Height, bitmap.PixelFormat());
@@ -334,6 +337,7 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
     if (std::unique_ptr<TPXBitmap> alpha = resampled.DetachAlphaChannel())
         bitmap.ReplaceAlphaChannel(std::move(alpha));
     bitmap.TakePixels(resampled);
+    bitmap.SetTurns(turns);
 }
 
 void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter) {

@@ -13,7 +13,6 @@
 #include "foundation/pxsettings.h"
 #include "foundation/storage/stored_text.h"
 #include "foundation/tasks/progress.h"
-#include "io/component/picture_metadata.h"
 #include "io/doors/jpeg_metadata.h"
 #include "layers/records/layer_record.h"
 #include "params/io_params.h"
@@ -130,7 +129,6 @@ void TLayersHeader::CopyTo(TIOParams& params) const {
         return;
     params.Width = params.OriginalWidth = PictureSize.Width;
     params.Height = params.OriginalHeight = PictureSize.Height;
-    TieMetadataToPicture(params, TPXBitmap()); // which is yet to be merged
 }
 
 void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture) {

@@ -115,6 +115,8 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
             known.Metadata.reset();
         }
         known.CopyTo(fPixolanIO->Params());
+        if (isDocument && !isInMemory)
+            TieMetadataToPicture(fPixolanIO->Params(), TPXBitmap()); // which is yet to be merged
     }
     if (!isDocument && !isInMemory)
         for (const std::unique_ptr<TPXLayer>& layer : layers)

@@ -218,7 +218,8 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
         }
         return true;
     });
-    SetDPI(RoundCoordinate(oldDpiX * factor), newDPI);
+    if (!IO().Params().HasDICOM_PixelSpacing()) // that follows the pixels
+        SetDPI(RoundCoordinate(oldDpiX * factor), newDPI);
     CallBitmapChangeEvents(pxctGeneral);
 }
 
@@ -235,7 +236,8 @@ void TPixolanView::MakePixelsSquare() {
     const TDPoint size(background.WidthD(), background.HeightD());
     const bool followsBitmap = background.IsOriginalSize();
     const TDPoint growth = EnlargeToSquarePixels(picture, fPixelHeight);
-    params->UpdateDpi(params->DpiX() * growth.X, params->DpiY() * growth.Y);
+    if (!params->HasDICOM_PixelSpacing())
+        params->UpdateDpi(params->DpiX() * growth.X, params->DpiY() * growth.Y);
     if (!followsBitmap)
         background.SetBounds(background.PosXD(), background.PosYD(), size.X * growth.X, size.Y * growth.Y);
     for (int i = 1; i < LayersCount(); ++i)

@@ -8,6 +8,7 @@
 #include "io/component/codec_frame.h"
 #include "io/component/operation.h"
 #include "io/component/picture_facts.h"
+#include "io/component/picture_metadata.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -28,6 +29,7 @@ void ReadLayersFileImage(TCodecLoad& load) {
     if (!header)
         throw EPXException(FormatPXError(pxerRead));
     header->CopyTo(load.Params);
+    TieMetadataToPicture(load.Params, TPXBitmap()); // which is yet to be merged
     if (!load.Bitmap || load.Bitmap->Width() > 1)
         return;
     const std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(load.Stream, *header, nullptr);

@@ -199,8 +199,9 @@ public:
             const TSize before = PictureSize();
             if (!LoadLayersKeepingParams(fView, stream, false))
                 TPXLayerRecord::RaiseCorrupt();
-            // A resolution goes with the pixels that it counts.
-            if (TIOParams* params = PictureParams(); params && dpi != TSize{} && PictureSize() != before)
+            // A resolution goes with the pixels that it counts. That of an X-ray does so by itself.
+            if (TIOParams* params = PictureParams();
+                params && dpi != TSize{} && PictureSize() != before && !params->HasDICOM_PixelSpacing())
                 params->UpdateDpi(dpi.Width, dpi.Height);
         });
     }

@@ -1,0 +1,30 @@
+// What was done to a picture as a whole since it was loaded.
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+// How a picture lies, against how it was loaded: first mirrored left to right, then turned.
+struct TPXTurns {
+    bool IsMirrored = false;
+    uint8_t Quarters = 0; // counter-clockwise, 0 to 3
+    TDPoint Growth{1, 1}; // pixels in place of each that was loaded, across and down as the picture lies
+
+    bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }
+    void Turn(int quarters) {
+        Quarters = uint8_t((Quarters + quarters) & 3);
+        if (quarters % 2 != 0)
+            std::swap(Growth.X, Growth.Y);
+    }
+    void Mirror(TFlipDir direction) {
+        IsMirrored = !IsMirrored;
+        Quarters = uint8_t(((direction == fdVertical ? 2 : 0) - Quarters) & 3);
+    }
+    friend bool operator==(const TPXTurns&, const TPXTurns&) = default;
+};
+
+}
