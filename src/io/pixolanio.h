@@ -583,8 +583,8 @@ public:
         TFineness Fineness = {};
         // The user has agreed that the layers become one picture there, or can't be edited again.
         QString MergedFile = {};
-        // The user wants what is transparent to be white there.
-        QString WhiteFile = {};
+        // The user wants what is transparent to be white there, or the picture to be smaller.
+        QString LesserFile = {};
     } PictureSource;
     // It was to be saved, and hasn't been: that has failed, or was called off. Before another picture takes
     // its place, a view's owner asks here.

@@ -59,6 +59,7 @@ static constexpr TFormatRow Table[] = {
      .Traits = Listed + Counted + Stored + Shared,
      .Pixels = Small,
      .PaletteBits = UsualBits,
+     .LongestSide = 256, // its directory has no room for more
      .Alpha = TAlphaKept::All},
     {.FileType = ioCUR, .FullName = "Windows Cursor", .Extensions = "CUR", .Traits = Stored + Shared},
     {.FileType = ioPNG,

@@ -43,6 +43,7 @@ struct TFormatRow {
     // Of these the writer takes any as it is; without them there is nothing to choose.
     TPXPixelFormats Pixels = {};
     TSet<int> PaletteBits = {}; // the depths of indexes that every reader takes
+    int LongestSide = 0;        // larger pictures are reduced to it; 0: none is
     TAlphaKept Alpha = TAlphaKept::None;
     TPXPixelFormats GreysWithAlpha = {}; // and indexes; all colours may have it
     TPXMetaInfoItems Metadata = {};

@@ -491,6 +491,45 @@ TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0) << "layers are another matter";
 }
 
+TEST_F(FileCommands, APhotographBecomesASmallIconOnlyWhenTheUserAgrees) {
+    Shell("convert -size 400x300 xc:red photo.png");
+    const auto saveAs = [&](const QString& name, QMessageBox::StandardButton button) {
+        const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(button)->click(); });
+        Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+        return user.Count;
+    };
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    EXPECT_EQ(saveAs("photo.ico", QMessageBox::Cancel), 1);
+    EXPECT_FALSE(QFile::exists(Path("photo.ico")));
+    EXPECT_EQ(saveAs("photo.ico", QMessageBox::Yes), 1);
+    EXPECT_EQ(Shell("identify -format %wx%h photo.ico"), "256x192");
+    view.SetModified(true);
+    EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0) << "asked once";
+
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    view.IO().Params().ICO_Sizes[0] = {32, 24};
+    EXPECT_EQ(saveAs("small.ico", QMessageBox::Cancel), 0) << "that is what was chosen";
+    view.Proc().Resample(64, 48, rfLinear);
+    view.IO().Params().ICO_Sizes[0] = {};
+    EXPECT_EQ(saveAs("tiny.ico", QMessageBox::Cancel), 0);
+    EXPECT_EQ(Shell("identify -format '%wx%h ' small.ico tiny.ico"), "32x24 64x48");
+}
+
+TEST_F(FileCommands, WhatHas16BitsInTheWindowKeepsThemUnderANewName) {
+    Shell("convert -size 32x32 gradient:red-blue -depth 16 deep.tif; convert deep.tif deep.png");
+    view.IO().SetNativePixelFormat(true);
+    for (const QString from : {"deep.tif", "deep.png"})
+        for (const QString to : {"copy.tif", "copy.png", "copy.ppm"})
+            for (const bool isEdited : {false, true}) {
+                ASSERT_TRUE(OpenPicture(view, {Path(from)}));
+                if (isEdited)
+                    For<TPixolanViewNegative>(view).trigger();
+                EXPECT_EQ(Choose(For<TPixolanViewPromptToSave>(view), Path(to)), 1);
+                EXPECT_EQ(Shell("identify -format %z " + to), "16") << qPrintable(from + to) << isEdited;
+                Shell("rm " + to);
+            }
+}
+
 TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
     const std::pair<const char*, const char*> cases[] = {
         {"1x1", "1x1"}, {"2x1", "2x1"}, {"2x2", "2x2"}, {"1x2", "1x1"}};

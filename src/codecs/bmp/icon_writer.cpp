@@ -11,6 +11,7 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/bits.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 #include "processing/convert/color_reduction.h"
@@ -153,12 +154,10 @@ void TIconBitmapWriter::Write(TIOParams& params) {
     WriteMask();
 }
 
-// The directory has no room for more.
 static TSize FitIcon(TSize size) {
-    constexpr int LongestSide = 256;
-    return std::max(size.Width, size.Height) <= LongestSide
-               ? size
-               : CalcProportionalFit(size, {LongestSide, LongestSide});
+    const int longest = FormatRow(ioICO).LongestSide;
+    return std::max(size.Width, size.Height) <= longest ? size
+                                                        : CalcProportionalFit(size, {longest, longest});
 }
 
 static void ResizeImage(TPXBitmap& image, TSize size) {

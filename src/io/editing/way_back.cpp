@@ -352,6 +352,14 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
            !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params());
 }
 
+bool LosesPixels(const QString& fileName, TPixolanIO& io) {
+    const TIOFileType type = TypeToWrite(fileName, io);
+    const int longest = FormatRow(type).LongestSide;
+    const TPXBitmap* const picture = io.PXBitmap();
+    return longest > 0 && picture && std::max(picture->Width(), picture->Height()) > longest &&
+           !(type == ioICO && io.Params().WantedByCaller(&TIOFileForm::ICO_Sizes)[0].Width > 0);
+}
+
 TIOFileType TypeToPropose(TPixolanIO& io) {
     const QString& name = io.Params().Filename;
     if (LosesTransparency(name, io))

@@ -45,6 +45,8 @@ bool HoldsFilm(const QString& fileName);
 
 // What is transparent in the component's picture would become white in a file of that name.
 bool LosesTransparency(const QString& fileName, TPixolanIO& io);
+// It would become smaller there, though nobody has chosen a size for it.
+bool LosesPixels(const QString& fileName, TPixolanIO& io);
 // The type of a new file for the component's picture, as long as nobody has chosen one. Its own, unless that
 // can only be read or loses what is transparent; then only what a camera took becomes a JPEG. 0: not known.
 TIOFileType TypeToPropose(TPixolanIO& io);

@@ -257,7 +257,7 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
         io.PictureSource.OtherFile = newName;
     TPixolanIO::TPictureSource& source = io.PictureSource;
     for (QString* name : {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile,
-                          &source.WhiteFile, &source.Holder.Name})
+                          &source.LesserFile, &source.Holder.Name})
         *name = NameAfterMove(*name, oldName, newName);
 }
 
