@@ -1,4 +1,5 @@
 // Which pictures may go back into their files.
+#include "io/editing/fineness.h"
 #include "io/editing/way_back.h"
 
 #include <QDir>
@@ -175,7 +176,11 @@ TEST(WayBack, WhatIsLosslessStaysSo) {
         for lossless in true false; do
             convert -size 16x16 plasma: -define webp:lossless=$lossless still-$lossless.webp
             convert -size 16x16 plasma: plasma: -define webp:lossless=$lossless moving-$lossless.webp
-        done)");
+        done
+        convert -size 64x64 plasma: photo.png
+        heif-enc -L photo.png -o other-true.heic > /dev/null
+        heif-enc -q 95 photo.png -o other-false.heic > /dev/null
+        rm photo.png)");
     for (const bool isLossless : {true, false})
         for (const QString type : {"heic", "avif"}) {
             TIOParams params;
@@ -184,11 +189,37 @@ TEST(WayBack, WhatIsLosslessStaysSo) {
                 .Write(folder.filePath(QString("still-%1.").arg(isLossless ? "true" : "false") + type),
                        &params);
         }
+    ASSERT_TRUE(TPXBitmap(16, 16, clRed).Write(folder.filePath("untold-true.jxr")));
     for (const QString& name : QDir(folder.path()).entryList(QDir::Files)) {
         TIOParams params;
         params.Lossless = false;
         KeepQualityOfFile(folder.filePath(name), params);
         EXPECT_EQ(params.Lossless, name.contains("true")) << qPrintable(name);
+    }
+}
+
+TEST(WayBack, TheQualityOfAFileIsKept) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), R"(
+        convert -size 300x200 plasma: photo.png
+        for quality in 60 95; do
+            convert photo.png -quality $quality $quality.jpg
+            convert photo.png -quality $quality $quality.webp
+            cwebp -quiet -segments 1 -q $quality photo.png -o plain-$quality.webp
+            convert photo.png -compress jpeg -quality $quality $quality.tif
+            convert photo.png $quality.tif -compress jpeg -quality $quality second-$quality.tif
+            img2dcm $quality.jpg $quality.dcm
+        done
+        rm photo.png)");
+    for (const QString& name : QDir(folder.path()).entryList(QDir::Files)) {
+        TIOParams params;
+        params.SetImageIndex(name.startsWith("second"));
+        KeepQualityOfFile(folder.filePath(name), params);
+        const int quality = name.endsWith("webp")  ? int(params.ImageQuality() * 100 + 0.5)
+                            : name.endsWith("tif") ? params.TIFF_JPEGQuality
+                            : name.endsWith("dcm") ? params.DICOM_JPEGQuality
+                                                   : params.JPEG_Quality;
+        EXPECT_NEAR(quality, name.contains("95") ? 95 : 80, 2) << qPrintable(name);
     }
 }
 

@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "io/editing/fineness.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"

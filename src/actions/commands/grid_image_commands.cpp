@@ -8,6 +8,7 @@
 #include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
+#include "io/editing/fineness.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"

@@ -26,7 +26,7 @@ enum class TPXWorkOutcome : uint8_t { Done, Failed, Stopped };
 
 // How hard the picture of a file is compressed, which readers don't report.
 struct TFineness {
-    int JpegQuality = 0; // at which the standard table for brightness is as fine as the file's; 0: not known
+    int Quality = 0; // at which our writer is as fine as the file's, for JPEG and WebP; 0: not known
     TIOJPEGCromaSubsampling JpegSubsampling = ioJPEG_HIGH; // the coarsest with no fewer colour samples
     bool IsLossless = false;                               // where the format has both
 };

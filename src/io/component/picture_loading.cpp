@@ -13,7 +13,7 @@
 #include "io/component/operation.h"
 #include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
-#include "io/editing/way_back.h"
+#include "io/editing/fineness.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
@@ -195,7 +195,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
             PictureSource.Warnings = std::max(Params().JPEG_WarningTot, int(Aborting()));
             if (fPixolanView) // others don't save a picture back
-                PictureSource.Fineness = FinenessOfFile(fileName);
+                PictureSource.Fineness = FinenessOfFile(fileName, Params().ImageIndex());
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
             if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType))

@@ -1,8 +1,6 @@
 #include "io/editing/way_back.h"
 
 #include <algorithm>
-#include <cmath>
-#include <numeric>
 
 #include <QFileInfo>
 #include <QtEndian>
@@ -12,7 +10,6 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
-#include "codecs/jpeg/jpeg_scans.h"
 #include "codecs/simple/pnm.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
@@ -79,41 +76,6 @@ bool HidesDocument(const QString& fileName) {
         return false;
     TFileStream file(fileName, fmOpenRead);
     return HasTIFFLayers(file) || FormatRow(DetectFileFormat(fileName, dmContent)).Is(ftLayers);
-}
-
-TFineness FinenessOfJpeg(TStream& file) {
-    constexpr double standardSum = 3688;
-    constexpr int longestScanHeader = 64;
-    QByteArray headers;
-    qsizetype scan = -1;
-    for (int64_t length = 64 << 10; // enough for most
-         headers.size() < file.Size() && (scan < 0 || scan + longestScanHeader > headers.size());
-         length *= 8) {
-        file.SetPosition(0);
-        headers = file.ReadBytes(std::min(length, file.Size()));
-        scan = FindJpegSegment(headers, jmSOS);
-    }
-    const TJpegScans scans(headers);
-    TFineness found;
-    const std::array<uint16_t, 64>& table = scans.Quantization(0);
-    if (const double percent = 100 * std::accumulate(table.begin(), table.end(), 0) / standardSum;
-        percent > 0)
-        found.JpegQuality = int(std::lround(percent <= 100 ? 100 - percent / 2 : 5000 / percent));
-    if (const auto& parts = scans.Frame().Components; parts.size() >= 3)
-        found.JpegSubsampling = parts[1].Across >= parts[0].Across ? ioJPEG_NONE
-                                : parts[1].Down >= parts[0].Down   ? ioJPEG_MEDIUM
-                                                                   : ioJPEG_HIGH;
-    return found;
-}
-
-// Lossless ones have red, green and blue as they are, in place of brightness and colour differences.
-bool IsLosslessHEIF(TStream& file) {
-    constexpr int64_t longestHeaders = 64 << 10;
-    constexpr QByteArrayView colors("colrnclx");
-    const QByteArray headers = file.ReadBytes(std::min(file.Size(), longestHeaders));
-    const qsizetype at = headers.indexOf(colors);
-    const QByteArray matrix = headers.mid(at + colors.size() + 4, 2); // behind primaries and transfer curve
-    return headers.mid(4, 4) == "ftyp" && at >= 0 && matrix == QByteArrayView("\0\0", 2);
 }
 
 // An animated PNG or WebP file, or a row of portable maps, of which only the first is read and counted.
@@ -368,27 +330,6 @@ TIOFileType TypeToPropose(TPixolanIO& io) {
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);
     const bool isFilm = !format && CanReadFileExtension(name, true); // films stand in no list of formats
     return isFilm || own == ioRAW ? ioJPEG : format && !format->WriteFunction ? ioPNG : own;
-}
-
-TFineness FinenessOfFile(const QString& fileName) try {
-    TFileStream file(fileName, fmOpenRead);
-    if (file.Size() >= 2 && file.ReadBytes(2) == "\xFF\xD8")
-        return FinenessOfJpeg(file);
-    file.SetPosition(0);
-    return {.IsLossless = ChunksUpToPixels(fileName).contains("VP8L") || IsLosslessHEIF(file)};
-} catch (const std::exception&) {
-    return {};
-}
-
-void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded) {
-    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    if (type == ioJP2 || type == ioJ2K)
-        params.J2000_Rate = 1;
-    const TFineness fineness = CheckFileExists(fileName) ? FinenessOfFile(fileName) : asLoaded;
-    params.JPEG_Quality = std::max(params.JPEG_Quality, fineness.JpegQuality);
-    if (params.JPEG_CromaSubsampling == ioJPEG_HIGH || fineness.JpegSubsampling == ioJPEG_NONE)
-        params.JPEG_CromaSubsampling = fineness.JpegSubsampling;
-    params.Lossless = params.Lossless || fineness.IsLossless;
 }
 
 }

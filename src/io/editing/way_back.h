@@ -51,11 +51,4 @@ bool LosesPixels(const QString& fileName, TPixolanIO& io);
 // can only be read or loses what is transparent; then only what a camera took becomes a JPEG. 0: not known.
 TIOFileType TypeToPropose(TPixolanIO& io);
 
-// How finely a file holds its picture. Reads its headers alone; nothing is known of a file that can't be
-// read.
-TFineness FinenessOfFile(const QString& fileName);
-// Has the writer compress no harder than the file is compressed now or, when it is gone, was when it was
-// loaded.
-void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded = {});
-
 }

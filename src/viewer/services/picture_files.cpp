@@ -9,6 +9,7 @@
 #include "io/component/image_index.h"
 #include "io/component/operation.h"
 #include "io/component/picture_facts.h"
+#include "io/editing/fineness.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -224,7 +225,7 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
                                    .Holder =
                                        readFrom.Name == params.Filename ? readFrom : StampOf(params.Filename),
                                    .IsReduced = isPartial,
-                                   .Fineness = FinenessOfFile(params.Filename)};
+                                   .Fineness = FinenessOfFile(params.Filename, params.ImageIndex())};
         view.SetModified(false);
     }
     view.UpdateAfterIO();
@@ -370,7 +371,9 @@ namespace {
 
 auto QualityOf(TPixolanView& view) {
     TIOParams& params = view.IO().Params();
-    return std::tie(params.JPEG_Quality, params.JPEG_CromaSubsampling, params.Lossless, params.J2000_Rate);
+    return std::tie(params.JPEG_Quality, params.TIFF_JPEGQuality, params.DICOM_JPEGQuality,
+                    params.HDP_ImageQuality(), params.JPEG_CromaSubsampling, params.Lossless,
+                    params.J2000_Rate, params.DICOM_J2000Rate);
 }
 
 // The program's own, while a save obeys that of its file, or what its dialog was told. A child of the view:
@@ -387,7 +390,7 @@ struct TOwnQuality : QObject {
             }
     }
 
-    const std::tuple<int, TIOJPEGCromaSubsampling, bool, double> Values;
+    const std::tuple<int, int, int, double, TIOJPEGCromaSubsampling, bool, double, double> Values;
     const TIOParams::TColors Colors;
 };
 
@@ -404,16 +407,15 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
                      const QString& newName) {
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
-    if (way == TWayBack::WholeFile) {
-        // That is for this file alone.
-        return SavePicture(
-            view, name, mergeLayers,
-            [ended = std::move(ended), restore = KeepQualityOfPicture(view)](TPXWorkOutcome outcome) {
-                restore();
-                if (ended)
-                    ended(outcome);
-            });
-    }
+    // The quality is for this file alone.
+    const auto told = [ended = std::move(ended),
+                       restore = KeepQualityOfPicture(view)](TPXWorkOutcome outcome) {
+        restore();
+        if (ended)
+            ended(outcome);
+    };
+    if (way == TWayBack::WholeFile)
+        return SavePicture(view, name, mergeLayers, told);
     view.FinishEditing();
     const auto replace = [&](TPixolanIO& io) {
         const TIOParams& params = io.Params();
@@ -427,15 +429,14 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         if (&io != &view.IO() && !io.Aborting())
             NoteOwnChange(view.IO(), name);
     };
-    const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
+    const auto settle = [=, &view](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done && !newName.isEmpty() && view.IO().Params().Filename == name) {
             view.IO().TakeNameOfSaved(newName, ioTIFF);
             view.IO().PictureSource.FileName = newName;
         }
         if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
             view.SetModified(false);
-        if (ended)
-            ended(outcome);
+        told(outcome);
     };
     const auto work = [&] {
         if (way == TWayBack::None)
