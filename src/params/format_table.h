@@ -22,6 +22,7 @@ enum TFormatTrait : uint8_t {
     ftWrittenBySystem, // where the settings ask for its codec
     ftColorProfile,    // its files carry the profile of their colours
     ftLiesAsStored,    // its reader leaves upright photographs to others
+    ftSquarePixels,    // its files can't tell that pixels are higher than wide
     ftBilevelSavedBack // has pixels of one bit only in files that had them, as readers don't agree on them
 };
 using TFormatTraits = TSet<TFormatTrait, uint16_t>;

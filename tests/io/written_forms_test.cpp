@@ -10,6 +10,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/shell.h"
@@ -236,4 +237,42 @@ TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
         EXPECT_TRUE(OnWhite(*again.PXBitmap()) == OnWhite(*fax.PXBitmap())) << type;
         EXPECT_EQ(saved(again).size(), asked.size()) << type;
     }
+}
+
+// Programs that know no resolution would show it flat.
+TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
+    const auto looksOf = [](const QString& names) {
+        return Run("for f in " + names + R"(; do
+            convert $f -format '%wx%h %[fx:round(p{8,10}.r)]%[fx:round(p{8,13}.r)];' info:; done)");
+    };
+    TPixolanIO fax;
+    fax.PXBitmap()->Allocate(16, 12, px1g, clWhite);
+    fax.PXBitmap()->FillRect(0, 0, 15, 5, clBlack);
+    fax.Params().UpdateDpi(200, 100);
+    for (const QString name : {"a.gif", "a.webp", "a.heic", "a.avif", "a.jp2", "a.j2k", "a.tga", "a.pbm",
+                               "a.wbmp", "a.dds", "a.ico", "a.svg"}) {
+        fax.SaveToFile(fFolder->filePath(name), 0);
+        EXPECT_EQ(looksOf(name), "16x24 01;") << qPrintable(name);
+    }
+    fax.SaveToFile(fFolder->filePath("a.png"), 0);
+    EXPECT_EQ(
+        Run("identify -units PixelsPerInch -format '%wx%h %[fx:round(resolution.x/resolution.y)]' a.png"),
+        "16x12 2");
+    const auto rowsOfXRay = [&] {
+        fax.SaveToFile(fFolder->filePath("a.dcm"), 0);
+        return Run("exiftool -s3 -Rows a.dcm").trimmed();
+    };
+    EXPECT_EQ(rowsOfXRay(), "24");
+    fax.Params().DICOM_Tags().SetTagString(0x0028, 0x0030, "0.254\\0.127");
+    EXPECT_EQ(rowsOfXRay(), "12") << "the distance of its pixels stands in the file";
+    EXPECT_EQ(fax.PXBitmap()->Height(), 12);
+    EXPECT_EQ(fax.Params().DpiY(), 100);
+
+    TPXMultiBitmap pages;
+    for (int page : {0, 1}) {
+        pages.AppendImage(*fax.PXBitmap());
+        pages.Params(page)->UpdateDpi(200, 100);
+    }
+    TPixolanMIO(pages).SaveToFile(fFolder->filePath("pages.gif"), 0);
+    EXPECT_EQ(looksOf("pages.gif"), "16x24 01;16x24 01;");
 }

@@ -82,6 +82,27 @@ TEST(LayersAsSvg, APictureMayBeOnePixelWide) {
     }
 }
 
+TEST(LayersAsSvg, AFaxIsAsHighAsTheWindowShowsIt) {
+    TPixolanView view, other;
+    view.PXBitmap()->Allocate(40, 30, px1g, clWhite);
+    view.PXBitmap()->FillRect(0, 0, 39, 9, clBlack);
+    view.IO().Params().UpdateDpi(200, 100);
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    const auto expectPage = [&] {
+        const auto picture = other.MergedStack(clWhite);
+        EXPECT_TRUE(picture->Bitmap()->IsSize(40, 60));
+        EXPECT_EQ(picture->Bitmap()->Pixels(20, 17).r, 0);
+        EXPECT_EQ(picture->Bitmap()->Pixels(20, 22).r, 255);
+    };
+    file.SetPosition(0);
+    ASSERT_TRUE(other.IO().LoadFromStream(file, ioSVG));
+    expectPage();
+    file.SetPosition(0);
+    ASSERT_GE(other.LayersImport(file, ioSVG, false), 1);
+    expectPage();
+}
+
 TEST(LayersFromSvg, ImportCountsWhatItAddsAndIsOneUndoStep) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

@@ -10,6 +10,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/component/file_background.h"
 #include "io/component/picture_metadata.h"
+#include "io/component/square_pixels.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
@@ -113,9 +114,10 @@ std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, T
 static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
                       const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
-        TIOParams& params = io.Params();
-        FitMetadataToPicture(params, *io.PXBitmap());
-        TPXBitmap& bitmap = *io.PXBitmap();
+        FitMetadataToPicture(io.Params(), *io.PXBitmap());
+        const auto square = SquarePictureFor(format.FileType, *io.PXBitmap(), io.Params());
+        TIOParams& params = square ? square->Params : io.Params();
+        TPXBitmap& bitmap = square ? square->Bitmap : *io.PXBitmap();
         std::optional<TPXBitmap> cleaned;
         if (format.SyncAlpha && PXGlobalSettings().AutoOptimizeOnSave() && bitmap.HasAlphaChannel())
             cleaned.emplace(bitmap).SyncAlphaChannel();

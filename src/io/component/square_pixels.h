@@ -1,12 +1,13 @@
 // Pictures whose pixels are wider than high, or the other way round, such as faxes.
 #pragma once
 
-#include "foundation/pxxDefs.h"
+#include <memory>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/file_types.h"
+#include "params/io_params.h"
 
 namespace pixolan {
-
-class TIOParams;
-class TPXBitmap;
 
 // Stretches the shorter side until both resolutions are the same, in the parameters too.
 void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered);
@@ -14,5 +15,14 @@ void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered);
 // The same for a picture whose pixels are so high, by their width, and which has to keep all of them. A fax
 // gets each row as often as a fine one has it. Returns how much wider and higher the picture is now.
 TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight);
+
+struct TSquarePicture {
+    TPXBitmap Bitmap;
+    TIOParams Params;
+};
+// What a file of the type gets in place of the picture, so that it has the shape that the window shows.
+// Nothing where the picture itself will do.
+std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
+                                                 TIOParams& params);
 
 }

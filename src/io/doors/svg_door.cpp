@@ -56,8 +56,7 @@ void TPixolanIO::SaveToStreamSVG(TStream& stream) {
         std::optional<TWrittenPicture> picture;
         if (!view && PrepareBitmap(true, {}, false))
             picture.emplace(*PXBitmap(), Params(), ioSVG);
-        SvgWriteStream(stream, view, picture ? &picture->Bitmap() : nullptr, progress, Params().SVG_Title,
-                       Params().SVG_ImageCompression);
+        SvgWriteStream(stream, view, picture ? &picture->Bitmap() : nullptr, Params(), progress);
     });
 }
 

@@ -535,11 +535,13 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
-            TIOParams& params = *Params(source);
-            params.SetImageIndex(index);
-            FitMetadataToPicture(params, bitmap);
+            TIOParams& own = *Params(source);
+            own.SetImageIndex(index);
+            FitMetadataToPicture(own, bitmap);
             {
-                TWrittenPicture picture(bitmap, params, fileType);
+                const auto square = SquarePictureFor(fileType, bitmap, own);
+                TIOParams& params = square ? square->Params : own;
+                TWrittenPicture picture(square ? square->Bitmap : bitmap, params, fileType);
                 TPXImageWrite image{index, count, source, picture.Bitmap(), params, silent, delayTime};
                 write(image);
             }

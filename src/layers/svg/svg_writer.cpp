@@ -3,8 +3,10 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "foundation/text/numbers.h"
 #include "layers/model/layer_export.h"
 #include "layers/pxxLayers.h"
+#include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -22,6 +24,18 @@ QString Comment(QString text) {
 
 }
 
+// SVG knows nothing of pixels that are higher than wide.
+static void GiveTrueShape(TSvgLayers& layers, const TIOParams& params) {
+    TPXRectangle& box = layers.ViewBox;
+    const TSize size{box.width, box.height}, shape = params.ShapeOnScreen(size);
+    if (shape == size || layers.Lines.isEmpty())
+        return;
+    const double x = double(shape.Width) / size.Width, y = double(shape.Height) / size.Height;
+    layers.Lines.prepend(FormatTextDot("<g transform=\"scale(%s %s)\">", FloatToStrDot(x), FloatToStrDot(y)));
+    layers.Lines.append(QStringLiteral("</g>"));
+    box = {RoundCoordinate(box.x * x), RoundCoordinate(box.y * y), shape.Width, shape.Height};
+}
+
 TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress) {
     TSvgLayers result;
     for (int i = 0, count = view.LayersCount(); i < count; ++i) {
@@ -37,14 +51,14 @@ TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress) {
     return result;
 }
 
-void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap, TProgressRec& progress,
-                    const QString& title, TIOFileType imageFormat) {
+void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap, const TIOParams& params,
+                    TProgressRec& progress) {
     TSvgLayers body;
     if (view) {
         body = SvgCollectLayers(*view, progress);
     } else if (bitmap) {
         const double width = bitmap->Width(), height = bitmap->Height();
-        body = {{SvgImage(*bitmap, imageFormat, {0, 0, width, height}, {})},
+        body = {{SvgImage(*bitmap, params.SVG_ImageCompression, {0, 0, width, height}, {})},
                 {0, 0, bitmap->Width(), bitmap->Height()}};
         body.Lines.removeAll(QString());
     }
@@ -53,6 +67,7 @@ void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap
             *progress.Aborting = true;
         return;
     }
+    GiveTrueShape(body, params);
     const auto write = [&](const QString& line) { stream.WriteBytes(line.toUtf8() + "\r\n"); };
     const TPXRectangle& box = body.ViewBox;
     write(FormatTextDot(R"(<svg width="%dpx" height="%dpx" viewBox="%d %d %d %d" version="1.1" )"
@@ -60,8 +75,8 @@ void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap
                         box.width, box.height, box.x, box.y, box.width, box.height));
     if (const QString credit = PXGlobalSettings().AttributionStr(); !credit.isEmpty())
         write(Comment(credit));
-    if (!title.isEmpty())
-        write(SvgTitle(title));
+    if (!params.SVG_Title.isEmpty())
+        write(SvgTitle(params.SVG_Title));
     for (const QString& line : body.Lines)
         write(line);
     write(QStringLiteral("</svg>"));

@@ -19,6 +19,7 @@ class QPainter;
 
 namespace pixolan {
 
+class TIOParams;
 class TPXBitmap;
 class TPXLayer;
 class TPXLayerHost;
@@ -101,9 +102,9 @@ struct TSvgLayers {
 };
 TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress);
 
-// The layers of `view`, or without one the bitmap, in UTF-8. With nothing to show, nothing is written and the
-// abort flag is set.
-void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap, TProgressRec& progress,
-                    const QString& title, TIOFileType imageFormat);
+// The layers of `view`, or without one the bitmap, in UTF-8, as high as the window shows them. With nothing
+// to show, nothing is written and the abort flag is set.
+void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap, const TIOParams& params,
+                    TProgressRec& progress);
 
 }
