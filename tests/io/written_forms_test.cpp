@@ -276,3 +276,14 @@ TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     TPixolanMIO(pages).SaveToFile(fFolder->filePath("pages.gif"), 0);
     EXPECT_EQ(looksOf("pages.gif"), "16x24 01;16x24 01;");
 }
+
+TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
+    Run("convert -size 16x16 xc:red -colorspace CMYK -density 300 -units PixelsPerInch inks.jpg");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fFolder->filePath("inks.jpg"), true));
+    io.SaveToFile(fFolder->filePath("saved.jpg"), 0);
+    const QByteArray look =
+        Run("identify -format '%[colorspace] %xx%y %U %[fx:round(p.r)] %[fx:round(p.g)]\n'"
+            " inks.jpg saved.jpg");
+    EXPECT_EQ(look, QByteArray("CMYK 300x300 PixelsPerInch 0 1\n").repeated(2));
+}

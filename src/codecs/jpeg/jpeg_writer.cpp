@@ -29,6 +29,10 @@ static void ChooseColors(TPXGenericJPEG& engine, TIOJPEGColorspace colorSpace) {
     engine.Comp_SetColorSpace(chosen.File);
 }
 
+static bool IsInk(TIOJPEGColorspace colorSpace) {
+    return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+}
+
 static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     constexpr uint8_t DotsPerInch = 1;
@@ -46,14 +50,10 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SetSampleFactor(1, 1, 1);
         engine.Comp_SetSampleFactor(2, 1, 1);
     }
-    if (params.JPEG_ColorSpace == ioJPEG_CMYK)
-        engine.Comp_SetWriteJFIFHeader(true);
+    if (IsInk(params.JPEG_ColorSpace))
+        engine.Comp_SetWriteJFIFHeader(true); // nothing else tells the resolution
     if (params.JPEG_Progressive)
         engine.Comp_SimpleProgression();
-}
-
-static bool IsInk(TIOJPEGColorspace colorSpace) {
-    return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
 }
 
 // Inks that became colours of the screen through their profile go back through it.
