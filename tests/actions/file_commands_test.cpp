@@ -155,7 +155,8 @@ TEST_F(FileCommands, WhereAPageCannotBeSavedAllPagesGoIntoAnotherFile) {
     std::optional<TFullDisk> full(std::in_place, 100);
     const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
         full.reset();
-        EXPECT_EQ(dialog.windowTitle(), "Save All 3 Pictures As - Unable to save to pages.tif");
+        EXPECT_EQ(dialog.windowTitle(), "Save All 3 Pictures As - Unable to save to pages.tif: "
+                                        "There is no room left, or the device has failed");
         dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("all.tif"));
         static_cast<QDialog&>(dialog).accept();
     });
@@ -176,7 +177,10 @@ TEST_F(FileCommands, OfAFileThatGetsNoPagesAllOrOneGoIntoAnother) {
     WritePages("pages.tif", 3, 20);
     Shell("convert pages.tif -define tiff:endian=msb msb.tif; convert pages.tif TIFF64:long.tif");
     for (const auto& [name, title, pages] :
-         {std::tuple{"msb.tif", "Save All 3 Pictures As - Unable to save to msb.tif", "010101 FDFDFD 030303"},
+         {std::tuple{"msb.tif",
+                     "Save All 3 Pictures As - Unable to save to msb.tif: TIFF: pages can only be put into a "
+                     "classic, little-endian file",
+                     "010101 FDFDFD 030303"},
           std::tuple{
               "long.tif",
               "Save Only Picture 2 of 3 As - Unable to save to long.tif: the file holds more than this "

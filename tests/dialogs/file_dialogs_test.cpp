@@ -219,6 +219,9 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
         ASSERT_TRUE(window.isVisible());
         ChooseType(window, "TIFF");
         EXPECT_EQ(name.text(), "photo.tiff");
+        TypeName(window, "copy.tif");
+        ChooseType(window, "TIFF");
+        EXPECT_EQ(name.text(), "copy.tif");
         TypeName(window, "v1.2 draft");
         ChooseType(window, "JPEG");
         EXPECT_EQ(name.text(), "v1.2 draft");

@@ -287,7 +287,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
         const bool allPages = way == TWayBack::TiffPage;
         if (allPages)
             elsewhere.DefaultFileType = elsewhere.LimitToFileType = ioTIFF;
-        elsewhere.Title = TitleForOtherName(view, {}, allPages);
+        elsewhere.Title = TitleForOtherName(view, view.IO().FailureText(), allPages);
         self->SaveAs(view, elsewhere, merging, allPages);
     };
     Guarded(view, [&] { SavePictureBack(view, way, mayMerge, ended); });

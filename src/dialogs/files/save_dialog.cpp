@@ -138,9 +138,11 @@ void TSavePixolanDialog::DoTypeChange() {
     TOpenPixolanDialog::DoTypeChange();
 }
 
-// Qt has replaced whatever followed the last dot, which is right for "a.jpg" and wrong for "v1.2 draft".
+// Qt has replaced whatever followed the last dot by the type's first extension, which is right for "a.jpg"
+// and wrong for "v1.2 draft", and for "a.tif" where the type is "*.tiff;*.tif".
 void TSavePixolanDialog::AdjustNameToType() {
-    if (ExtensionOf(fNameBeforeTypeChange).isEmpty())
+    const QString extension = ExtensionOf(fNameBeforeTypeChange);
+    if (extension.isEmpty() || FindFilterIndexOfExt(Filter(), extension, true) == FilterIndex())
         NameEdit().setText(fNameBeforeTypeChange);
 }
 
