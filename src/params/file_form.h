@@ -39,16 +39,17 @@ struct TIOPixelCoding {
     bool GIF_Interlaced = false;
     bool PNG_Interlaced = false;
 
+    // JPEG and the fax codings of TIFF have colours of their own.
     auto ColorFields() {
         return std::tie(BitsPerSample, SamplesPerPixel, JPEG_ColorSpace, J2000_ColorSpace,
-                        TIFF_PhotometInterpret, TIFF_JPEGColorSpace, TGA_GrayLevel);
+                        TIFF_PhotometInterpret, TIFF_JPEGColorSpace, TGA_GrayLevel, TIFF_Compression);
     }
     auto CodingFields() {
         return std::tuple_cat(ColorFields(),
-                              std::tie(TIFF_Compression, TIFF_PlanarConf, TIFF_FillOrder, PCX_Version,
-                                       PCX_Compression, BMP_Version, BMP_Compression, BMP_HandleTransparency,
-                                       ICO_Format, TGA_Compressed, QZN_Compression, JPEG_Progressive,
-                                       GIF_Interlaced, PNG_Interlaced));
+                              std::tie(TIFF_PlanarConf, TIFF_FillOrder, PCX_Version, PCX_Compression,
+                                       BMP_Version, BMP_Compression, BMP_HandleTransparency, ICO_Format,
+                                       TGA_Compressed, QZN_Compression, JPEG_Progressive, GIF_Interlaced,
+                                       PNG_Interlaced));
     }
 };
 

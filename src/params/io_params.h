@@ -311,6 +311,8 @@ public:
     };
     TColors Colors() const { return {*this, fFormAfterRead}; }
     void GiveBackColors(TColors before);
+    // What the file has that the picture goes back into. Another that the caller has chosen since stays.
+    void TakeCompressionAsRead(TIOTIFFCompression ofFile);
     // Whether the caller has set the depth since. Otherwise a file gets the one that its picture needs.
     bool IsDepthSetByCaller() const {
         return BitsPerSample != fFormAfterRead.BitsPerSample ||

@@ -106,6 +106,11 @@ void TIOParams::GiveBackColors(TColors before) {
     fFormAfterRead.ColorFields() = before.AfterRead.ColorFields();
 }
 
+void TIOParams::TakeCompressionAsRead(TIOTIFFCompression ofFile) {
+    if (TIFF_Compression == fFormAfterRead.TIFF_Compression)
+        TIFF_Compression = fFormAfterRead.TIFF_Compression = ofFile;
+}
+
 void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read) {
     ForgetLastFile(fileName);
     const std::optional<QString> indexedFile = fIndexedFile;

@@ -821,7 +821,7 @@ TEST_F(FileCommands, ADrawingThatIsCutOffChangesNothing) {
 }
 
 TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
-    Shell("convert -size 30x20 xc:gray scan.tif; convert -size 30x20 xc:red photo.png\n"
+    Shell("convert -size 30x20 xc:gray scan.tif; convert -size 30x20 xc:red PNG24:photo.png\n"
           "convert -size 30x20 xc:white -monochrome -compress group4 page.tif");
     // What the pages of options do.
     const auto saveWith = [this](const QString& name, auto choose) {
@@ -849,6 +849,21 @@ TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
     });
     saveWith("color.jpg", [](TIOParams&) {});
     EXPECT_EQ(Shell("identify -format '%[colorspace] ' grey.jpg color.jpg"), "Gray sRGB");
+
+    // The copy itself stays as small as it was made.
+    const auto inJpeg = [](TIOParams& params) {
+        params.TIFF_Compression = ioTIFF_JPEG;
+        params.AskForDepth(8, 3);
+    };
+    saveWith("small.tif", inJpeg);
+    saveWith("exact.tif", [](TIOParams&) {});
+    saveWith("own.tif", inJpeg);
+    For<TPixolanViewNegative>(view).trigger();
+    EXPECT_EQ(Choose(save, {}), 0);
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    saveWith("next.tif", [](TIOParams&) {});
+    EXPECT_EQ(Shell("identify -format '%C %[hex:p{5,5}] ' small.tif exact.tif own.tif next.tif"),
+              "JPEG FE0000 None FF0000 JPEG 00FFFF None FF0000");
 
     // A page that is opened while a copy is still on its way has its own.
     view.IO().AsyncMode = true;

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "codecs/failure_reasons.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
@@ -403,13 +404,25 @@ std::function<void()> KeepQualityOfPicture(TPixolanView& view) {
     return [&view] { TOwnQuality::GiveBack(view); };
 }
 
+// The dialog may have been told that for this file alone.
+static void KeepCompressionOfFile(TIOParams& params) {
+    TIOParams file;
+    file.SetImageIndex(params.ImageIndex());
+    if (params.FileType == ioTIFF && CheckFileExists(params.Filename) && file.Read(params.Filename, ioTIFF))
+        params.TakeCompressionAsRead(file.TIFF_Compression);
+}
+
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWorkEnded ended,
                      const QString& newName) {
     view.IO().WaitThreads(false);
     const QString name = view.IO().Params().Filename;
-    // The quality is for this file alone.
-    const auto told = [ended = std::move(ended),
-                       restore = KeepQualityOfPicture(view)](TPXWorkOutcome outcome) {
+    // The quality is for this file alone. GIF has none, and for a new name a dialog was told.
+    std::function<void()> restore = [] {};
+    if (way != TWayBack::GifFrame && newName.isEmpty()) {
+        restore = KeepQualityOfPicture(view);
+        KeepCompressionOfFile(view.IO().Params());
+    }
+    const auto told = [ended = std::move(ended), restore](TPXWorkOutcome outcome) {
         restore();
         if (ended)
             ended(outcome);
