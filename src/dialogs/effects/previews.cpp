@@ -264,6 +264,7 @@ const TPXBitmap& TfPreviews::ReducedSource() {
     } else {
         AllocateBitmap(fReduced, size.Width, size.Height, px24RGB);
         ResampleBitmap(*qznOrig->PXBitmap(), fReduced, rfTriangle);
+        fReduced.SetTurns(qznOrig->PXBitmap()->Turns());
     }
     fReducedMask =
         fMask.IsEmpty() || fShowsWhole ? nullptr : fMask.CreateResampledMask(size.Width, size.Height);

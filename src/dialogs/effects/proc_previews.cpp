@@ -3,6 +3,7 @@
 #include "effects/effect_table.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/pixel_formats.h"
+#include "io/pixolanio.h"
 #include "layers/pxxLayers.h"
 #include "processing/component/processed_view.h"
 #include "processing/geometry/turning.h"
@@ -111,6 +112,9 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         if (view) {
             half->SetEnableAlphaChannel(view->EnableAlphaChannel());
             half->MouseWheelParams = view->MouseWheelParams;
+            TIOParams& shape = half->IO().Params(); // of the pixels
+            shape.UpdateDpi(view->IO().Params().DpiX(), view->IO().Params().DpiY());
+            shape.TieResolutions(*fPXBitmap);
         }
     }
     form.UseFont(fPreviewFontEnabled, fPreviewFont);
