@@ -16,6 +16,7 @@
 #include "pdf/pxpdf.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "support/pictures.h"
+#include "support/read_file.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -55,6 +56,19 @@ TEST(PdfLoading, FilledFieldsAreSeenWhateverTheFileHasForThem) {
     lines.sort();
     EXPECT_EQ(lines, QStringList({"Assam", "Britain", "Ceylon", "First line", "Half seen", "Plain",
                                   "and a second one that is", "longer", "Łódź", "✗"}));
+}
+
+// The file has no picture of it: the engine draws it.
+TEST(PdfLoading, AMarkedPlaceIsSeenBesideAFormToo) {
+    const auto shown = [](const char* mark, const char* fields) {
+        TMemoryStream bytes(ReadFile(Sample()).replace("/FreeText", mark).replace("/Fields", fields));
+        TPdfDocument document;
+        document.LoadFromStream(bytes);
+        return document.RenderPart(0, {.Size = {300, 200}}, {0, 0, 300, 200});
+    };
+    const QImage marked = shown("/Square  ", "/Fields");
+    EXPECT_EQ(marked, shown("/Square  ", "/NoForm"));
+    EXPECT_NE(marked, shown("/Nothing ", "/Fields"));
 }
 
 TEST(PdfLoading, APageComesAsAPicture) {

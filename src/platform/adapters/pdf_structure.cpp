@@ -48,6 +48,16 @@ auto Guarded(F&& body) {
     }
 }
 
+// Without form fields, which have their own painter.
+std::vector<TObject> AnnotationsWithoutLook(TObject page) {
+    std::vector<TObject> annotations = Items(page.getKey("/Annots"));
+    std::erase_if(annotations, [](TObject annotation) {
+        return !annotation.isDictionary() || NameOf(Key(annotation, "/Subtype")) == "/Widget" ||
+               !Key(annotation, "/AP").isNull();
+    });
+    return annotations;
+}
+
 // ---- A document ----
 
 class TQpdfStructure final : public IPdfStructure {
@@ -133,7 +143,14 @@ public:
             copy.PaintTexts(paint);
             QPDFAcroFormDocumentHelper(copy.fPdf).generateAppearancesIfNeeded();
             RunFilters(copy.fPdf);
+            // Notes and highlights often have no look: who shows them draws them. The library would drop
+            // them.
+            std::vector<std::vector<TObject>> unseen;
+            for (const TObject& page : copy.fPdf.getAllPages())
+                unseen.push_back(AnnotationsWithoutLook(page));
             QPDFPageDocumentHelper(copy.fPdf).flattenAnnotations(0, an_invisible | an_hidden | an_no_view);
+            for (size_t i = 0; i < unseen.size(); ++i)
+                copy.Page(int(i)).replaceKey("/Annots", TObject::newArray(unseen[i]));
             return copy.Write();
         });
     }
