@@ -384,6 +384,8 @@ void TEditorWindow::AddMenus() {
                         delete item;
             if (more)
                 more(*menu);
+            if (menu->isEmpty()) // it would never open again
+                menu->addAction("Nothing for a Document")->setEnabled(false);
         });
     };
     add("&File", {ivbImageSave, ivbLayersOpenSave, ivbImagePrint},
