@@ -126,11 +126,9 @@ void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& pic
 }
 
 TPdfAnnotationType TPdfAnnotation::AnnotType() const {
-    constexpr std::pair<const char*, TPdfAnnotationType> Types[] = {{"/Text", patText},
-                                                                    {"/Link", patLink},
-                                                                    {"/FreeText", patFreeText},
-                                                                    {"/Popup", patPopup},
-                                                                    {"/Widget", patWidget}};
+    constexpr std::pair<const char*, TPdfAnnotationType> Types[] = {
+        {"/Text", patText},   {"/Link", patLink},   {"/FreeText", patFreeText},
+        {"/Stamp", patStamp}, {"/Popup", patPopup}, {"/Widget", patWidget}};
     for (const auto& [name, type] : Types)
         if (fData.Subtype == name)
             return type;

@@ -34,7 +34,15 @@ class TStream;
 enum TPXPdfPageRotation : uint8_t { pxprNormal, pxpr90Clockwise, pxpr180, pxpr270Clockwise };
 // The engines give no access to paths and pictures.
 enum TPdfObjectType : uint8_t { ptText = 1 };
-enum TPdfAnnotationType : uint8_t { patOther, patText, patLink, patFreeText, patPopup = 16, patWidget = 20 };
+enum TPdfAnnotationType : uint8_t {
+    patOther,
+    patText,
+    patLink,
+    patFreeText,
+    patStamp = 13,
+    patPopup = 16,
+    patWidget = 20
+};
 
 // Whether the engine that shows documents is there. The position of the stream stays.
 bool PDFiumAvailable(bool useExeFolder = false, bool raiseError = false);

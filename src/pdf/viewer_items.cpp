@@ -20,6 +20,11 @@ bool CanBePicked(const TPdfAnnotation& annotation) {
     return type != patLink && type != patPopup && type != patWidget;
 }
 
+// Markers and frames leave the text below them in reach.
+bool CoversText(const TPdfAnnotation& annotation) {
+    const TPdfAnnotationType type = annotation.AnnotType();
+    return type == patStamp || type == patText || type == patFreeText;
+}
 }
 
 std::optional<TPdfObject> TPXPdfViewer::ObjectOf(int item) {
@@ -48,16 +53,16 @@ bool TPXPdfViewer::PicksItems() const {
                 .IsEmpty();
 }
 
-// The smallest one there: a large one would hide those inside it.
+// What covers the others, else the smallest one there: a large one would hide those inside it.
 int TPXPdfViewer::ItemAt(TPoint client) {
     const QPointF point = ScreenToPage(fPageIndex, client);
     int found = -1;
-    double smallest = INFINITY;
-    const auto offer = [&](int item, const TDRect& bounds) {
-        const double area = bounds.Width() * bounds.Height();
-        if (ToQRect(bounds).adjusted(-2, -2, 2, 2).contains(point) && area <= smallest) {
+    std::pair best(true, double(INFINITY));
+    const auto offer = [&](int item, const TDRect& bounds, bool covers) {
+        const std::pair rank(!covers, bounds.Width() * bounds.Height());
+        if (ToQRect(bounds).adjusted(-2, -2, 2, 2).contains(point) && rank <= best) {
             found = item;
-            smallest = area;
+            best = rank;
         }
     };
     if (int item = FirstPdfObject; fParent.MouseInteractGeneral().Has(miPdfSelectObject))
@@ -66,7 +71,7 @@ int TPXPdfViewer::ItemAt(TPoint client) {
     if (int item = FirstPdfAnnotation; fParent.MouseInteractGeneral().Has(miPdfSelectAnnotation))
         for (const TPdfAnnotation& annotation : fDocument->Annotations(fPageIndex))
             if (const int current = item++; CanBePicked(annotation))
-                offer(current, annotation.GetBounds());
+                offer(current, annotation.GetBounds(), CoversText(annotation));
     return found;
 }
 

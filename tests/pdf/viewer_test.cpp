@@ -219,6 +219,14 @@ TEST_F(PdfViewer, APastedPictureComesIntoSightOrIntoTheSelectedRegionAndCanBeMov
     EXPECT_TRUE(pdf.PasteFromClipboard());
 }
 
+TEST_F(PdfViewer, APictureIsDraggedByAPlaceThatHasTextBelow) {
+    TPXBitmap(150, 60, px24RGB, clLime).CopyToClipboard(true, true, 72, 72);
+    ASSERT_TRUE(pdf.PasteFromClipboard(10, 10));
+    view.SetMouseInteractGeneral({miPdfSelectObject, miPdfSelectAnnotation});
+    Drag({{73, 33}, {93, 63}});
+    EXPECT_EQ(BoxOfColor(PictureOf(Saved()), Qt::green), QRect(30, 40, 150, 60));
+}
+
 TEST_F(PdfViewer, WhatIsPastedStandsUprightHoweverTheViewIsTurned) {
     TPXBitmap picture(60, 40, px24RGB, clRed);
     picture.FillRect(30, 0, 59, 39, clBlue);
