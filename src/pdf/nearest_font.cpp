@@ -22,9 +22,10 @@ QString NearestFamily(QString name) {
     for (const QString& family : QFontDatabase::families())
         if (QString(family).remove(' ').compare(name, Qt::CaseInsensitive) == 0)
             return family;
-    if (Mentions(name, "courier|mono|^cmtt|^sftt"))
+    if (Mentions(name, "courier|mono|nimbusmon|^cmtt|^sftt"))
         return QStringLiteral("Courier New");
-    const bool serifs = Mentions(name, "times|roman|serif|georgia|garamond|cambria|^cm[rbt]|^sf[rbt]");
+    const bool serifs =
+        Mentions(name, "times|roman|nimbusrom|serif|georgia|garamond|cambria|^cm[rbt]|^sf[rbt]");
     return serifs && !Mentions(name, "sans") ? QStringLiteral("Times New Roman") : QStringLiteral("Arial");
 }
 
@@ -34,9 +35,9 @@ TFont NearestFont(const TPdfTextStyle& text) {
     TFont font;
     font.SetName(NearestFamily(text.FontName));
     TFontStyles style;
-    if (Mentions(text.FontName, "bold|black|cmbx"))
+    if (Mentions(text.FontName, "bold|black|cmbx|nimbusrom.*medi"))
         style.Include(fsBold);
-    if (Mentions(text.FontName, "italic|oblique|cmti"))
+    if (Mentions(text.FontName, "italic|oblique|cmti|ital$"))
         style.Include(fsItalic);
     font.SetStyle(style);
     font.SetColor(TColor(qRgba(qBlue(text.Color), qGreen(text.Color), qRed(text.Color), 0)));

@@ -11,6 +11,8 @@
 
 namespace pixolan {
 
+constexpr double PaperMargin = 12; // points that many printers leave free
+
 // Objects
 
 // A copy of the page that shows one block alone tells its text and its box.
@@ -41,6 +43,7 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
         for (const QRectF& box : text.Boxes)
             object.fBounds |= box;
         object.fStyle = block.Style;
+        object.fHasOneStyle = block.HasOneStyle;
         object.fStyle.Baseline *= UserToPage(page);
         if (!object.fBounds.isEmpty() && !object.fText.trimmed().isEmpty())
             objects.push_back(std::move(object));
@@ -66,10 +69,14 @@ TDRect TPdfObject::GetBoundsEx() const {
 void TPdfObject::SetText(const QString& text) const {
     const TFont font = GetTextFont();
     const QLineF baseline = fStyle.Baseline.map(QLineF(0, 0, 1, 0));
+    // Over the page's edge, words would be neither seen nor printed.
+    const QTransform line = QTransform::fromTranslate(baseline.x1(), baseline.y1()).rotate(-baseline.angle());
+    const double room = line.inverted().mapRect(QRectF({}, fDocument->PageSize(fPage))).right() - PaperMargin;
     fDocument->DrawOnPage(fPage, [&](TPXPDFBuilder& builder) {
         const TPdfTextBlocks content(builder.Document(), fPage);
         builder.Document().SetContent(fPage, content.Without(content.Blocks().at(fBlock)));
-        builder.AddTextOnBaseline({baseline.x1(), baseline.y1()}, {text, font, FontSize(), baseline.angle()});
+        builder.AddTextOnBaseline({baseline.x1(), baseline.y1()}, std::max(room, FontSize()),
+                                  {text, font, FontSize(), baseline.angle()});
     });
 }
 

@@ -334,8 +334,8 @@ void TPXPDFBuilder::AddText(TDPoint anchor, const TPXPDFText& text) {
     AddTextRun(QRectF(anchor.X, anchor.Y, 0, 0), false, text);
 }
 
-void TPXPDFBuilder::AddTextOnBaseline(TDPoint start, const TPXPDFText& text) {
-    AddTextRun(QRectF(start.X, start.Y, 0, 0), true, text);
+void TPXPDFBuilder::AddTextOnBaseline(TDPoint start, double width, const TPXPDFText& text) {
+    AddTextRun(QRectF(start.X, start.Y, width, 0), true, text);
 }
 
 // Each text is a form of its own, so that it can be selected and changed later. A box without width wraps

@@ -60,7 +60,8 @@ public:
     void AddText(const TRect& box, const TPXPDFText& text) override;
     void AddDrawing(const std::function<void(QPainter&)>& draw) override;
     void AddText(TDPoint anchor, const TPXPDFText& text) override;
-    void AddTextOnBaseline(TDPoint start, const TPXPDFText& text);
+    // Its lines are no longer than `width`.
+    void AddTextOnBaseline(TDPoint start, double width, const TPXPDFText& text);
 
     // Without a creation date in `info` it is now, else the document was changed now. Raises for one without
     // pages, which is none.

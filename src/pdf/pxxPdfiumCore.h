@@ -64,6 +64,8 @@ public:
     // The nearest installed one, with its colour. The size is in points.
     TFont GetTextFont() const;
     double FontSize() const;
+    // False where another font, size, colour or line follows in it, which a new text would lose.
+    bool HasOneStyle() const { return fHasOneStyle; }
     TDRect GetBoundsEx() const;
 
     // Drawn anew in that font, as the page's last object. An empty text removes it.
@@ -80,6 +82,7 @@ private:
     QString fText;
     QRectF fBounds;
     TPdfTextStyle fStyle; // the baseline in page points
+    bool fHasOneStyle = true;
 };
 
 class TPdfAnnotation {

@@ -1,19 +1,25 @@
 // The texts in the content of a page, and that content with one of them moved or taken out.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "platform/engines/pdf_engine.h"
 
 namespace pixolan {
 
-// From BT to ET, or the call of a form that is nothing but a text.
+// What stands in one go: between BT and ET from one move to the next, or the call of a form that is nothing
+// but a text.
 struct TPdfTextBlock {
     size_t First = 0; // of the operations
     size_t Last = 0;
     QTransform ToUser = {};   // the transformation matrix where it begins
     TPdfTextStyle Style = {}; // of its first letter; the baseline in user space
+    bool HasOneStyle = true;  // all of it, on one line
     QByteArray Alone = {};    // a content that shows this and nothing else
+    // The text's own matrix where the block is cut off from what stands before or behind it between the same
+    // BT and ET.
+    std::optional<QTransform> CutBefore = {}, CutBehind = {};
 };
 
 class TPdfTextBlocks {
@@ -26,7 +32,9 @@ public:
     QByteArray Without(const TPdfTextBlock& block) const;
 
 private:
+    void Read(IPdfStructure& document, int page, bool cutsTexts);
     QByteArray BytesOf(size_t first, size_t last) const;
+    QByteArray AsWholeText(const TPdfTextBlock& block, int decimals) const;
     QByteArray WithReplaced(const TPdfTextBlock& block, const QByteArray& bytes) const;
 
     TPdfContent fContent;

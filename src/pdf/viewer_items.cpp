@@ -67,7 +67,7 @@ int TPXPdfViewer::ItemAt(TPoint client) {
     };
     if (int item = FirstPdfObject; fParent.MouseInteractGeneral().Has(miPdfSelectObject))
         for (const TPdfObject& object : fDocument->Objects(fPageIndex))
-            offer(item++, object.GetBoundsEx());
+            offer(item++, object.GetBoundsEx(), false);
     if (int item = FirstPdfAnnotation; fParent.MouseInteractGeneral().Has(miPdfSelectAnnotation))
         for (const TPdfAnnotation& annotation : fDocument->Annotations(fPageIndex))
             if (const int current = item++; CanBePicked(annotation))
@@ -132,7 +132,7 @@ void TPXPdfViewer::SelectionEdited() {
 
 std::optional<TPXViewDocument::TItemText> TPXPdfViewer::ItemText(int item) {
     TItemText edited;
-    if (const auto object = ObjectOf(item)) {
+    if (const auto object = ObjectOf(item); object && object->HasOneStyle()) {
         edited = {object->GetText(), object->GetTextFont(), {}};
     } else if (const auto note = AnnotationOf(item);
                note && (note->AnnotType() == patText || note->AnnotType() == patFreeText)) {

@@ -282,6 +282,46 @@ TEST_F(PdfDocument, ChangingOneTextLeavesTheNextAsItWas) {
     EXPECT_FALSE(Output("qpdf", {"--qdf", Saved(), "-"}).contains("Alpha"));
 }
 
+// Most programs write all lines of a page between one BT and ET.
+TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
+    const QByteArray content =
+        "BT /F1 20 Tf 20 170 Td (Heading) Tj /F1 12 Tf 0 -30 TD (First) Tj (Second) ' "
+        "3 1 (Third x) \" /Span << /ActualText (Marked) >> BDC 0 -25 Td (Marked) Tj EMC "
+        "T* (Black) Tj 1 0 0 rg (red) Tj 90 0 Td (Beside) Tj ET";
+    const auto write = [&] {
+        document.DrawOnPage(0, [&](TPXPDFBuilder& builder) { builder.Document().SetContent(0, content); });
+    };
+    write();
+    const QStringList words{"Heading", "First", "Second", "Third", "Marked", "Blackred", "Beside"};
+    std::vector<QRectF> boxes;
+    for (const QString& word : words)
+        boxes.push_back(BoxOfWord(Saved(), word));
+    ASSERT_EQ(document.Objects(0).size(), words.size());
+    for (size_t i = 0; i < boxes.size(); ++i)
+        for (const char* change : {"moved", "retyped", "removed"}) {
+            SCOPED_TRACE(words[qsizetype(i)].toStdString() + ' ' + change);
+            write();
+            const TPdfObject line = document.Objects(0)[i];
+            EXPECT_TRUE(line.GetText().startsWith(words[qsizetype(i)]));
+            EXPECT_EQ(line.HasOneStyle(), words[qsizetype(i)] != "Blackred");
+            TDRect place = line.GetBoundsEx();
+            place.Offset(5, -3);
+            if (*change == 'm')
+                line.SetBounds(place);
+            else
+                line.SetText(QString(change).startsWith("ret") ? "New" : "");
+            const QString saved = Saved();
+            for (size_t k = 0; k < boxes.size(); ++k) {
+                const QRectF expected = k != i           ? boxes[k]
+                                        : *change == 'm' ? boxes[k].translated(5, -3)
+                                                         : QRectF();
+                const QRectF box = BoxOfWord(saved, words[qsizetype(k)]);
+                EXPECT_LT((box.topLeft() - expected.topLeft()).manhattanLength(), 1e-3) << k;
+                EXPECT_LT((box.bottomRight() - expected.bottomRight()).manhattanLength(), 1e-3) << k;
+            }
+        }
+}
+
 TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
     for (const int page : {1, 2}) {
         const QRectF before = ToQRect(document.Objects(page)[0].GetBoundsEx());
@@ -294,6 +334,15 @@ TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
         const QRectF after = ToQRect(document.Objects(page)[0].GetBoundsEx());
         EXPECT_LT((after.topLeft() - before.topLeft()).manhattanLength(), 2) << page;
         EXPECT_LT((after.bottomRight() - before.bottomRight()).manhattanLength(), 2) << page;
+    }
+}
+
+TEST_F(PdfDocument, ALongTextStaysOnThePage) {
+    for (const int page : {1, 2}) {
+        document.Objects(page)[0].SetText("Much longer than the line that stood there before, up to its end");
+        const QRectF text = BoxOfWord(Saved(), "end");
+        EXPECT_TRUE(QRectF({}, document.PageSize(page)).contains(text) && !text.isEmpty()) << page;
+        document.Objects(page)[0].Remove();
     }
 }
 
