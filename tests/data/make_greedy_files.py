@@ -124,3 +124,24 @@ table = ''.join(f'\\pard\\intbl\\itap{depth} x\\nestcell{{\\*\\nesttableprops\\t
                 for depth in range(deepest, 1, -1))
 write('rtf/bad/nested_tables.rtf', ('{\\rtf1\\ansi\n' + (
     '\\trowd\\cellx9000\n' + table + '\\pard\\intbl\\itap1 x\\cell\\row\n') * 400 + '}').encode())
+
+# PNG: metadata whose many entries share their bytes, and a profile that promises the largest table there is.
+def png_with(name, data):
+    rows = zlib.compress((b'\0' + b'\x20\x40\x80' * 64) * 48)
+    return (b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', struct.pack('>IIBBBBB', 64, 48, 8, 2, 0, 0, 0)) + chunk(name, data) +
+            chunk(b'IDAT', rows) + chunk(b'IEND', b''))
+
+
+count, size = 20000, 1000000
+entries = b''.join(struct.pack('<HHII', tag, 7, size - 100, 8) for tag in range(1000, 1000 + count))
+exif = (b'Exif\0\0II*\0\x08\0\0\0' + struct.pack('<H', count) + entries).ljust(size, b'\0')
+write('png/bad/shared_metadata.png', png_with(
+    b'zTXt', b'Raw profile type exif\0\0' + zlib.compress(b'\nexif\n%8d\n' % size + exif.hex().encode(), 9)))
+
+white = b'XYZ \0\0\0\0' + struct.pack('>III', 0xF6D6, 0x10000, 0xD32D)
+matrix = struct.pack('>9i', 65536, 0, 0, 0, 65536, 0, 0, 0, 65536)
+table = b'mft2\0\0\0\0\3\3\xff\0' + matrix + struct.pack('>HH', 2, 2) + b'\x55' * 1000
+header = (struct.pack('>I4sI', 156 + len(white) + len(table), b'lcms', 0x2100000) + b'scnrRGB Lab ').ljust(36, b'\0')
+header = (header + b'acsp').ljust(68, b'\0') + white[8:]
+tags = struct.pack('>I4sII4sII', 2, b'wtpt', 156, len(white), b'A2B0', 156 + len(white), len(table))
+write('png/bad/large_table.png', png_with(b'iCCP', b'a\0\0' + zlib.compress(header.ljust(128, b'\0') + tags + white + table)))

@@ -1,5 +1,10 @@
 // Small files that ask for much. Each ends after a moment, with an error or with what was drawn until then:
 // without a limit on its work it would be a success, after a long time.
+#include <ctime>
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
@@ -34,6 +39,24 @@ TEST(GreedyFiles, FramesThatAreManyAreMadeWhenTheyAreSeen) {
         ASSERT_GT(frame.Width(), 200);
         EXPECT_EQ(frame.Alpha(idx, 5), 255) << idx;
         EXPECT_EQ(frame.Alpha(idx + 1, 5), 0) << idx;
+    }
+}
+
+// Their pictures are sound, and what they carry is taken along as far as that costs little.
+TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
+    const QTemporaryDir folder;
+    for (const char* name : {"shared_metadata", "large_table"}) {
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(TestData(QStringLiteral("png/bad/%1.png").arg(name)), true));
+        for (const char* type : {"jpg", "tif", "jxr", "tga"}) {
+            SCOPED_TRACE(testing::Message() << name << " as " << type);
+            const QString file = folder.filePath(QStringLiteral("a.%1").arg(type));
+            const std::clock_t start = std::clock();
+            io.SaveToFile(file, 0);
+            EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
+            EXPECT_FALSE(io.Aborting());
+            EXPECT_LT(QFileInfo(file).size(), 2'000'000);
+        }
     }
 }
 

@@ -74,6 +74,19 @@ TEST(SystemCodecs, ReadWhatTheyWriteUnderAnyName) {
     }
 }
 
+TEST(SystemCodecs, APanoramaThatWasSavedOpens) {
+    for (const bool isAV1 : {false, true}) {
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(33000, 64, px24RGB, clRed);
+        const QTemporaryDir folder;
+        const QString file = folder.filePath(isAV1 ? "a.avif" : "a.heic");
+        io.SaveToFile(file, 0);
+        ASSERT_FALSE(io.Aborting());
+        ASSERT_TRUE(io.LoadFromFile(file, true));
+        EXPECT_EQ(io.PXBitmap()->Width(), 33000);
+    }
+}
+
 TEST(SystemCodecs, HDPhotoIsReadAtHalfSizeAndSurvivesDamage) {
     TPixolanIO io;
     Paint(*io.PXBitmap(), px24RGB, false);

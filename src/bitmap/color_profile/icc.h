@@ -69,7 +69,7 @@ public:
     bool CheckTransform(TPXCMSColorSpace inputFormat) const;
     bool InitTransform(const TPXICC& destination, TPXCMSColorSpace inputFormat,
                        TPXCMSColorSpace outputFormat);
-    bool IsTransforming() const { return fTransform != nullptr; }
+    bool IsTransforming() const;
     // Ends the use of the transform, after which the profile counts as applied to the pixels.
     void FreeTransform();
     bool IsApplied() const { return fApplied; }

@@ -52,6 +52,7 @@ struct TPXICC::TTransform {
     QByteArray Destination;
     TPXCMSColorSpace InputFormat;
     TPXCMSColorSpace OutputFormat;
+    // Empty where the profiles have none: to find that out can take long, and isn't done for each row.
     std::shared_ptr<const TColorTransform> Colors;
 };
 
@@ -82,22 +83,24 @@ bool TPXICC::InitTransform(const TPXICC& destination, TPXCMSColorSpace inputForm
                            TPXCMSColorSpace outputFormat) {
     if (fTransform && fTransform->InputFormat == inputFormat && fTransform->OutputFormat == outputFormat &&
         fTransform->Destination == destination.fRaw)
-        return true;
+        return IsTransforming();
     fTransform.reset();
     if (!fProfile || !destination.fProfile || !IsOutput(outputFormat))
         return false;
-    std::shared_ptr<const TColorTransform> colors =
-        CreateColorTransform(*fProfile, LayoutOf(inputFormat), *destination.fProfile, LayoutOf(outputFormat));
-    if (colors)
-        fTransform.reset(new TTransform{destination.fRaw, inputFormat, outputFormat, std::move(colors)});
-    return fTransform != nullptr;
+    fTransform.reset(new TTransform{destination.fRaw, inputFormat, outputFormat,
+                                    CreateColorTransform(*fProfile, LayoutOf(inputFormat),
+                                                         *destination.fProfile, LayoutOf(outputFormat))});
+    return IsTransforming();
+}
+
+bool TPXICC::IsTransforming() const {
+    return fTransform && fTransform->Colors;
 }
 
 void TPXICC::FreeTransform() {
-    if (!fTransform)
-        return;
+    if (IsTransforming())
+        fApplied = true;
     fTransform.reset();
-    fApplied = true;
 }
 
 bool TPXICC::Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,

@@ -1,6 +1,7 @@
 #include "codecs/exif/exif_block.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <map>
 
@@ -243,18 +244,35 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
     return tree;
 }
 
-// Of the page and its EXIF directory. False when there is none left.
-bool RemoveLongestValue(TTIFFDirectory& page) {
-    const auto longestOf = [](TTIFFDirectory& directory) {
-        return std::ranges::max_element(directory.Entries, {},
-                                        [](const TTIFFEntry& entry) { return entry.Values.size(); });
+// The longest ones of the page and its EXIF directory, as many as take up `excess` bytes together. Each time
+// the block is written anew, so they don't go one by one. False when there is none left.
+bool RemoveLongestValues(TTIFFDirectory& page, int64_t excess) {
+    TTIFFDirectory none;
+    TTIFFDirectory* const target = Target(Find(page, ExifPointer));
+    TTIFFDirectory& exif = target ? *target : none;
+    // By length, and those that share their bytes side by side: these go with the last of them.
+    const auto valuesOf = [](const TTIFFEntry& entry) {
+        return std::pair(entry.Values.size(), entry.Values.constData());
     };
-    TTIFFDirectory *exif = Target(Find(page, ExifPointer)), *holder = &page;
+    std::vector<std::pair<qsizetype, const char*>> values;
+    for (const TTIFFDirectory* directory : {&page, &exif})
+        std::ranges::transform(directory->Entries, std::back_inserter(values), valuesOf);
     if (page.Entries.empty())
         return false;
-    if (exif && !exif->Entries.empty() && longestOf(*exif)->Values.size() > longestOf(page)->Values.size())
-        holder = exif;
-    holder->Entries.erase(longestOf(*holder));
+    std::ranges::sort(values, std::greater());
+    constexpr int MostBeside = sizeof(TTIFFTAG) + 1; // the entry itself, and a byte that makes the place even
+    size_t count = 0;
+    for (; count < values.size() && excess > 0; ++count) {
+        const bool isShared = count + 1 < values.size() && values[count + 1] == values[count];
+        excess -= MostBeside + (isShared ? 0 : values[count].first);
+    }
+    const auto last = values[count - 1];
+    auto ofLast = std::count(values.begin(), values.begin() + ptrdiff_t(count), last);
+    const auto isTooMuch = [&](const TTIFFEntry& entry) {
+        return valuesOf(entry) > last || (valuesOf(entry) == last && ofLast-- > 0);
+    };
+    std::erase_if(exif.Entries, isTooMuch);
+    std::erase_if(page.Entries, isTooMuch);
     return true;
 }
 
@@ -309,7 +327,8 @@ QByteArray BuildExifMarker(TIOParams& params) {
     const bool isFromMarker =
         old.isEmpty() ? params.FileType == ioJPEG || params.FileType == 0
                       : WriteBlock(withoutThumbnail(old)).size() + MarkerHeaderSize <= LongestMarkerData;
-    while (shorter.size() > LongestMarkerData && !isFromMarker && RemoveLongestValue(tree.Pages[0]))
+    while (shorter.size() > LongestMarkerData && !isFromMarker &&
+           RemoveLongestValues(tree.Pages[0], shorter.size() - LongestMarkerData))
         shorter = WithMarkerHeader(WriteBlock(tree));
     if (shorter.size() > LongestMarkerData)
         throw EImageDataError("EXIF", FormatTextDot("%d bytes, where a JPEG marker holds %d", shorter.size(),

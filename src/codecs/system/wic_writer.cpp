@@ -149,6 +149,9 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     const QByteArray whole = fileWith(entries);
     if (isReadable(whole))
         return whole;
+    constexpr size_t MostTried = 200; // each try has a process of its own, and no camera writes so many
+    if (entries.size() > MostTried)
+        return file;
     // Nor does it take a tag whose type isn't the usual one, such as the ratings of some programs.
     std::erase_if(entries, [&](const TTIFFEntry& entry) { return !isReadable(fileWith({&entry, 1})); });
     const QByteArray rest = fileWith(entries);

@@ -123,7 +123,8 @@ static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
                                                     page.ImageWidth, page.ImageHeight, LargestThumbnail));
     if (PXGlobalSettings().EnableCMS() || page.Params->InputICCProfile_Assigned())
         page.Params->OutputICCProfile(); // created on first use, by one thread
-    if (page.PhotometricInterpretation == tpPalette && !page.Params->NativePixelFormat)
+    if (page.PhotometricInterpretation == tpPalette && !page.ColorMap.empty() &&
+        !page.Params->NativePixelFormat)
         ConvertColorRow(page.ColorMap.data(), pxcmsBGR, page.ColorMap.data(), pxcmsBGR,
                         int(page.ColorMap.size()), page.Params);
     if (IsOldJPEG(page))

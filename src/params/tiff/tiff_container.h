@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -184,6 +185,8 @@ private:
 
     std::vector<TTIFFTAG> fItems;
     std::atomic<bool>& fAborting;
+    // What several entries share is written once. Its bytes stay here, so that no others take their address.
+    std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, uint32_t>> fValues;
 };
 
 }

@@ -119,9 +119,13 @@ void TPXTIFFIFDWriter::WriteArrayOfByte(TStream& stream, uint16_t tag, uint16_t 
 
 void TPXTIFFIFDWriter::WriteValues(TStream& stream, uint16_t tag, uint16_t dataType,
                                    const QByteArray& values) {
-    AddTag(tag, dataType, uint32_t(values.size() / std::max(GetTiffDataTypeSize(dataType), 1)),
-           values.size() <= 4 ? InlineBytes(values.constData(), values.size())
-                              : WriteOutside(stream, values.constData(), values.size()));
+    const auto count = uint32_t(values.size() / std::max(GetTiffDataTypeSize(dataType), 1));
+    if (values.size() <= 4)
+        return AddTag(tag, dataType, count, InlineBytes(values.constData(), values.size()));
+    const auto [known, isNew] = fValues.try_emplace({values.constData(), values.size()}, values, 0);
+    if (isNew)
+        known->second.second = WriteOutside(stream, values.constData(), values.size());
+    AddTag(tag, dataType, count, known->second.second);
 }
 
 void TPXTIFFIFDWriter::WriteStream(TStream& stream, uint16_t tag, uint16_t dataType, TStream* input) {

@@ -8,6 +8,7 @@
 #include <QtEndian>
 
 #include "platform/engines/frame_engines.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -57,6 +58,10 @@ QImage DecodeImage(const heif_image_handle* handle) {
     const QImage::Format format = FormatOf(handle);
     const bool hasAlpha = heif_image_handle_has_alpha_channel(handle);
     const bool isDeep = QImage::toPixelFormat(format).bitsPerPixel() == 64;
+    // The coded planes and the colours made of them.
+    const int64_t area = int64_t(heif_image_handle_get_width(handle)) * heif_image_handle_get_height(handle);
+    if (!IsMemoryAvailable(area * (isDeep ? 14 : 7)))
+        throw std::bad_alloc();
     const heif_chroma chroma =
         isDeep ? (hasAlpha ? heif_chroma_interleaved_RRGGBBAA_LE : heif_chroma_interleaved_RRGGBB_LE)
                : (hasAlpha ? heif_chroma_interleaved_RGBA : heif_chroma_interleaved_RGB);
@@ -104,6 +109,9 @@ QByteArray ExifOf(const heif_image_handle* handle) {
 class THeifDecoder final : public IFrameDecoder {
 public:
     explicit THeifDecoder(const QByteArray& file) : fFile(file) {
+        // Panoramas can be longer than the library allows by itself, also those that it has written.
+        constexpr int LongestSide = 65536;
+        heif_context_set_maximum_image_size_limit(fContext.get(), LongestSide);
         Check(heif_context_read_from_memory_without_copy(fContext.get(), fFile.constData(),
                                                          size_t(fFile.size()), nullptr));
         fImages.resize(size_t(heif_context_get_number_of_top_level_images(fContext.get())));
