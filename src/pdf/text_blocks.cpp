@@ -1,5 +1,6 @@
 #include "pdf/text_blocks.h"
 
+#include <cmath>
 #include <map>
 #include <tuple>
 #include <utility>
@@ -30,6 +31,19 @@ QByteArray TextFrom(const QTransform& line, int decimals) {
     return "BT\n" + ToOperands(line, decimals) + "Tm\n";
 }
 
+// Whether a text that began with `first` is the same one when `next` is shown. Many programs place each
+// letter by itself, and some show the whole text again, a little beside, to make it bold.
+bool GoesOn(const TPdfTextStyle& first, const QTransform& last, const TPdfTextStyle& next, bool moved) {
+    const auto isBeside = [&](const QTransform& baseline) {
+        const QTransform step = next.Baseline * baseline.inverted();
+        return std::abs(step.dx()) < 1.2 * next.Size && std::abs(step.dy()) < 0.5 * next.Size &&
+               std::abs(step.m22() - 1) < 0.01;
+    };
+    return std::tie(first.FontName, first.Size, first.Color) ==
+               std::tie(next.FontName, next.Size, next.Color) &&
+           (!moved || isBeside(last) || isBeside(first.Baseline));
+}
+
 // What an operator that shows text does for those behind it.
 QByteArray WithoutText(const TPdfOperation& operation) {
     if (operation.Operator == "'")
@@ -55,7 +69,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     TTextState state;
     std::optional<TPdfTextBlock> block, next; // `next` would begin where the text can be cut
     bool shown = false, moved = false, clips = false;
-    int marks = 0; // that are open: one of them may spell out or hide all that it holds
+    QTransform last; // the baseline of what was last shown
+    int marks = 0;   // that are open: one of them may spell out or hide all that it holds
     const auto begin = [&](size_t index) {
         TPdfTextBlock begun{.First = index, .ToUser = state.ToUser, .Alone = Concatenation(state.ToUser, 5)};
         for (const auto& setting : state.Settings)
@@ -116,19 +131,21 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         moved = moved || IsOneOf(name, {"Td", "TD", "Tm", "T*", "'", "\""});
         if (!ShowsText(operation))
             continue;
-        if (moved && next) {
-            block->CutBehind = next->CutBefore;
-            end(next->First - 1);
-            block = next;
-        }
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
             state.FontSize, state.Color, state.Line * state.ToUser};
+        if (shown && !GoesOn(block->Style, last, style, moved)) {
+            if (moved && next) {
+                block->CutBehind = next->CutBefore;
+                end(next->First - 1);
+                block = next;
+            } else {
+                block->HasOneStyle = false;
+            }
+        }
         if (!std::exchange(shown, true))
             block->Style = style;
-        else if (moved || std::tie(style.FontName, style.Size, style.Color) !=
-                              std::tie(block->Style.FontName, block->Style.Size, block->Style.Color))
-            block->HasOneStyle = false;
+        last = style.Baseline;
         next.reset();
         moved = false;
         clips = clips || state.TextMode >= 4;

@@ -8,8 +8,8 @@
 
 namespace pixolan {
 
-// What stands in one go: between BT and ET from one move to the next, or the call of a form that is nothing
-// but a text.
+// What stands in one line between BT and ET, up to a gap or another font, or the call of a form that is
+// nothing but a text.
 struct TPdfTextBlock {
     size_t First = 0; // of the operations
     size_t Last = 0;

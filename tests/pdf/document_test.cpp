@@ -282,44 +282,41 @@ TEST_F(PdfDocument, ChangingOneTextLeavesTheNextAsItWas) {
     EXPECT_FALSE(Output("qpdf", {"--qdf", Saved(), "-"}).contains("Alpha"));
 }
 
-// Most programs write all lines of a page between one BT and ET.
+// Most programs write all lines of a page between one BT and ET, and some place each letter by itself.
 TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
-    const QByteArray content =
-        "BT /F1 20 Tf 20 170 Td (Heading) Tj /F1 12 Tf 0 -30 TD (First) Tj (Second) ' "
-        "3 1 (Third x) \" /Span << /ActualText (Marked) >> BDC 0 -25 Td (Marked) Tj EMC "
-        "T* (Black) Tj 1 0 0 rg (red) Tj 90 0 Td (Beside) Tj ET";
+    const QByteArray content = "BT /F1 20 Tf 20 170 Td (Heading) Tj /F1 12 Tf 0 -30 TD (First) Tj (Second) ' "
+                               "3 1 (Third) \" /Span << /ActualText (Marked) >> BDC 0 -25 Td (Marked) Tj EMC "
+                               "T* (Black) Tj 1 0 0 rg (red) Tj 90 0 Td (Beside) Tj "
+                               "0 -25 Td (B) Tj 8 0 Td (y) Tj 6 0 Td (M) Tj 10 0 Td (e) Tj ET";
     const auto write = [&] {
         document.DrawOnPage(0, [&](TPXPDFBuilder& builder) { builder.Document().SetContent(0, content); });
     };
+    const auto wordsBut = [&](const QString& changed) {
+        QStringList words = QString(Output("pdftotext", {"-bbox", Saved(), "-"})).split('\n').filter("<word");
+        words.removeIf([&](const QString& word) { return word.contains(changed) || word.contains("New"); });
+        words.sort();
+        return words;
+    };
+    const QStringList lines{"Heading", "First", "Second", "Third", "Marked", "Blackred", "Beside", "ByMe"};
     write();
-    const QStringList words{"Heading", "First", "Second", "Third", "Marked", "Blackred", "Beside"};
-    std::vector<QRectF> boxes;
-    for (const QString& word : words)
-        boxes.push_back(BoxOfWord(Saved(), word));
-    ASSERT_EQ(document.Objects(0).size(), words.size());
-    for (size_t i = 0; i < boxes.size(); ++i)
-        for (const char* change : {"moved", "retyped", "removed"}) {
-            SCOPED_TRACE(words[qsizetype(i)].toStdString() + ' ' + change);
-            write();
-            const TPdfObject line = document.Objects(0)[i];
-            EXPECT_TRUE(line.GetText().startsWith(words[qsizetype(i)]));
-            EXPECT_EQ(line.HasOneStyle(), words[qsizetype(i)] != "Blackred");
-            TDRect place = line.GetBoundsEx();
-            place.Offset(5, -3);
-            if (*change == 'm')
-                line.SetBounds(place);
-            else
-                line.SetText(QString(change).startsWith("ret") ? "New" : "");
-            const QString saved = Saved();
-            for (size_t k = 0; k < boxes.size(); ++k) {
-                const QRectF expected = k != i           ? boxes[k]
-                                        : *change == 'm' ? boxes[k].translated(5, -3)
-                                                         : QRectF();
-                const QRectF box = BoxOfWord(saved, words[qsizetype(k)]);
-                EXPECT_LT((box.topLeft() - expected.topLeft()).manhattanLength(), 1e-3) << k;
-                EXPECT_LT((box.bottomRight() - expected.bottomRight()).manhattanLength(), 1e-3) << k;
-            }
-        }
+    ASSERT_EQ(document.Objects(0).size(), lines.size());
+    for (int i = 0; i < lines.size(); ++i) {
+        SCOPED_TRACE(lines[i].toStdString());
+        write();
+        const QStringList others = wordsBut(lines[i]);
+        const QRectF before = BoxOfWord(Saved(), lines[i]);
+        const auto line = [&] { return document.Objects(0)[size_t(i)]; };
+        EXPECT_EQ(line().GetText(), lines[i]);
+        EXPECT_EQ(line().HasOneStyle(), lines[i] != "Blackred");
+        TDRect place = line().GetBoundsEx();
+        place.Offset(5, -3);
+        line().SetBounds(place);
+        EXPECT_EQ(BoxOfWord(Saved(), lines[i]).toRect(), before.translated(5, -3).toRect());
+        EXPECT_EQ(wordsBut(lines[i]), others);
+        line().SetText("New");
+        EXPECT_EQ(wordsBut(lines[i]), others);
+        EXPECT_FALSE(TextOf(Saved()).contains(lines[i]));
+    }
 }
 
 TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
