@@ -204,6 +204,11 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     expectComplaint("pages.tif");
     EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 16);
     EXPECT_EQ(Bytes("pages.tif"), pages);
+    // The entry goes on to follow its file.
+    Shell("convert -size 20x12 xc:red pages.tif");
+    Select("pages.tif");
+    turn.Execute();
+    EXPECT_EQ(Shell("identify -format %wx%h pages.tif"), "12x20");
 
     Shell("convert -size 16x12 xc:red xc:blue moving.webp");
     const QByteArray moving = Bytes("moving.webp");

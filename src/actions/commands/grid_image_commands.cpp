@@ -287,6 +287,8 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
         Guarded(view, [&] { Turn(grid->Proc(), back); });
         if (TIOParams* shown = grid->MIO().Params(CurrentIndex(*grid)); shown && grid->GetPXBitmap())
             shown->FollowTurns(*grid->GetPXBitmap());
+        if (isTurnOnly)
+            grid->ForgetEdits(CurrentIndex(*grid));
     };
     AutoSave(*grid, save, takeBack);
     return true;
