@@ -142,7 +142,7 @@ public:
     // The same as a TBitmap; switches LegacyBitmap on.
     TBitmap* Bitmap();
     TBitmap* GetBitmap() override { return Bitmap(); }
-    bool LegacyBitmap() const { return fLegacyBitmap; }
+    bool LegacyBitmap() const override { return fLegacyBitmap; }
     void SetLegacyBitmap(bool legacy);
     TPXBitmap* GetPXBitmap() override;
     // The current layer shows a bitmap that stays the caller's; null gives it one of its own again.

@@ -10,6 +10,7 @@
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/controls/image_control.h"
+#include "platform/graphics/canvas.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 #include "support/test_server.h"
@@ -179,6 +180,21 @@ TEST_F(Loading, ForgetsTheColourSpaceAndTheResolutionOfTheFileBefore) {
         ASSERT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
         EXPECT_EQ(io.Params().JPEG_ColorSpace, callers);
         EXPECT_EQ(io.Params().DpiX(), PXGlobalSettings().DefaultDpiX());
+    }
+}
+
+TEST_F(Loading, AnXRayKeepsItsDepthWhateverWasDrawnBefore) {
+    TPixolanIO io;
+    io.SetNativePixelFormat(true);
+    const std::function<void()> drawings[] = {
+        [&] { ASSERT_TRUE(io.LoadFromFile(TestData("metafiles/figures.emf"), true)); },
+        [&] {
+            io.PXBitmap()->Canvas().FillRect({0, 0, 2, 2});
+        }};
+    for (const auto& draw : drawings) {
+        draw();
+        ASSERT_TRUE(io.LoadFromFile(TestData("dicom/grey12_rle.dcm"), true));
+        EXPECT_EQ(io.PXBitmap()->PixelFormat(), px16g);
     }
 }
 

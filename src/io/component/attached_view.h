@@ -66,6 +66,8 @@ public:
     // The one that files are read into and written from: that of the current layer, or of layer 0 where the
     // current one has none.
     virtual TPXBitmap* FileBitmap() = 0;
+    // That bitmap is to stay a TBitmap, whatever is loaded. Also called on worker threads.
+    virtual bool LegacyBitmap() const { return false; }
     // The background, where that bitmap is a picture over it: what is loaded there gets its colours.
     virtual const TPXBitmap* BackgroundBelowFile() { return nullptr; }
     // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends

@@ -95,8 +95,10 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     PictureSource = {.MergedFile = PictureSource.MergedFile};
     auto picture = std::make_unique<TPXBitmap>();
     picture->SetMinFileSize(fPXBitmap->MinFileSize());
-    // Its memory can then be taken over; it would be copied otherwise.
-    if (fPXBitmap->Location() == pxTBitmap)
+    // Its memory can then be taken over; it would be copied otherwise. One that is there only because
+    // somebody has drawn on it leaves it for a deeper picture.
+    if (fPXBitmap->Location() == pxTBitmap &&
+        (fPXBitmap->EncapsulatedFromTBitmap() || (fPixolanView && fPixolanView->LegacyBitmap())))
         picture->SetLocation(pxTBitmap);
     try {
         const TTemporarily worked(fWorkerBitmap, picture.get(), forView);
