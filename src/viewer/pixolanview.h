@@ -891,6 +891,7 @@ public:
     std::function<void(TPixolanView&, int step)> OnTransitionStep;
     std::function<void(TPixolanView&, TBitmap& frame, TPXTransitionType, int step)> OnTransitionPaint;
     std::function<void(TPixolanView&)> OnTransitionStop;
+    // Playing goes on with the next file, and ends at a frame that has been edited.
     bool Playing() const { return fPlaying; }
     void SetPlaying(bool playing);
     bool PlayLoop = true;

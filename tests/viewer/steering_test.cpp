@@ -103,7 +103,30 @@ TEST_F(Steering, FramesWaitForAnOperationThatLetsEventsRun) {
     });
     view.Proc().Blur(2);
     view.SetOnProgress({});
+    view.SetModified(false);
     EXPECT_TRUE(WaitUntil([&, before = offered] { return offered > before + 2; }));
+}
+
+TEST_F(Steering, FramesPlayBelowATextButNeverTakeThePlaceOfWhatWasEdited) {
+    ASSERT_TRUE(view.IO().LoadFromFile(TestData("gif/two_frames.gif"), true));
+    int offered = 0;
+    view.OnPlayFrame = [&](TPixolanView&, int, bool&) { ++offered; };
+    view.PlaySpeed = 50;
+    for (const bool withText : {false, true}) {
+        SCOPED_TRACE(withText);
+        if (withText)
+            view.LayersAdd("Words", 9, clBlack, "Arial", TFontStyles{}, 1, 1);
+        view.SetPlaying(true);
+        ASSERT_TRUE(WaitUntil([&, before = offered] { return offered > before + 2; }));
+        view.SetLayersCurrent(0);
+        view.Proc().Negative();
+        const TPXBitmap edited(*view.PXBitmap());
+        EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
+        EXPECT_TRUE(view.PXBitmap()->Equals(edited));
+        EXPECT_TRUE(view.Modified());
+        view.IO().Seek(pxioSeekFirst);
+        view.IO().Seek(pxioSeekNext);
+    }
 }
 
 TEST_F(Steering, StateComesBackAndHalfOfItChangesNothing) {

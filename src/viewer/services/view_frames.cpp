@@ -44,6 +44,11 @@ void TPixolanView::PlayNextFrame() {
     // Not into an operation that lets events run.
     if (IsRefused(&io) || IsRefused(io.PXBitmap()))
         return StartFrameTimer();
+    // Nor over what was edited. Layers stay when the frame below them changes.
+    if (LayersCount() > 1 ? io.PXBitmap()->Modified() : Modified()) {
+        fPlaying = false;
+        return;
+    }
     QElapsedTimer time;
     time.start();
     const TControlScope quiet = Temporarily(io.OnProgress, {});
