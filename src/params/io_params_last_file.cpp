@@ -26,6 +26,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fPictureOfDpi.reset();
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
+    SetImageCount(0);
     ForEachField(
         [](auto& value, const auto& before, const auto& after) {
             // One that differs from what the reader left has been set by the caller since.

@@ -168,12 +168,17 @@ static void CloseDocument(TPixolanView& view) {
     view.LayersClear(false);
 }
 
-void TPixolanView::Blank() {
+void TPixolanView::Blank(bool keepsFile) {
     AbortTransition();
     CloseDocument(*this);
     WaitForImageReady();
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);
+    // Where layers are left, only one of them has gone.
+    if (!keepsFile && fPixolanIO && LayersCount() == 1) {
+        fPixolanIO->Params().ForgetLastFile({});
+        fPixolanIO->PictureSource = {};
+    }
     Clear();
     fImageHasContent = false;
     fPlayTimer.SetEnabled(false);

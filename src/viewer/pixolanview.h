@@ -152,7 +152,8 @@ public:
 
     // Fills the picture with the background colour; `Blank` also makes it 1 x 1.
     void Clear();
-    void Blank();
+    // What is put in after that belongs to no file, except where an undo step leads back.
+    void Blank(bool keepsFile = false);
     void ClearAll();
     bool IsEmpty(bool quickCheck = false);
     bool HasPicture() const override { return fImageHasContent; }

@@ -254,6 +254,28 @@ TEST_F(FileCommands, NoBlankPixelReplacesThePhotographWhenAllLayersAreDeleted) {
     EXPECT_FALSE(IsEnabled(saveLayers) || IsEnabled(saveLayersAs));
 }
 
+TEST_F(FileCommands, ANewPictureDoesNotReplaceThePhotographBefore) {
+    Shell("convert -size 16x12 xc:red photo.png");
+    const QByteArray old = Bytes("photo.png");
+    const std::function<void()> beginnings[] = {[&] { view.ClearAll(); }, [&] { view.Blank(); }};
+    for (const auto& begin : beginnings) {
+        OpenAndChange("photo.png");
+        view.IO().Params().EXIF_Artist = "Ann";
+        begin();
+        EXPECT_EQ(view.IO().Params().EXIF_Artist, QByteArray());
+        view.Assign(TPXBitmap(8, 8, clYellow));
+        EXPECT_EQ(Choose(save, Path("new.png")), 1);
+        EXPECT_EQ(Shell("identify -format '%w' new.png; rm new.png"), "8");
+        EXPECT_EQ(Bytes("photo.png"), old);
+    }
+    // What is cut can come back.
+    OpenAndChange("photo.png");
+    EXPECT_TRUE(view.Proc().CutToClipboard(pxcpFullImage));
+    view.Proc().Undo(true);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(Shell("identify -format '%w' photo.png"), "16");
+}
+
 TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
     Shell("convert -size 16x16 xc:red xc:blue pages.dcx");

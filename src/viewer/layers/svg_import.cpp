@@ -40,7 +40,8 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
 }
 
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
-    view.ClearAll();
+    view.LayersClear(false);
+    view.Blank(/*keepsFile=*/true);
     view.IO().Params().ResetInfo({pxrICC}); // that of the picture that was there
     view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
                                         std::max(RoundCoordinate(page.height()), 1),

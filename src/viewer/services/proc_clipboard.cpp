@@ -120,7 +120,7 @@ bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
     const bool isCut = action == TClipboardAction::Cut;
     SaveImageUndo(LookupMsgWord(isCut ? PXMsg_Cut : PXMsg_Clear), isCut ? pxopCutImage : pxopClear);
     if (TPixolanView* viewer = ViewerOf(*this)) {
-        viewer->Blank();
+        viewer->Blank(/*keepsFile=*/true);
     } else {
         if (fBitmap)
             fBitmap->SetSize(0, 0); // the wrapper would only let go of it
