@@ -204,3 +204,32 @@ TEST(ProcClipboard, WhatIsPastedComesToLieOnThePicture) {
     for (const int place : {40, 80})
         EXPECT_EQ(large.GetLayer(large.LayersAdd(sprite)).LayerRect(), Bounds(place, place, 32, 32));
 }
+
+TEST(ProcClipboard, LayersOverTheEdgeOfALargePictureAreSeenOnASmallOneAndStayOnOneOfTheSameSize) {
+    const auto viewOf = [](int width, int height) {
+        auto view = std::make_unique<TPixolanView>();
+        view->Assign(TPXBitmap(width, height, clWhite));
+        view->SetLayersCropped(true);
+        return view;
+    };
+    const auto from = viewOf(160, 120);
+    const std::vector<TRect> places{Bounds(-5, -8, 30, 20), Bounds(128, 97, 30, 20), Bounds(79, -16, 80, 60)};
+    for (const TRect& place : places) {
+        TPXBitmap tile(place.Width(), place.Height(), clRed);
+        const int added = from->LayersAdd(tile);
+        from->GetLayer(added).MoveTo(place.Left, place.Top); // also to -1, which would stand for any place
+    }
+    for (const std::vector<int>& copied : {std::vector{1, 2}, {3}}) {
+        from->SetLayersSelectedList(copied);
+        ASSERT_TRUE(from->Proc().CopyToClipboard(pxcpLayer));
+        const auto small = viewOf(80, 60), same = viewOf(160, 120);
+        ASSERT_GT(small->Proc().PasteLayersFromClipboard(), 0);
+        ASSERT_GT(same->Proc().PasteLayersFromClipboard(), 0);
+        for (size_t i = 0; i < copied.size(); ++i) {
+            const TRect now = small->GetLayer(int(i) + 1).LayerRect();
+            EXPECT_EQ(Intersection(now, {0, 0, 80, 60}), now) << copied[i];
+            EXPECT_EQ(same->GetLayer(int(i) + 1).LayerRect(), places[size_t(copied[i]) - 1]);
+            EXPECT_FALSE(small->GetLayer(int(i) + 1).Cropped()) << "it can be moved anywhere";
+        }
+    }
+}

@@ -42,6 +42,8 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     std::erase_if(saved, [&](int index) {
         return (index == 0 && excludeLayer0) || (excludeImageLayers && LayerAt(index).Kind() == pxlkImage);
     });
+    // Its edge cuts nothing off where they go.
+    const bool leavesBackground = selectedOnly && !saved.empty() && saved.front() != 0;
     TLayersHeader header{.Compression = compressionFormat,
                          .LayerCount = int(saved.size()),
                          .PictureSize = {MaxLayerWidth(), MaxLayerHeight()},
@@ -72,6 +74,7 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
         if (progress)
             Fire(progress, &IO(), int((i + 1) * 100 / (layers.size() + 1)));
         const TControlScope named = IsMemoryVersion(header.Version) ? AtEnd([] {}) : NamedProfile(*layers[i]);
+        const TControlScope whole = Temporarily(fLayersCropped, fLayersCropped && !leavesBackground);
         layers[i]->SaveToStream(stream, false, header.Compression, header.Version, quality);
     }
 }

@@ -46,33 +46,37 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     return data;
 }
 
-// Any program may have written it, and the undo entry has to be stored before the view reads it.
-bool HoldsLayers(const QByteArray& bytes) {
+// How large the picture is that they come from; nothing without layers. Any program may have written them,
+// and the undo entry has to be stored before the view reads them.
+std::optional<TSize> SourceOfLayers(const QByteArray& bytes) {
     try {
         TMemoryStream stream(bytes);
         const std::optional<TLayersHeader> header = ReadLayersStreamHeader(stream);
-        return header && !ReadLayerRecords(stream, *header, nullptr).empty();
+        return header && !ReadLayerRecords(stream, *header, nullptr).empty()
+                   ? std::optional(header->PictureSize)
+                   : std::nullopt;
     } catch (const std::exception&) {
-        return false;
+        return std::nullopt;
     }
 }
 
 // What lay far out on a large picture would come beside a small one, and make its file larger, or lose what
-// hangs over the edge. A layer that was meant to end there still does.
-void BringOntoPicture(TPixolanView& view, int firstPasted) {
+// hangs over the edge. On a picture like its own it hangs there as it did.
+void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
     const TRect picture = view.GetLayer(0).LayerRect();
     TRect pasted;
-    bool ends = false;
-    for (int i = firstPasted; i < view.LayersCount(); ++i) {
-        pasted = BoxAround(pasted, view.GetLayer(i).LayerRect());
-        ends = ends || view.GetLayer(i).Cropped();
-    }
-    const TRect seen = Intersection(pasted, picture);
-    if (IsEmptyBackground(view.GetLayer(0)) || seen == pasted || (ends && !seen.IsEmpty()))
+    for (int i = firstPasted; i < view.LayersCount(); ++i)
+        pasted = BoxAround(pasted, CoveredRect(view.GetLayer(i)));
+    if (IsEmptyBackground(view.GetLayer(0)) ||
+        (source == TSize{picture.Width(), picture.Height()} && !Intersection(pasted, picture).IsEmpty()))
         return;
-    const TDPoint way = ShiftInto(FrameOfRect(pasted), picture);
+    // Together, or each for itself with its mask where there is no room for all.
+    const bool fits = pasted.Width() <= picture.Width() && pasted.Height() <= picture.Height();
+    TDPoint way = ShiftInto(FrameOfRect(pasted), picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
+        if (!fits && !layer.IsMask())
+            way = ShiftInto(FrameOfRect(CoveredRect(layer)), picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 }
@@ -112,7 +116,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
         return -1;
     const QByteArray layers =
         ClipboardHasLayers() ? QGuiApplication::clipboard()->mimeData()->data(LayerFormat) : QByteArray();
-    if (HoldsLayers(layers)) {
+    if (const std::optional<TSize> source = SourceOfLayers(layers)) {
         {
             const TControlScope lock = view->LockedUpdate();
             if (fAutoUndo && view->LayerOptions().Has(loAutoUndoChangesByUser))
@@ -121,7 +125,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             TMemoryStream stream(layers);
             const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
-            BringOntoPicture(*view, first);
+            BringOntoPicture(*view, first, *source);
         }
         view->ImageChange(3);
         return view->LayersCurrent();
