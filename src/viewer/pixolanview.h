@@ -1263,6 +1263,8 @@ private:
     // The layers that leave must live until this has run: others may still point to their bitmaps.
     void StackChanged(int current, bool deselectOthers);
     void UseCurrentLayerBitmap();
+    // Whatever is cropped ends at the edge, where there is one.
+    TDRect BoxOfLayers(bool selectedOnly, bool excludeLayer0, const std::optional<TRect>& edge);
     TLayers TakeLayers(const std::vector<int>& indexes);
     void PutBlankBackgroundBelow();
     std::vector<int> WithMasks(std::vector<int> indexes) const;

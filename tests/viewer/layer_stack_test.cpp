@@ -300,6 +300,16 @@ TEST_F(LayerStack, AnEdgeThatCutsAllLayersDoesSoInEveryFile) {
     }
 }
 
+TEST_F(LayerStack, TheBackgroundGrowsToALayerThatItsEdgeCuts) {
+    view.SetLayersCropped(true);
+    AddTile({300, 100, 500, 400}, clRed);
+    view.SetLayersSelectedList({1});
+    view.LayersCropBackground(true, 255, true, true);
+    EXPECT_EQ(view.GetLayer(0).LayerRect(), Bounds(0, 0, 200, 300));
+    EXPECT_EQ(Flattened().size(), QSize(200, 300));
+    EXPECT_EQ(QColor(Flattened().pixel(199, 299)), QColor(Qt::red));
+}
+
 TEST_F(LayerStack, APhotographThatIsPutBehindItsFrameLeavesTheDocumentsEdgeWhereItIs) {
     view.SetLayersCropped(true);
     view.PXBitmap()->Fill(clNavy);

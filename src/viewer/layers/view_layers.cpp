@@ -115,13 +115,16 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
 // Geometry
 
 TDRect TPixolanView::LayersRectD(bool selectedOnly, bool excludeLayer0) {
+    return BoxOfLayers(selectedOnly, excludeLayer0, CroppingRect(*fLayers.front()));
+}
+
+TDRect TPixolanView::BoxOfLayers(bool selectedOnly, bool excludeLayer0, const std::optional<TRect>& edge) {
     if (const TPXViewDocument* document = ShownDocument())
         return document->DocumentRect();
-    const std::optional<TRect> picture = CroppingRect(*fLayers.front());
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
         const TPXLayer& layer = LayerAt(i);
-        const TRect box = i == 0 ? CoveredRect(layer) : CoveredRect(layer, picture, fLayersCropped);
+        const TRect box = i == 0 ? CoveredRect(layer) : CoveredRect(layer, edge, fLayersCropped);
         if ((i == 0 && excludeLayer0) || (layer.IsMask() && !selectedOnly) || box.IsEmpty())
             continue;
         const TDRect before = all.value_or(box);

@@ -157,13 +157,18 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
                                         bool allowEnlarge) {
     WaitForImageReady();
     LayersCancelEditor(true);
-    if ((!allowReduce && !allowEnlarge) || RectangleToRect(LayersRect(selectedOnly, true)).IsEmpty())
+    // Where the view crops all layers, only what lies beyond the edge can ask for more than there is.
+    const auto rectOfLayers = [&] {
+        const std::optional<TRect> edge = fLayersCropped ? std::nullopt : CroppingRect(LayerAt(0));
+        return RectangleToRect(DRectToRectangle(BoxOfLayers(selectedOnly, true, edge)));
+    };
+    if ((!allowReduce && !allowEnlarge) || rectOfLayers().IsEmpty())
         return;
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop);
     const TControlScope lock = LockedUpdate();
     TPXLayer& background = LayerAt(0);
     TPXBitmap& bitmap = *background.Bitmap();
-    const TRect old = background.LayerRect(), wanted = RectangleToRect(LayersRect(selectedOnly, true));
+    const TRect old = background.LayerRect(), wanted = rectOfLayers();
     // What each side grows by.
     const auto allowed = [&](int grown) { return (grown < 0 ? allowReduce : allowEnlarge) ? grown : 0; };
     const TEdges add{allowed(old.Left - wanted.Left), allowed(old.Top - wanted.Top),
