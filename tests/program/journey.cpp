@@ -246,6 +246,11 @@ public:
         DragOverPicture({300, 370}, {420, 395});
         Await("the text editor", [&] { return fView.TextEditingLayer() == 3; });
         Type("Words that need more than one line");
+        Await("the words upon the photograph", [&] {
+            const TRect place = fView.GetLayer(3).LayerRect();
+            return place.Height() > 30 && place.Bottom == 400;
+        });
+        EXPECT_EQ(Look([&] { return fView.TextEditingLayer(); }), 3) << "it can be printed meanwhile";
         Click(fView, InView({20, 20}));
         Await("the text", [&] { return fView.TextEditingLayer() < 0; });
         EXPECT_EQ(Look([&] { return fView.GetLayer(3).LayerRect().Bottom; }), 400);

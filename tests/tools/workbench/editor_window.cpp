@@ -84,11 +84,12 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
             continue;
         if (event == pxlRotated)
             text->SizeToText(/*enlargeOnly=*/true);
-        if (event != pxlCreated && event != pxlEdited)
+        if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
         if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
             const TDPoint way = ShiftInto(FrameOfRect(text->LayerRect()), *picture);
             text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
+            view.PositionTextEditor(false);
         }
     }
 }
