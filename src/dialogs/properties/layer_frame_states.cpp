@@ -42,7 +42,9 @@ void TPXBaseLayerPropsFrame::UpdateControlStates(TPXLayer& layer) {
 
 void TPXBaseLayerPropsFrame::UpdateGeneralStates(TPXLayer& layer) {
     const bool isBackground = layer.LayerIndex() <= 0;
-    chkLayerCropped->setEnabled(!isBackground);
+    const bool areAllCropped = layer.Owner() && layer.Owner()->LayersCropped();
+    chkLayerCropped->setEnabled(!isBackground && !areAllCropped);
+    EnableControls(!isBackground || !layer.Locked(), {updPosX, updPosY});
     chkIsMask->setEnabled(!isBackground || layer.IsMask());
     chkMaskInverted->setVisible(chkIsMask->isChecked());
     chkPolylineClosed->setEnabled(layer.Kind() == pxlkPolyline);
