@@ -127,7 +127,9 @@ void LayOverWhite(TPXBitmap& picture) {
     picture.RemoveAlphaChannel();
 }
 
-bool KeepsTransparency(const TFormatRow& format, const TIOParams& params) {
+bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture) {
+    if (format.FileType == ioTIFF && IsFaxCoding(params.TIFF_Compression) && picture.PixelFormat() == px1g)
+        return false;
     return format.Alpha != TAlphaKept::None || (format.FileType == ioBMP && params.BMP_HandleTransparency);
 }
 
@@ -136,7 +138,7 @@ void TWrittenPicture::AdjustAlpha() {
     fHasAlpha = alpha && !alpha->SyncFull();
     if (!fHasAlpha)
         return;
-    if (!KeepsTransparency(fRow, fParams)) {
+    if (!KeepsTransparency(fRow, fParams, *fBitmap)) {
         LayOverWhite(Copy());
         fHasAlpha = false;
     } else if (fRow.Alpha == TAlphaKept::OnOff && HasPartialAlpha(*fBitmap)) {
@@ -281,9 +283,9 @@ void TWrittenPicture::ChooseCompression() {
     if (coding == fParams.WantedByCaller(&TIOFileForm::TIFF_Compression))
         return;
     const TPXPixelFormat format = fBitmap->PixelFormat();
-    const bool isFax = coding >= ioTIFF_CCITT1D && coding <= ioTIFF_G4FAX;
     const bool isJPEG = coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG;
-    if ((isFax && format != px1g) || (isJPEG && (fHasAlpha || (format != px8g && format != px24RGB))))
+    if ((IsFaxCoding(coding) && format != px1g) ||
+        (isJPEG && (fHasAlpha || (format != px8g && format != px24RGB))))
         coding = ioTIFF_LZW;
 }
 

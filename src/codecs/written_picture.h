@@ -15,8 +15,8 @@ class TPXICC;
 
 // What is transparent becomes white. Pixel formats in which white isn't the largest value become px24RGB.
 void LayOverWhite(TPXBitmap& picture);
-// Otherwise that happens when it is written.
-bool KeepsTransparency(const TFormatRow& format, const TIOParams& params);
+// Otherwise that happens when it is written. A fax stays one: what was wiped off is white paper.
+bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture);
 
 class TWrittenPicture {
 public:

@@ -40,6 +40,11 @@ enum TIOTIFFCompression : uint8_t {
     ioTIFF_UNKNOWN
 };
 
+// For black and white only.
+constexpr bool IsFaxCoding(TIOTIFFCompression coding) {
+    return coding >= ioTIFF_CCITT1D && coding <= ioTIFF_G4FAX;
+}
+
 enum TIOTIFFPhotometInterpret : uint8_t {
     ioTIFF_WHITEISZERO,
     ioTIFF_BLACKISZERO,

@@ -12,6 +12,7 @@
 #include "pdf/pdf_viewer.h"
 #include "support/full_disk.h"
 #include "support/test_data.h"
+#include "viewer/brushes/brush_tool.h"
 
 namespace pixolan {
 
@@ -515,6 +516,22 @@ TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
     EXPECT_FALSE(view.Modified());
     view.LayersAdd(pxlkShape);
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0) << "layers are another matter";
+}
+
+TEST_F(FileCommands, AFaxStaysOneWhenASpotIsWipedOff) {
+    Shell("convert -size 64x32 xc:black xc:black -monochrome -compress group4 fax.tif");
+    ASSERT_TRUE(OpenPicture(view, {Path("fax.tif"), 0}));
+    view.Select(8, 8, 24, 24);
+    For<TPixolanViewCutToClipboard>(view).Execute();
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
+
+    ASSERT_TRUE(OpenPicture(view, {Path("fax.tif"), 1}));
+    view.BrushTool().SetBrushFill(pxbfEraser);
+    view.BrushTool().StartPainting(16, 16);
+    view.BrushTool().EndPainting();
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
+    EXPECT_EQ(Shell("convert fax.tif -format '%z %C %[hex:p{16,16}] %[hex:p{60,16}] ' info:"),
+              "1 Group4 FFFFFF 000000 1 Group4 FFFFFF 000000");
 }
 
 TEST_F(FileCommands, APhotographBecomesASmallIconOnlyWhenTheUserAgrees) {

@@ -106,9 +106,6 @@ private:
         ioTIFF_UNCOMPRESSED, ioTIFF_CCITT1D, ioTIFF_G3FAX1D,  ioTIFF_G3FAX2D, ioTIFF_G4FAX,
         ioTIFF_LZW,          ioTIFF_JPEG,    ioTIFF_PACKBITS, ioTIFF_ZIP};
 
-    static bool IsFax(TIOTIFFCompression compression) {
-        return compression >= ioTIFF_CCITT1D && compression <= ioTIFF_G4FAX;
-    }
     static bool IsGray(TIOTIFFPhotometInterpret photometric) { return photometric <= ioTIFF_BLACKISZERO; }
 
     int ShownCompression() const {
@@ -128,7 +125,7 @@ private:
 
     void Compress(TIOTIFFCompression compression) {
         fParams.TIFF_Compression = compression;
-        if (IsFax(compression))
+        if (IsFaxCoding(compression))
             Choose(Two, ioTIFF_BLACKISZERO);
         else if (compression == ioTIFF_JPEG)
             Choose(True, ioTIFF_YCBCR);
@@ -164,7 +161,7 @@ private:
         if (colors == Byte && IsGray(photometric))
             fOwner.Imply(px8g);
         const bool hasBytes = fParams.BitsPerSample == 8 && photometric != ioTIFF_RGBPALETTE;
-        if ((IsFax(fParams.TIFF_Compression) && colors != Two) ||
+        if ((IsFaxCoding(fParams.TIFF_Compression) && colors != Two) ||
             (fParams.TIFF_Compression == ioTIFF_JPEG && !hasBytes))
             fParams.TIFF_Compression = ioTIFF_UNCOMPRESSED;
         fColors->setCurrentIndex(colors);

@@ -311,7 +311,7 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
 bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
     TPXBitmap* const alpha = io.PXBitmap() ? io.PXBitmap()->AlphaChannelOpt() : nullptr;
     return alpha && !alpha->SyncFull() &&
-           !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params());
+           !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params(), *io.PXBitmap());
 }
 
 bool LosesPixels(const QString& fileName, TPixolanIO& io) {
