@@ -247,6 +247,16 @@ TEST_F(PdfDocument, PagesAreMovedImportedAndTurned) {
     EXPECT_TRUE(IsSound(Saved()));
 }
 
+TEST_F(PdfDocument, LinksOfImportedPagesLeadToEachOther) {
+    TPdfDocument other;
+    other.LoadFromFile(Sample());
+    ASSERT_TRUE(document.ImportPages(other, "1-3", -1));
+    EXPECT_EQ(document.Annotations(4)[0].TargetPage(), 6) << "by name";
+    EXPECT_EQ(document.Annotations(4)[1].TargetPage(), 5);
+    EXPECT_EQ(document.Annotations(0)[1].TargetPage(), 1);
+    EXPECT_TRUE(IsSound(Saved()));
+}
+
 // A link names the one, and the other pages share the dictionary that has its picture.
 TEST_F(PdfDocument, NothingOfADeletedPageIsSaved) {
     const auto all = [&] { return Output("qpdf", {"--qdf", Saved(), "-"}); };

@@ -194,9 +194,9 @@ public:
             StartReordering();
             for (const int page : pages) {
                 Insert(from.Page(page), index);
-                fTraces.PageHasCome(Page(index));
                 if (from.HasForm())
                     QPDFAcroFormDocumentHelper(fPdf).fixCopiedAnnotations(Page(index), from.Page(page), form);
+                fTraces.PageHasCome(Page(index), from.fTraces, from.Page(page));
                 ++index;
             }
         });

@@ -89,7 +89,7 @@ void DropSpokenTexts(QPDF& pdf, const std::set<QPDFObjGen>& pages) {
 
 }
 
-TObject TPageTraces::TargetOf(const TObject& link) {
+std::vector<TObject> TPageTraces::PlaceOf(const TObject& link) {
     const TObject action = Key(link, "/A");
     TObject place = NameOf(Key(action, "/S")) == "/GoTo" ? Key(action, "/D") : Key(link, "/Dest");
     if (place.isName() || place.isString()) {
@@ -97,8 +97,43 @@ TObject TPageTraces::TargetOf(const TObject& link) {
             fOutline = std::make_unique<QPDFOutlineDocumentHelper>(fPdf);
         place = fOutline->resolveNamedDest(place);
     }
-    const std::vector<TObject> parts = Items(place.isDictionary() ? place.getKey("/D") : place);
-    return parts.empty() ? TObject::newNull() : parts.front();
+    return Items(place.isDictionary() ? place.getKey("/D") : place);
+}
+
+TObject TPageTraces::TargetOf(const TObject& link) {
+    const std::vector<TObject> place = PlaceOf(link);
+    return place.empty() ? TObject::newNull() : place.front();
+}
+
+void TPageTraces::PageHasCome(const TObject& page, TPageTraces& source, const TObject& original) {
+    fImportedPages.insert(page.getObjGen());
+    const auto lead = [](TOpenLink& open, const TObject& copy) {
+        open.Place.front() = copy;
+        if (NameOf(Key(Key(open.Link, "/A"), "/S")) == "/GoTo")
+            OwnDictionary(open.Link, "/A").replaceKey("/D", TObject::newArray(open.Place));
+        else
+            open.Link.replaceKey("/Dest", TObject::newArray(open.Place));
+    };
+    const TOriginal own{source.fPdf.getUniqueId(), original.getObjGen()};
+    fCopies[own] = page;
+    std::vector<TObject> links = Items(Key(page, "/Annots")), there = Items(Key(original, "/Annots"));
+    for (size_t i = 0; i < std::min(links.size(), there.size()); ++i) {
+        TOpenLink open{links[i], source.PlaceOf(there[i])};
+        if (open.Place.empty() || !open.Place.front().isDictionary() || !open.Link.isDictionary())
+            continue;
+        const TOriginal target{own.first, open.Place.front().getObjGen()};
+        for (size_t k = 1; k < open.Place.size(); ++k)
+            open.Place[k] = open.Place[k].isScalar() ? TObject::parse(open.Place[k].unparseResolved())
+                                                     : TObject::newNull();
+        if (const auto copy = fCopies.find(target); copy != fCopies.end())
+            lead(open, copy->second);
+        else
+            fOpenLinks.emplace(target, std::move(open));
+    }
+    const auto [first, last] = fOpenLinks.equal_range(own);
+    for (auto open = first; open != last; ++open)
+        lead(open->second, page);
+    fOpenLinks.erase(first, last);
 }
 
 void TPageTraces::PageWillGo(const TObject& page) {

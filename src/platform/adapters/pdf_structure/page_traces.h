@@ -2,8 +2,11 @@
 // pictures that several pages share. Of a page that has gone nothing of it stays.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
+#include <utility>
+#include <vector>
 
 #include "platform/adapters/pdf_structure/pdf_objects.h"
 
@@ -18,7 +21,9 @@ public:
     // Where a link or a bookmark leads. Null when that is no page.
     TObject TargetOf(const TObject& link);
 
-    void PageHasCome(const TObject& page) { fImportedPages.insert(page.getObjGen()); }
+    // `original` is the page in the document of `source`. Links between pages that come from there lead to
+    // the copies, whichever comes first.
+    void PageHasCome(const TObject& page, TPageTraces& source, const TObject& original);
     // Both are called while the page is still there, and as it was.
     void PageWillGo(const TObject& page);
     void PageWillChange(const TObject& page);
@@ -27,6 +32,8 @@ public:
     void CleanUp();
 
 private:
+    // The page, and which part of it.
+    std::vector<TObject> PlaceOf(const TObject& link);
     void LoseContent(TObject page);
     int PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth = 0);
     void ForgetPages();
@@ -36,6 +43,13 @@ private:
     QPDF& fPdf;
     std::unique_ptr<QPDFOutlineDocumentHelper> fOutline; // knows the names of places
     std::set<QPDFObjGen> fLostPages, fRedrawnPages, fImportedPages;
+    using TOriginal = std::pair<unsigned long long, QPDFObjGen>; // the document's number, and the page there
+    std::map<TOriginal, TObject> fCopies;
+    struct TOpenLink {
+        TObject Link;
+        std::vector<TObject> Place; // in the document that it comes from
+    };
+    std::multimap<TOriginal, TOpenLink> fOpenLinks; // to pages that haven't come yet
     std::set<QPDFObjGen> fLostAnnotations, fLostResources;
 };
 
