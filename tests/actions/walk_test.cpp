@@ -376,6 +376,9 @@ private:
             if (const TPXRectangle all = view.LayersRect(false, false);
                 type == "psd" && view.LayersCount() > 1)
                 judged = judged.copy(QRect(QPoint(std::max(all.x, 0), std::max(all.y, 0)), shown.size()));
+            // A fax gets square pixels where the file can't tell that they aren't.
+            if (view.PixelHeight() != 1 && (type == "gif" || type == "tga" || type == "webp"))
+                judged = judged.scaled(shown.size());
             // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
             // ImageMagick takes the white for that of a screen.
             const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
