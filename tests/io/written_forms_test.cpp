@@ -277,6 +277,14 @@ TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     EXPECT_EQ(looksOf("pages.gif"), "16x24 01;16x24 01;");
 }
 
+// Others go by the size that stands in the directory of an icon.
+TEST_F(WrittenForms, PhotographsOfAListAreWholeInAnIcon) {
+    TPXMultiBitmap photos;
+    photos.AppendImage(TPXBitmap(400, 300, px24RGB, clRed));
+    TPixolanMIO(photos).SaveToFile(fFolder->filePath("photos.ico"), 0);
+    EXPECT_EQ(Run("convert photos.ico -format '%wx%h %k' info:"), "256x192 1");
+}
+
 TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
     Run("convert -size 16x16 xc:red -colorspace CMYK -density 300 -units PixelsPerInch inks.jpg");
     TPixolanIO io;

@@ -279,8 +279,7 @@ void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images,
             }
             const int bitCount = BitCountOf({params.BitsPerSample, params.SamplesPerPixel});
             TIconBitmapWriter(stream, image, bitCount, TIconContent::SeveralPictures).Write(params);
-            const bool isLarge = std::max(image.Width(), image.Height()) >= 256;
-            return DescribeImage(isLarge ? TSize{256, 256} : TSize{image.Width(), image.Height()}, bitCount);
+            return DescribeImage({image.Width(), image.Height()}, bitCount);
         });
     });
 }
