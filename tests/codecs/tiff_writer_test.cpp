@@ -77,6 +77,10 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
         {"deep colours with alpha", px48RGB, 16, 3, ioTIFF_PACKBITS, 64, true, 1},
         {"ink with alpha", pxCMYK, 8, 4, ioTIFF_UNCOMPRESSED, 40, true, 1},
         {"JPEG", px24RGB, 8, 3, ioTIFF_JPEG, 24, false, 12},
+        {"JPEG with the colours of each pixel", px24RGB, 8, 3, ioTIFF_JPEG, 24, false, 12,
+         [](TIOParams& p) { p.JPEG_CromaSubsampling = ioJPEG_NONE; }},
+        {"JPEG with those of every other", px24RGB, 8, 3, ioTIFF_JPEG, 24, false, 12,
+         [](TIOParams& p) { p.JPEG_CromaSubsampling = ioJPEG_MEDIUM; }},
         {"JPEG of ink", px24RGB, 8, 3, ioTIFF_JPEG, 32, false, 12,
          [](TIOParams& p) { p.TIFF_JPEGColorSpace = ioJPEG_CMYK; }},
     };

@@ -176,7 +176,8 @@ TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTI
     TIOParams jpegParams;
     jpegParams.JPEG_Quality = params.TIFF_JPEGQuality;
     jpegParams.JPEG_ColorSpace = page.JPEGColorSpace;
-    jpegParams.JPEG_CromaSubsampling = ioJPEG_HIGH;
+    if (page.Compression == tcJPEG) // readers of the old style may only know the usual one
+        jpegParams.JPEG_CromaSubsampling = params.JPEG_CromaSubsampling;
     TMemoryStream jpeg;
     JpegWriteStreamEx(jpeg, page.Image(), jpegParams, progress,
                       page.Compression == tcJPEG ? jiPlain : jiInverted);
@@ -184,8 +185,10 @@ TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTI
     TStrips strips;
     strips.Rows = page.Image().Height();
     strips.Write(stream, jpeg.Bytes());
-    if (page.Photometric == tpYCbCr)
-        directory.WriteMultiShort(stream, 530, std::array<uint16_t, 2>{2, 2});
+    if (const auto sampling = jpegParams.JPEG_CromaSubsampling; page.Photometric == tpYCbCr)
+        directory.WriteMultiShort(stream, 530,
+                                  std::array<uint16_t, 2>{uint16_t(sampling == ioJPEG_NONE ? 1 : 2),
+                                                          uint16_t(sampling == ioJPEG_HIGH ? 2 : 1)});
     if (page.Compression == tcOldJPEG) {
         directory.WriteSingleShort(512, 1);
         directory.WriteSingleLong(513, strips.Offsets[0]);
