@@ -550,6 +550,14 @@ TEST_F(FileCommands, APhotographBecomesASmallIconOnlyWhenTheUserAgrees) {
     EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0) << "asked once";
 
     ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+    const hand::TInDialog<QMessageBox> careful([](QMessageBox& box) {
+        EXPECT_TRUE(box.text().contains("of that size")) << "not only that it has layers";
+    });
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("drawn.ico"));
+    EXPECT_EQ(careful.Count, 1);
+
+    ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
     view.IO().Params().ICO_Sizes[0] = {32, 24};
     EXPECT_EQ(saveAs("small.ico", QMessageBox::Cancel), 0) << "that is what was chosen";
     view.Proc().Resample(64, 48, rfLinear);
@@ -582,6 +590,12 @@ TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
         EXPECT_EQ(Choose(save, {}), 0);
         EXPECT_EQ(Shell("identify -format '%Q %[jpeg:sampling-factor]' photo.jpg"),
                   QString("95 %1,1x1,1x1").arg(after));
+    }
+    Shell("convert -size 32x32 plasma: -compress jpeg fine.tif; tiffcp -c jpeg fine.tif coarse.tif");
+    for (const auto& [name, sampling] : {std::pair{"fine.tif", "1, 1"}, {"coarse.tif", "2, 2"}}) {
+        OpenAndChange(name);
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_TRUE(Shell(QString("tiffinfo ") + name).contains(QString("Subsampling: ") + sampling)) << name;
     }
 }
 

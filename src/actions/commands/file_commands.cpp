@@ -57,11 +57,12 @@ bool HasTextsOrFigures(TPixolanView& view) {
 
 TLoss LossIn(const QString& name, TPixolanView& view) {
     const TKeptLayers kept = LayersKeptIn(name);
+    const TPXRectangle shown = view.LayersRect(false, false);
+    if (kept == TKeptLayers::None && LosesPixels(name, view.IO(), {shown.width, shown.height}))
+        return TLoss::Pixels; // the layers are the lesser loss
     if (view.LayersCount() == 1)
-        return kept != TKeptLayers::None            ? TLoss::None
-               : LosesTransparency(name, view.IO()) ? TLoss::Transparency
-               : LosesPixels(name, view.IO())       ? TLoss::Pixels
-                                                    : TLoss::None;
+        return kept == TKeptLayers::None && LosesTransparency(name, view.IO()) ? TLoss::Transparency
+                                                                               : TLoss::None;
     // The layers of a drawing came out of such a file.
     if (kept == TKeptLayers::All || (kept == TKeptLayers::Pictures && !HasTextsOrFigures(view)) ||
         (kept == TKeptLayers::Look && !view.IO().PictureSource.IsFlat &&

@@ -314,11 +314,10 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
            !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params(), *io.PXBitmap());
 }
 
-bool LosesPixels(const QString& fileName, TPixolanIO& io) {
+bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture) {
     const TIOFileType type = TypeToWrite(fileName, io);
     const int longest = FormatRow(type).LongestSide;
-    const TPXBitmap* const picture = io.PXBitmap();
-    return longest > 0 && picture && std::max(picture->Width(), picture->Height()) > longest &&
+    return longest > 0 && std::max(picture.Width, picture.Height) > longest &&
            !(type == ioICO && io.Params().WantedByCaller(&TIOFileForm::ICO_Sizes)[0].Width > 0);
 }
 

@@ -8,6 +8,7 @@
 
 #include "foundation/definitions/file_types.h"
 #include "io/component/io_types.h"
+#include "platform/geometry.h"
 
 namespace pixolan {
 
@@ -45,8 +46,8 @@ bool HoldsFilm(const QString& fileName);
 
 // What is transparent in the component's picture would become white in a file of that name.
 bool LosesTransparency(const QString& fileName, TPixolanIO& io);
-// It would become smaller there, though nobody has chosen a size for it.
-bool LosesPixels(const QString& fileName, TPixolanIO& io);
+// A picture of that size would become smaller there, though nobody has chosen a size for it.
+bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture);
 // The type of a new file for the component's picture, as long as nobody has chosen one. Its own, unless that
 // can only be read or loses what is transparent; then only what a camera took becomes a JPEG. 0: not known.
 TIOFileType TypeToPropose(TPixolanIO& io);
