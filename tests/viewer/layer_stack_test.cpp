@@ -291,6 +291,7 @@ TEST_F(LayerStack, AnEdgeThatCutsAllLayersDoesSoInEveryFile) {
         TPixolanView other;
         other.IO().Params().PSD_LoadLayers = true;
         ASSERT_TRUE(OpenPicture(other, {.FileName = file, .AsLayers = true}));
+        EXPECT_TRUE(other.GetLayer(0).Locked()) << "a text that is begun there would move it";
         TPXBitmap merged;
         other.LayersSaveMergedTo(merged, false);
         TBitmap result;
