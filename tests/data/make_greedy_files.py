@@ -64,11 +64,29 @@ def emf_record(kind, body):
 stretch = emf_record(81, struct.pack('<4i', 0, 0, side, side) + struct.pack('<6i', 0, 0, 0, 0, 1, 1) +
                      struct.pack('<4I', 80, 40, 120, 4) + struct.pack('<IIii', 0, 0xCC0020, side, side) + pixel)
 end = emf_record(14, struct.pack('<III', 0, 16, 20))
-size = 88 + count * len(stretch) + len(end)
-header = struct.pack('<8i', 0, 0, side - 1, side - 1, 0, 0, side * 10, side * 10)
-header += struct.pack('<IIIIHHIII', 0x464D4520, 0x10000, size, count + 2, 1, 0, 0, 0, 0)
-header += struct.pack('<4i', 1000, 1000, 100, 100)
-write('metafiles/bad/stretched.emf', emf_record(1, header) + stretch * count + end)
+
+
+def emf(*records, objects=1):
+    data = b''.join(records) + end
+    header = struct.pack('<8i', 0, 0, side - 1, side - 1, 0, 0, side * 10, side * 10)
+    header += struct.pack('<IIIIHHIII', 0x464D4520, 0x10000, 88 + len(data), len(records) + 2, objects, 0, 0, 0, 0)
+    header += struct.pack('<4i', 1000, 1000, 100, 100)
+    return emf_record(1, header) + data
+
+
+write('metafiles/bad/stretched.emf', emf(*[stretch] * count))
+
+# Figures that have much longer edges than area, and letters as large as a tenth of the picture.
+points = b''.join(struct.pack('<2h', 2 * i, i % 2 * side) for i in range(side // 2))
+spikes = emf_record(86, struct.pack('<4iI', 0, 0, side, side, side // 2) + points)
+write('metafiles/bad/spikes.emf', emf(*[spikes] * 3))
+
+font = emf_record(82, struct.pack('<6i', 1, 400, 0, 0, 0, 400) + bytes(8) + 'Arial'.encode('utf-16le').ljust(292, b'\0'))
+select = emf_record(37, struct.pack('<I', 1))
+letters = ('W' * 40).encode('utf-16le')
+text = emf_record(84, struct.pack('<4iIff', 0, 0, side, side, 1, 1, 1) + struct.pack('<4I', 0, 50, 40, 76) + bytes(24) +
+                  letters)
+write('metafiles/bad/letters.emf', emf(font, select, *[text] * 100, objects=2))
 
 
 def wmf_record(function, body):

@@ -19,6 +19,7 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
         const char* Name;
         bool IsDrawn;
     } files[] = {{"metafiles/bad/stretched.emf", true}, {"metafiles/bad/stretched.wmf", true},
+                 {"metafiles/bad/spikes.emf", true},    {"metafiles/bad/letters.emf", true},
                  {"svg/bad/pictures.svg", true},        {"svg/bad/circles.svg", true},
                  {"svg/bad/spikes.svg", true},          {"psd/bad/layers_of_zeros.psd", false}};
     for (const auto& [name, isDrawn] : files) {

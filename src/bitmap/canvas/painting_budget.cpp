@@ -10,8 +10,10 @@ namespace {
 // In opaque pixels, of which the painter fills some six in a nanosecond. A document may well have a hundred
 // translucent layers as large as the page.
 constexpr double AlwaysFree = 5e9, FreeFills = 20, PerByte = 10000;
-constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500;
+constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500,
+              EasyEdgeWeight = 20;
 constexpr double FreeEdge = 10; // a document that has many short ones is as long
+constexpr int MostPointsOfEasy = 5; // a line or a rectangle is painted at once
 
 double AreaOf(const QRectF& box) {
     return std::max(box.width(), 0.0) * std::max(box.height(), 0.0);
@@ -61,6 +63,10 @@ double TPaintingBudget::SeenOf(const QRectF& box) const {
 }
 
 bool TPaintingBudget::TakeFill(const QPainterPath& figure, bool isOpaque) {
+    return TakeArea(figure, isOpaque) && TakeEdges(figure, isOpaque ? 1 : TranslucentWeight);
+}
+
+bool TPaintingBudget::TakeArea(const QPainterPath& figure, bool isOpaque) {
     const QRectF box = figure.controlPointRect();
     return Take(std::min(SeenOf(box), AreaOfTriangles(figure, box.center())),
                 isOpaque ? 1 : TranslucentWeight);
@@ -69,11 +75,13 @@ bool TPaintingBudget::TakeFill(const QPainterPath& figure, bool isOpaque) {
 bool TPaintingBudget::TakeStroke(const QPainterPath& line, const QPen& pen) {
     const double width = std::max(pen.widthF(), 1.0), reach = width / 2;
     const QRectF box = line.controlPointRect().adjusted(-reach, -reach, reach, reach);
-    return Take(std::min(SeenOf(box), LengthOf(line) * width),
-                pen.color().alpha() == 255 ? 1 : TranslucentWeight);
+    const int weight = pen.color().alpha() == 255 ? 1 : TranslucentWeight;
+    // A line has an edge on either side. The thinnest is drawn from point to point.
+    return Take(std::min(SeenOf(box), LengthOf(line) * width), weight) &&
+           TakeEdges(line, 2 * weight, width <= 1);
 }
 
-bool TPaintingBudget::TakeEdges(const QPainterPath& figure, bool isOpaque, int times) {
+bool TPaintingBudget::TakeEdges(const QPainterPath& figure, int weight, bool isEasy) {
     const double longest = fPicture.width() + fPicture.height();
     double length = 0;
     for (int i = 1; i < figure.elementCount(); ++i) {
@@ -81,7 +89,14 @@ bool TPaintingBudget::TakeEdges(const QPainterPath& figure, bool isOpaque, int t
         if (!figure.elementAt(i).isMoveTo())
             length += std::clamp(std::hypot(to.x() - from.x(), to.y() - from.y()) - FreeEdge, 0.0, longest);
     }
-    return Take(length * times, isOpaque ? EdgeWeight : EdgeWeight * TranslucentWeight);
+    isEasy |= figure.elementCount() <= MostPointsOfEasy;
+    return Take(length, weight * (isEasy ? EasyEdgeWeight : EdgeWeight));
+}
+
+bool TPaintingBudget::TakeLetters(qsizetype count, double fontSize) {
+    constexpr double LargestKept = 64, EdgesPerSize = 10;
+    const double length = std::min(fontSize * EdgesPerSize, fPicture.width() + fPicture.height());
+    return fontSize <= LargestKept ? !IsSpent() : Take(double(count) * length, EdgeWeight);
 }
 
 bool TPaintingBudget::TakeImage(const QRectF& place, QSize own) {

@@ -17,16 +17,20 @@ public:
     explicit TPaintingBudget(const QRectF& picture, int64_t documentBytes = 0);
 
     // All in pixels; a gradient counts as translucent. False when it is to be left out, and all that follows
-    // with it.
+    // with it. Smooth edges count, too: they cost much more than what lies between them.
     bool TakeFill(const QPainterPath& figure, bool isOpaque = true);
     bool TakeStroke(const QPainterPath& line, const QPen& pen);
-    // Smooth ones cost much more than what lies between them. `times`: a line has two.
-    bool TakeEdges(const QPainterPath& figure, bool isOpaque, int times = 1);
+    // Of a figure that was painted apart, and is laid down as one.
+    bool TakeLayer(const QPainterPath& figure) { return TakeArea(figure, false); }
+    // Of a text. Small ones cost next to nothing, as their pixels are kept.
+    bool TakeLetters(qsizetype count, double fontSize);
     // Of a picture of `own` size that is fitted there smoothly.
     bool TakeImage(const QRectF& place, QSize own);
     bool IsSpent() const { return fBudget.IsSpent(); }
 
 private:
+    bool TakeArea(const QPainterPath& figure, bool isOpaque);
+    bool TakeEdges(const QPainterPath& figure, int weight, bool isEasy = false);
     double SeenOf(const QRectF& box) const;
     bool Take(double pixels, int weight) { return fBudget.Take(int64_t(pixels * weight)); }
 

@@ -348,7 +348,7 @@ bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
     toTarget *= QTransform::fromScale(target.width() / header.Bounds.width(),
                                       target.height() / header.Bounds.height());
     toTarget *= QTransform::fromTranslate(target.x(), target.y());
-    TMetafileDevice device(painter, toTarget, target);
+    TMetafileDevice device(painter, toTarget, target, file.size());
     device.UnitsPerMillimeter = header.UnitsPerMillimeter;
     const bool reachedEnd = ForEachRecord(file, progress, [&](uint32_t type, TMetafileRecord& r) {
         try {

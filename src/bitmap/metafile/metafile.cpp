@@ -2,6 +2,7 @@
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/metafile/metafile_players.h"
 #include "platform/files/streams.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -62,11 +63,32 @@ bool TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double wid
         return false;
     const QRectF target(x, y, width < 1 || height < 1 ? metafile.Width() : width,
                         width < 1 || height < 1 ? metafile.Height() : height);
-    // Not drawn aside: raster operations need the pixels below them.
     TSmoothPainting painting(*this);
     painting.UsePixelCorners();
-    const auto play = metafile.IsWmf() ? PlayWmf : PlayEmf;
-    return play(metafile.fRecords->File, header, *painting, target, progress);
+    const auto play = [&](QPainter& painter) {
+        return (metafile.IsWmf() ? PlayWmf : PlayEmf)(metafile.fRecords->File, header, painter, target,
+                                                      progress);
+    };
+    // Smooth edges cost many times as much on 24-bit rows. The copy has their pixels, since raster operations
+    // need what is below them.
+    const auto* const image = dynamic_cast<const QImage*>(painting->device());
+    QImage copy;
+    if (image && image->format() == QImage::Format_BGR888 &&
+        IsMemoryAvailable(int64_t(4) * image->width() * image->height()))
+        copy = image->convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    if (copy.isNull())
+        return play(*painting);
+    QPainter aside(&copy);
+    aside.setRenderHints(painting->renderHints());
+    aside.setCompositionMode(painting->compositionMode());
+    aside.setTransform(painting->transform());
+    if (painting->hasClipping())
+        aside.setClipRegion(painting->clipRegion());
+    const bool isWhole = play(aside);
+    aside.end();
+    painting->resetTransform();
+    painting->drawImage(0, 0, copy);
+    return isWhole;
 }
 
 }

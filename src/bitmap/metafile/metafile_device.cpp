@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/canvas/figure_painting.h"
+
 namespace pixolan {
 
 namespace {
@@ -37,10 +39,12 @@ QColor ColorFromRef(uint32_t color) {
     return QColor(int(color & 255), int(color >> 8 & 255), int(color >> 16 & 255));
 }
 
-TMetafileDevice::TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target)
+TMetafileDevice::TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target,
+                                 int64_t fileBytes)
     : fPainter(painter), fToPixels(toTarget * painter.worldTransform()),
       fPicture(painter.worldTransform().mapRect(target)),
-      fBounds((fPicture & QRectF(painter.window())).toAlignedRect()), fPainted(fBounds.boundingRect()) {
+      fBounds((fPicture & QRectF(painter.window())).toAlignedRect()),
+      fPainted(fBounds.boundingRect(), fileBytes) {
     painter.setWorldTransform({});
     if (painter.hasClipping())
         fBounds &= painter.clipRegion();
@@ -226,15 +230,15 @@ void TMetafileDevice::Draw(const QPainterPath& mapped, bool fill, bool stroke) {
     }
     if (stroke && State.Draws && State.Pen.style() != Qt::NoPen)
         if (const QPen pen = ScaledPen(); fPainted.TakeStroke(mapped, pen))
-            Painter().strokePath(mapped, pen);
+            StrokeFigure(Painter(), mapped, pen);
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
     if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped, !brush.gradient()))
         return;
     if (State.OpaqueBack && brush.style() >= Qt::HorPattern && brush.style() <= Qt::DiagCrossPattern)
-        Painter().fillPath(mapped, State.BackColor);
-    Painter().fillPath(mapped, brush);
+        FillFigure(Painter(), mapped, State.BackColor);
+    FillFigure(Painter(), mapped, brush);
 }
 
 }

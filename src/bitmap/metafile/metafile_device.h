@@ -38,8 +38,9 @@ struct TMetafileVertex {
 class TMetafileDevice {
 public:
     // `toTarget` maps device units to the painter's coordinates; nothing is drawn outside `target`. The
-    // painter is left without its transform and with another clip.
-    TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target);
+    // painter is left without its transform and with another clip. The larger the file, the more it may
+    // paint.
+    TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target, int64_t fileBytes);
 
     // Something of the picture could not be drawn.
     bool IsPartial = false;

@@ -76,7 +76,8 @@ void TMetafileDevice::DrawLetters(const TMetafileText& source) {
     const QTransform map = ToPixels();
     const double scaleX = std::hypot(map.m11(), map.m12()), scaleY = std::hypot(map.m21(), map.m22());
     const double size = std::abs(State.Font.Height) * scaleY;
-    if (!State.Draws || source.Text.isEmpty() || !(size >= 0.5) || size > kFarthest)
+    if (!State.Draws || source.Text.isEmpty() || !(size >= 0.5) || size > kFarthest ||
+        !fPainted.TakeLetters(source.Text.size(), size))
         return;
     const QFont font = ToQFont(State.Font, size);
     const QFontMetricsF metrics(font);

@@ -367,7 +367,7 @@ bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
              const TMetafileProgress& progress) {
     // The window always fills the target: what the file says of the device's viewport was true of another
     // one.
-    TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()), target);
+    TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()), target, file.size());
     device.State.MapMode = TMetafileDevice::mmAnisotropic;
     device.State.ViewportExt = {target.width(), target.height()};
     device.State.WindowOrg = header.Bounds.topLeft();
