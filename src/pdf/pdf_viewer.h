@@ -178,6 +178,7 @@ private:
     void RotateCurrentPage(int clockwiseQuarters) override;
     bool HasSelectedItem() const override { return fItem >= 0; }
     bool IsSelectedItemLocked() override;
+    bool HasSelectedItemGrips() const override { return !fIsPicking; }
     void SelectionEdited() override;
     std::optional<TItemText> ItemText(int item) override;
     void SetItemText(int item, const QString& text) override;
@@ -269,6 +270,7 @@ private:
     std::optional<TPdfCaret> fDragAnchor;
     int fItem = -1;  // FirstPdfObject or FirstPdfAnnotation, plus its index
     TRect fItemRect; // the view's selection as it was made for it
+    bool fIsPicking = false; // the mouse is still down with which it was selected
     TPoint fPress;
     TPXUserInteractionEvent fHover = pxiPdfHoverOther;
     QString fLinkAddress;

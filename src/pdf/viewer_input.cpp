@@ -46,13 +46,15 @@ bool TPXPdfViewer::HasTextAt(TPoint client) const {
 
 bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {
     fPress = {x, y};
+    fIsPicking = false;
     if (button != mbLeft || !DocValid() || fParent.LayersCurrent() > 0)
         return false;
     const bool onGrip = fParent.Selected() && fParent.GetGripAt(x, y) != pxNone;
     if (PicksItems()) {
         const int item =
             onGrip ? fItem : OnSoundPage([&] { return std::optional(ItemAt(fPress)); }).value_or(-1);
-        if (item != fItem || !fParent.Selected())
+        fIsPicking = item != fItem || !fParent.Selected();
+        if (fIsPicking)
             SelectItem(item);
         return false;
     }
@@ -117,6 +119,7 @@ void TPXPdfViewer::MouseMove(TShiftState, int x, int y, bool captured) {
 }
 
 bool TPXPdfViewer::MouseUpExclusive(TMouseButton button, TShiftState, int x, int y) {
+    fIsPicking = false;
     if (button != mbLeft || !DocValid())
         return false;
     const bool selected = std::exchange(fDragAnchor, std::nullopt).has_value();

@@ -227,6 +227,17 @@ TEST_F(PdfViewer, APictureIsDraggedByAPlaceThatHasTextBelow) {
     EXPECT_EQ(BoxOfColor(PictureOf(Saved()), Qt::green), QRect(30, 40, 150, 60));
 }
 
+TEST_F(PdfViewer, ADragAtTheEdgeSizesOnlyWhatWasSelectedBefore) {
+    TPXBitmap(150, 60, px24RGB, clLime).CopyToClipboard(true, true, 72, 72);
+    ASSERT_TRUE(pdf.PasteFromClipboard(10, 100));
+    view.SetMouseInteractGeneral({miPdfSelectObject, miPdfSelectAnnotation});
+    pdf.ClearSelection();
+    Drag({{50, 101}, {50, 121}});
+    EXPECT_EQ(BoxOfColor(PictureOf(Saved()), Qt::green), QRect(10, 120, 150, 60));
+    Drag({{50, 120}, {50, 130}});
+    EXPECT_EQ(BoxOfColor(PictureOf(Saved()), Qt::green), QRect(10, 130, 150, 50));
+}
+
 TEST_F(PdfViewer, WhatIsPastedStandsUprightHoweverTheViewIsTurned) {
     TPXBitmap picture(60, 40, px24RGB, clRed);
     picture.FillRect(30, 0, 59, 39, clBlue);

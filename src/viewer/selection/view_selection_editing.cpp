@@ -112,7 +112,8 @@ bool TPixolanView::HasBoxGrips(bool forRectangle) const {
 
 TPXGrip TPixolanView::GetGripAt(int x, int y) {
     if (!fVisibleSelection || !fSelectionOptions.Has(pxsoSizeable) || fVectorizedSelection->IsEmpty() ||
-        !HasBoxGrips(true) || !IsCurrentLayerUpright() || fSelectionMouse->IsMakingFigure())
+        !HasBoxGrips(true) || !IsCurrentLayerUpright() || fSelectionMouse->IsMakingFigure() ||
+        (SelectsDocumentItem() && !ShownDocument()->HasSelectedItemGrips()))
         return pxNone;
     const TRect box = SelectionScreenBox();
     const std::array<TPoint, 8> grips = GripPoints(box);

@@ -36,6 +36,8 @@ public:
     // An object or annotation is selected by the view's own selection, and follows it.
     virtual bool HasSelectedItem() const = 0;
     virtual bool IsSelectedItemLocked() = 0;
+    // Not for the press that selects it: who drags a line of text at once means to move it.
+    virtual bool HasSelectedItemGrips() const = 0;
     virtual void SelectionEdited() = 0;
 
     struct TItemText {
