@@ -92,6 +92,31 @@ TEST(ProcClipboard, AnOpaqueDarkPieceCoversAHoleAndStaysDarkInOneBit) {
     }
 }
 
+TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
+    TPXBitmap piece(6, 4, clBlack);
+    piece.AlphaChannel()->Fill(51);
+    piece.AlphaChannel()->FillRect(0, 0, 1, 3, 0);
+    piece.CopyToClipboard();
+    for (const TPXPixelFormat format : {px24RGB, px8g}) {
+        SCOPED_TRACE(int(format));
+        TPixolanView view;
+        TPXBitmap& image = *view.GetPXBitmap();
+        image.Allocate(30, 20, clWhite);
+        image.SetPixelFormat(format);
+        image.AlphaChannel()->FillRect(20, 0, 29, 19, 0);
+        view.Update();
+        view.SelectionBase = pxsbBitmap;
+        view.Select(2, 2, 7, 5);
+        ASSERT_TRUE(view.Proc().SelPasteFromClip(true));
+        ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));
+        for (const auto& [x, y, level, alpha] :
+             {std::tuple(3, 3, 255, 255), {5, 3, 204, 255}, {19, 11, 204, 255}, {21, 11, 0, 51}}) {
+            EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
+            EXPECT_EQ(image.Alpha(x, y), alpha) << x;
+        }
+    }
+}
+
 TEST(ProcClipboard, TheViewsPictureTravelsInItsOwnFormat) {
     TPixolanView from, to;
     from.SetLegacyBitmap(false);

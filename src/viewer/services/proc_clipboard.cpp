@@ -10,6 +10,7 @@
 #include "processing/component/processed_view.h"
 #include "processing/component/selection_box.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/geometry/mixing.h"
 #include "processing/painting/painting.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
@@ -217,6 +218,20 @@ bool TPixolanProc::DoPasteFromClipboard() {
     return true;
 }
 
+// The picture shines through the soft edge of a piece, and doesn't become translucent there.
+static void PutBelow(TPXBitmap& piece, const TPXBitmap& image, TPoint corner) {
+    const TPXPixelFormat format = image.PixelFormat();
+    if (!IsTranslucent(piece) || (format != px24RGB && format != px8g))
+        return;
+    TPXBitmap both(image, {corner.X, corner.Y, corner.X + piece.Width() - 1, corner.Y + piece.Height() - 1});
+    both.SetPixelFormat(px24RGB);
+    piece.SetPixelFormat(px24RGB);
+    both.MergeWithAlpha(piece, 0, 0);
+    both.AlphaChannel()->SyncFull();
+    both.SetPixelFormat(format);
+    piece.Swap(both);
+}
+
 bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch) {
     if (!PrepareProcBitmap({}))
         return false;
@@ -243,6 +258,7 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
             if (TPXMask* shown = fView ? fView->SelectionMask() : nullptr;
                 shown && shown->Box() == mask->Box())
                 shown->Assign(mask);
+            PutBelow(*pasted, *fPXBitmap, {selection.Rect.Left, selection.Rect.Top});
         }
         pasted->CopyWithMask2(*fPXBitmap, *mask);
     } else {
@@ -276,8 +292,10 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
     TPXMask covered;
     covered.AllocateBits(image.Width(), image.Height(), 1);
     covered.SetRectangle(area.Left, area.Top, area.Right - 1, area.Bottom - 1, 1);
-    if (mergeAlpha && piece.HasAlphaChannel())
+    if (mergeAlpha && piece.HasAlphaChannel()) {
         covered.CombineWithAlpha(*piece.AlphaChannel(), area.Left, area.Top, false);
+        PutBelow(piece, image, {area.Left, area.Top});
+    }
     piece.CopyWithMask2(image, covered);
     Update();
     return true;
