@@ -19,7 +19,8 @@ struct TPdfContentState {
     QByteArray Font;
     double FontSize = 0;
     double Leading = 0;
-    int TextMode = 0; // 3 is invisible, and those from 4 on clip
+    static constexpr int Invisible = 3, FirstClipping = 4;
+    int TextMode = 0;
     QRgb Color = 0;
     QTransform Line; // within a text: where its current line begins, before `ToUser`
 

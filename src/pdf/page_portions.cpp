@@ -174,11 +174,10 @@ private:
         TPdfContentState after = Now();
         after.Take(operation);
         const TTextLine line{after.Line * after.ToUser, after.FontSize};
-        constexpr int Invisible = 3, FirstClipping = 4;
         fLineBegins = fLineBegins || IsOneOf(operation.Operator, {"'", "\""});
-        if (after.TextMode != Invisible)
+        if (after.TextMode != after.Invisible)
             Paint(TPdfPortion::Text, fAt, Follows(fLine, line));
-        if (after.TextMode >= FirstClipping && fClippedLevel == 0)
+        if (after.TextMode >= after.FirstClipping && fClippedLevel == 0)
             fClippedLevel = fLevels.size();
         Move(operation);
         fLine = line;

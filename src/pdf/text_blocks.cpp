@@ -129,7 +129,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         else if (name == "EMC" && marks > 0)
             --marks;
         moved = moved || IsOneOf(name, {"Td", "TD", "Tm", "T*", "'", "\""});
-        if (!ShowsText(operation))
+        // What was recognised in a scan can be searched, and nobody sees what a change would do to it.
+        if (!ShowsText(operation) || state.TextMode == state.Invisible)
             continue;
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
@@ -148,7 +149,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         last = style.Baseline;
         next.reset();
         moved = false;
-        clips = clips || state.TextMode >= 4;
+        clips = clips || state.TextMode >= state.FirstClipping;
     }
 }
 

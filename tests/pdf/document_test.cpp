@@ -297,7 +297,8 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
     const QByteArray content = "BT /F1 20 Tf 20 170 Td (Heading) Tj /F1 12 Tf 0 -30 TD (First) Tj (Second) ' "
                                "3 1 (Third) \" /Span << /ActualText (Marked) >> BDC 0 -25 Td (Marked) Tj EMC "
                                "T* (Black) Tj 1 0 0 rg (red) Tj 90 0 Td (Beside) Tj "
-                               "0 -25 Td (B) Tj 8 0 Td (y) Tj 6 0 Td (M) Tj 10 0 Td (e) Tj ET";
+                               "0 -25 Td (B) Tj 8 0 Td (y) Tj 6 0 Td (M) Tj 10 0 Td (e) Tj ET "
+                               "BT /F1 12 Tf 3 Tr 20 20 Td (Recognised) Tj ET"; // can't be seen
     const auto write = [&] {
         document.DrawOnPage(0, [&](TPXPDFBuilder& builder) { builder.Document().SetContent(0, content); });
     };
