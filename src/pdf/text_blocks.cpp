@@ -68,7 +68,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     std::vector<TTextState> saved;
     TTextState state;
     std::optional<TPdfTextBlock> block, next; // `next` would begin where the text can be cut
-    bool shown = false, moved = false, clips = false;
+    bool shown = false, visible = false, moved = false, clips = false;
     QTransform last; // the baseline of what was last shown
     int marks = 0;   // that are open: one of them may spell out or hide all that it holds
     const auto begin = [&](size_t index) {
@@ -80,7 +80,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     const auto end = [&](size_t index) {
         block->Last = index;
         block->Alone += AsWholeText(*block, 5);
-        if (shown && block->ToUser.isInvertible())
+        // What was recognised in a scan can be searched, but nobody sees what a change would do to it.
+        if (shown && visible && block->ToUser.isInvertible())
             fBlocks.push_back(*block);
         block.reset();
         shown = false;
@@ -117,7 +118,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         } else if (const auto style =
                        name == "Do" && !block ? document.TextFormStyle(page, operation.Name) : std::nullopt) {
             block = begin(i);
-            shown = true;
+            shown = visible = true;
             block->Style = *style;
             block->Style.Baseline *= state.ToUser;
             end(i);
@@ -129,13 +130,13 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         else if (name == "EMC" && marks > 0)
             --marks;
         moved = moved || IsOneOf(name, {"Td", "TD", "Tm", "T*", "'", "\""});
-        // What was recognised in a scan can be searched, and nobody sees what a change would do to it.
-        if (!ShowsText(operation) || state.TextMode == state.Invisible)
+        if (!ShowsText(operation))
             continue;
+        const bool isVisible = state.TextMode != state.Invisible;
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
             state.FontSize, state.Color, state.Line * state.ToUser};
-        if (shown && !GoesOn(block->Style, last, style, moved)) {
+        if (shown && (isVisible != visible || !GoesOn(block->Style, last, style, moved))) {
             if (moved && next) {
                 block->CutBehind = next->CutBefore;
                 end(next->First - 1);
@@ -144,6 +145,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
                 block->HasOneStyle = false;
             }
         }
+        visible = isVisible || (shown && visible);
         if (!std::exchange(shown, true))
             block->Style = style;
         last = style.Baseline;

@@ -298,7 +298,8 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
                                "3 1 (Third) \" /Span << /ActualText (Marked) >> BDC 0 -25 Td (Marked) Tj EMC "
                                "T* (Black) Tj 1 0 0 rg (red) Tj 90 0 Td (Beside) Tj "
                                "0 -25 Td (B) Tj 8 0 Td (y) Tj 6 0 Td (M) Tj 10 0 Td (e) Tj ET "
-                               "BT /F1 12 Tf 3 Tr 20 20 Td (Recognised) Tj ET"; // can't be seen
+                               "BT /F1 12 Tf 3 Tr 20 20 Td (Recognised) Tj 0 Tr 0 -15 Td (Below) Tj "
+                               "3 Tr 90 0 Td (Again) Tj ET"; // can't be seen
     const auto write = [&] {
         document.DrawOnPage(0, [&](TPXPDFBuilder& builder) { builder.Document().SetContent(0, content); });
     };
@@ -308,7 +309,8 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
         words.sort();
         return words;
     };
-    const QStringList lines{"Heading", "First", "Second", "Third", "Marked", "Blackred", "Beside", "ByMe"};
+    const QStringList lines{"Heading",  "First",  "Second", "Third", "Marked",
+                            "Blackred", "Beside", "ByMe",   "Below"};
     write();
     ASSERT_EQ(document.Objects(0).size(), lines.size());
     for (int i = 0; i < lines.size(); ++i) {
