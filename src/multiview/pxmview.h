@@ -292,8 +292,9 @@ public:
 
     // ---- The attached viewer ------------------------------------------------------------------------------
 
-    // It shows a copy of the selected image, and its previous and next buttons move the selection. Borrowed;
-    // either may go first.
+    // It shows a copy of the selected image, and its previous and next buttons move the selection. What isn't
+    // saved there when it comes stays until the next selection. `Modified` says there what was changed in the
+    // viewer; what was changed in this view is saved from here. Borrowed; either may go first.
     TPixolanView* AttachedPixolanView() const;
     void SetAttachedPixolanView(TPixolanView* viewer);
     // Another one takes its place while `work` runs. It keeps what it shows.
@@ -390,6 +391,7 @@ private:
     void LetListGo();
     bool IsViewerModified() const;
     bool IsFileOfViewer(const QString& fileName);
+    void RecogniseEntryOfViewer();
     bool ViewerHasSelected() const;
     bool ViewerHasOtherFile();
     bool ViewerHasSavedEdits(int idx) const;

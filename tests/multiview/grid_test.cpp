@@ -196,6 +196,23 @@ TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
     select(0, 245);
 }
 
+TEST_F(Grid, AViewerThatIsAttachedKeepsWhatIsNotSaved) {
+    for (const int number : {10, 20})
+        view.SetImageFileName(view.AppendImage(), Save(QString("%1.bmp").arg(number), number));
+    for (const int selected : {-1, 0, 1}) {
+        TPixolanView viewer;
+        ASSERT_TRUE(OpenPicture(viewer, {view.ImageFileName(0)}));
+        viewer.Proc().Negative();
+        view.SetSelectedImage(selected);
+        view.SetAttachedPixolanView(&viewer);
+        view.Update();
+        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245) << selected;
+        EXPECT_TRUE(viewer.Modified()) << selected;
+        view.SetSelectedImage(1);
+        EXPECT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == 20; })) << selected;
+    }
+}
+
 TEST_F(Grid, AThumbnailShowsWhatItsViewerSaves) {
     view.SetImageFileName(view.AppendImage(), Save("a.bmp", 10));
     TPixolanView viewer;

@@ -34,8 +34,6 @@ void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
     if (viewer == old)
         return;
     fViewer = viewer;
-    fViewerCell.reset();
-    fViewerKeeps = false;
     if (old)
         DisconnectViewer(*old);
     if (viewer)
@@ -55,8 +53,6 @@ void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<v
         UpdateAttachedPixolanView(false);
     });
     fViewer = &viewer;
-    fViewerCell.reset();
-    fViewerKeeps = false;
     ConnectViewer(viewer);
     work();
 }
@@ -86,6 +82,11 @@ void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
         if (change == pxctGeneral && isAlive() && fViewer == &sender)
             TakeWhatViewerSaved();
     });
+    fViewerCell.reset();
+    fViewerShows = 0;
+    fViewerKeeps = IsViewerModified();
+    if (fViewerKeeps && SelectedImage() >= 0)
+        RecogniseEntryOfViewer();
     UpdateAttachedPixolanView(true);
 }
 
@@ -142,6 +143,14 @@ TPixolanIO* TPXCustomMView::ViewerAtRest() {
 bool TPXCustomMView::IsFileOfViewer(const QString& fileName) {
     TPixolanIO* io = fileName.isEmpty() ? nullptr : ViewerAtRest();
     return io && IsFileOfPicture(*io, fileName);
+}
+
+// A list that was made anew has another entry for the same file, and the viewer may have saved its picture
+// under the name of another.
+void TPXCustomMView::RecogniseEntryOfViewer() {
+    if (IsViewerModified() && IsFileOfViewer(ImageFileName(SelectedImage())))
+        fViewerCell = fSelected;
+    fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
 }
 
 bool TPXCustomMView::ViewerHasSelected() const {

@@ -66,11 +66,7 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
     fHasSelected = !fSelected.expired();
     if (fHasSelected) {
         fVisibleFrame = fSelected;
-        // A list that was made anew has another entry for the same file, and the viewer may have saved its
-        // picture under the name of another.
-        if (IsViewerModified() && IsFileOfViewer(ImageFileName(SelectedImage())))
-            fViewerCell = fSelected;
-        fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
+        RecogniseEntryOfViewer();
     }
     if (fSelection.size() <= 1)
         fAnchor = fSelected;
