@@ -32,6 +32,7 @@
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_frame.h"
+#include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
 
@@ -139,6 +140,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnLayerNotify = KeepWords;
     view.SetLayersCropped(true);
     view.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
+    view.RotateTool().AntialiasMode = pxrFast; // straight edges get no stairs
     // Whoever has written a text and presses Delete doesn't mean the photograph below it.
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
