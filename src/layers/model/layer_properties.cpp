@@ -1,4 +1,6 @@
 // Properties that only store a value and tell the view, and those that touch other layers.
+#include <algorithm>
+
 #include "bitmap/pxxBitmaps.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
@@ -79,7 +81,7 @@ void TPXLayer::SetTransparency(int transparency) {
 }
 
 void TPXLayer::SetOpacity(double opacity) {
-    fOpacity = opacity;
+    fOpacity = std::clamp(opacity, 0.0, 1.0);
     LayerChanged(KeepsRendering, true);
 }
 
@@ -130,7 +132,7 @@ void TPXLayer::SetFillGradient(TPXGDIPlusGradient gradient) {
 }
 
 void TPXLayer::SetFillOpacity(double opacity) {
-    fFillOpacity = opacity;
+    fFillOpacity = std::clamp(opacity, 0.0, 1.0);
     LayerChanged(ChangesRendering, true);
 }
 
