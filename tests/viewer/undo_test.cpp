@@ -540,6 +540,22 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
     EXPECT_FALSE(view.Modified());
 }
 
+TEST_F(UndoSteps, TheStepBehindASaveLeadsToWhatNoFileHolds) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("photo.png"), copy = folder.filePath("copy.png");
+    ASSERT_TRUE(TPXBitmap(9, 9, px24RGB).Write(name));
+    for (const QString& written : {name, copy}) {
+        ASSERT_TRUE(OpenPicture(view, {name}));
+        view.Proc().Negative();
+        view.Proc().Undo();
+        EXPECT_FALSE(view.Modified());
+        view.Proc().Redo();
+        view.IO().SaveToFile(written, 0);
+        view.Proc().Undo();
+        EXPECT_TRUE(view.Modified()) << written.toStdString();
+    }
+}
+
 TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
     const QTemporaryDir folder;
     const QString name = folder.filePath("hand.dcm");
