@@ -25,6 +25,12 @@ inline TRect BoxAround(const TRect& a, const TRect& b) {
             std::max(a.Bottom, b.Bottom)};
 }
 
+// What brings the box inside, or at least its left and top.
+constexpr TDPoint ShiftInto(const TDRect& box, const TDRect& bounds) {
+    return {std::max(bounds.Left - box.Left, std::min(bounds.Right - box.Right, 0.0)),
+            std::max(bounds.Top - box.Top, std::min(bounds.Bottom - box.Bottom, 0.0))};
+}
+
 constexpr TPXRectangle RectToRectangle(const TRect& r) {
     return {r.Left, r.Top, r.Right - r.Left, r.Bottom - r.Top};
 }

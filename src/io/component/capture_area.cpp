@@ -1,8 +1,7 @@
 #include "io/component/capture_area.h"
 
-#include <algorithm>
-
 #include "foundation/definitions/errors.h"
+#include "foundation/geometry/rectangles.h"
 #include "platform/desktop/screen_capture.h"
 
 namespace pixolan {
@@ -43,8 +42,7 @@ TRect CaptureArea(TPXCSSource source, const std::vector<TRect>& monitors, int mo
     }
     TRect all = monitors.front();
     for (const TRect& area : monitors)
-        all = {std::min(all.Left, area.Left), std::min(all.Top, area.Top), std::max(all.Right, area.Right),
-               std::max(all.Bottom, area.Bottom)};
+        all = BoxAround(all, area);
     return all;
 }
 

@@ -6,6 +6,7 @@
 #include <QApplication>
 
 #include "bitmap/mask/mask.h"
+#include "foundation/geometry/rectangles.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
@@ -422,14 +423,7 @@ void TPixolanView::InvalidateZoneCursor(int x, int y) {
 }
 
 void TPixolanView::AddPendingInvalidateRect(const TRect& rect) {
-    if (rect.IsEmpty())
-        return;
-    TRect& all = fPendingInvalidateRect;
-    if (all.IsEmpty())
-        all = rect;
-    else
-        all = {std::min(all.Left, rect.Left), std::min(all.Top, rect.Top), std::max(all.Right, rect.Right),
-               std::max(all.Bottom, rect.Bottom)};
+    fPendingInvalidateRect = BoxAround(fPendingInvalidateRect, rect);
 }
 
 void TPixolanView::FlushPendingInvalidate() {

@@ -16,7 +16,6 @@
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
-#include "viewer/tools/crop_frame.h"
 
 namespace pixolan {
 
@@ -72,11 +71,11 @@ void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
         return;
     // Together, or each for itself with its mask where there is no room for all.
     const bool fits = pasted.Width() <= picture.Width() && pasted.Height() <= picture.Height();
-    TDPoint way = ShiftInto(FrameOfRect(pasted), picture);
+    TDPoint way = ShiftInto(pasted, picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
         if (!fits && !layer.IsMask())
-            way = ShiftInto(FrameOfRect(CoveredRect(layer)), picture);
+            way = ShiftInto(CoveredRect(layer), picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 }

@@ -6,6 +6,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
+#include "foundation/geometry/rectangles.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "layers/records/layer_record.h"
@@ -17,7 +18,6 @@
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
-#include "viewer/tools/crop_frame.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
@@ -228,7 +228,7 @@ private:
 
     // As far as there is room for that part of the layer.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
-        const TDPoint way = ShiftInto(FrameOfRect(part), picture);
+        const TDPoint way = ShiftInto(part, picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
 #include "viewer/painting/grips.h"
 
 namespace pixolan {
@@ -161,7 +162,7 @@ void FitToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::option
     else
         OffsetDPoints(frame, 0, (moved.Y - onDiagonal.Y) / 2);
     if (bounds) {
-        const TDPoint shift = ShiftInto(frame, *bounds);
+        const TDPoint shift = ShiftInto(GetDPointsBounds(frame), *bounds);
         OffsetDPoints(frame, shift.X, shift.Y);
     }
 }
@@ -198,12 +199,6 @@ void FitPixelsToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::
 TDPoint ClampInto(TDPoint point, const TDRect& bounds) {
     return {std::max(std::min(point.X, bounds.Right), bounds.Left),
             std::max(std::min(point.Y, bounds.Bottom), bounds.Top)};
-}
-
-TDPoint ShiftInto(const TCropFrame& frame, const TDRect& bounds) {
-    const TDRect box = GetDPointsBounds(frame);
-    return {std::max(bounds.Left - box.Left, std::min(bounds.Right - box.Right, 0.0)),
-            std::max(bounds.Top - box.Top, std::min(bounds.Bottom - box.Bottom, 0.0))};
 }
 
 }

@@ -36,7 +36,5 @@ void FitToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::option
 // The nearest whole pixels that have the ratio, from what lies opposite the grip on.
 void FitPixelsToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::optional<TDRect>& bounds);
 TDPoint ClampInto(TDPoint point, const TDRect& bounds);
-// What brings the frame inside, or at least its left and top.
-TDPoint ShiftInto(const TCropFrame& frame, const TDRect& bounds);
 
 }

@@ -325,7 +325,7 @@ void TPXCropToolInteraction::Move(TPoint point) {
     fFrame = fMouseDownFrame;
     OffsetDPoints(fFrame, mouse.X - fMouseDownCoords.X, mouse.Y - fMouseDownCoords.Y);
     if (Options.Has(pxcoLimitToBounds)) {
-        const TDPoint shift = ShiftInto(RotatedBitmapPolygon(),
+        const TDPoint shift = ShiftInto(GetDPointsBounds(RotatedBitmapPolygon()),
                                         TDRect(0, 0, fParent.PXBitmap_Width(), fParent.PXBitmap_Height()));
         OffsetDPoints(fFrame, shift.X, shift.Y);
     }

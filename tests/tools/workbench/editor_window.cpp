@@ -21,6 +21,7 @@
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
 #include "io/component/picture_facts.h"
 #include "io/pxmio.h"
 #include "layers/kinds/line_layer.h"
@@ -31,7 +32,6 @@
 #include "processing/pixolanproc.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
-#include "viewer/tools/crop_frame.h"
 #include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
@@ -88,7 +88,7 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
         if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
-            const TDPoint way = ShiftInto(FrameOfRect(text->LayerRect()), *picture);
+            const TDPoint way = ShiftInto(text->LayerRect(), *picture);
             text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
             view.PositionTextEditor(false);
         }
