@@ -567,8 +567,6 @@ public:
     void ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap);
     // Shows a bitmap that stays the caller's, and lives for as long as the layer has it.
     void BorrowBitmap(TPXBitmap& bitmap);
-    // Keeps the bitmap alive beyond the layer. Null for one that is borrowed.
-    std::shared_ptr<TPXBitmap> ShareBitmap() const { return fOwnedBitmap; }
     void Clear(TColor fillColor, int width, int height);
     // False when everything is transparent.
     bool CropAlpha();

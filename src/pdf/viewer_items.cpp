@@ -25,6 +25,7 @@ bool CoversText(const TPdfAnnotation& annotation) {
     const TPdfAnnotationType type = annotation.AnnotType();
     return type == patStamp || type == patText || type == patFreeText;
 }
+
 }
 
 std::optional<TPdfObject> TPXPdfViewer::ObjectOf(int item) {

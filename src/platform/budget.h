@@ -1,7 +1,7 @@
 // What one piece of work may cost in all. Each thing that a hostile file asks for can be modest while their
 // sum isn't: so the sum is counted, and asked about before the work is done.
 //
-//   TBudget memory = TBudget::OfMemory();
+//   TBudget memory(AvailableMemory());
 //   while (...)
 //       if (!memory.Take(block.size()))
 //           throw std::bad_alloc();
@@ -9,16 +9,12 @@
 
 #include <cstdint>
 
-#include "platform/memory.h"
-
 namespace pixolan {
 
 class TBudget {
 public:
     // In whatever the caller counts: pixels to paint, bytes, tables.
     explicit TBudget(int64_t most) : fLeft(most) {}
-    // In bytes: what the machine has for this program now.
-    static TBudget OfMemory() { return TBudget(AvailableMemory()); }
 
     // False when `amount` is more than what is left, and from then on always.
     bool Take(int64_t amount) {

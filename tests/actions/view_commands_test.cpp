@@ -167,7 +167,6 @@ TEST_F(ViewCommands, AViewMayGoWhileADialogOfItsCommandIsOpen) {
     });
     command.trigger();
     EXPECT_EQ(user.Count, 1);
-    EXPECT_FALSE(TPXAction::IsAnyRunning());
 }
 
 TEST_F(ViewCommands, ADocumentIsPrintedWhicheverLayerIsTheCurrentOne) {

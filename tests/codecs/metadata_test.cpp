@@ -237,7 +237,6 @@ TEST(Metadata, TellsWhereAJPEGEnds) {
     const QByteArray file = FileBytes("jpeg/progressive.jpg");
     TMemoryStream stream("ab" + file + file);
     EXPECT_EQ(FindJpegStart(stream), 2);
-    EXPECT_FALSE(IsJPEGStream(stream));
     stream.SetPosition(2);
     EXPECT_EQ(GetJpegStreamLength(stream), file.size());
     EXPECT_EQ(stream.Position(), 2);

@@ -119,13 +119,9 @@ bool TPXAction::Execute(QWidget* component) {
     {
         fComponent = component;
         ++fRunning;
-        ++TActionList::Instance().Running;
-        const TControlScope counted(TActionList::Instance(), [&self] {
-            --TActionList::Instance().Running;
-            if (self) {
-                --self->fRunning;
-                self->fComponent = nullptr;
-            }
+        const TControlScope running = AtEnd([this] {
+            --fRunning;
+            fComponent = nullptr;
         });
         try {
             bool handled = false;
@@ -139,10 +135,6 @@ bool TPXAction::Execute(QWidget* component) {
     if (self)
         Update();
     return true;
-}
-
-bool TPXAction::IsAnyRunning() {
-    return TActionList::Instance().Running > 0;
 }
 
 void TPXAction::UpdateAll() {

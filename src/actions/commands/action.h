@@ -16,8 +16,8 @@ namespace pixolan {
 enum TPXActionType : uint8_t { pxaButton, pxaCheckbox, pxaRadioButton };
 
 // A command for a menu, a toolbar or a key. Enabled and checked follow the target whenever the program has
-// worked off its events. Of several commands with one key, that of the focused control runs, or none when that
-// is disabled.
+// worked off its events. Of several commands with one key, that of the focused control runs, or none when
+// that is disabled.
 //
 // These classes have no Q_OBJECT: tell them apart by dynamic_cast, not by qobject_cast or findChild.
 class TPXAction : public QAction, public TEventSource, public IPXLanguageUpdatable {
@@ -60,7 +60,6 @@ public:
 
     // A command may run for as long as its dialog is open.
     bool IsRunning() const { return fRunning > 0; }
-    static bool IsAnyRunning();
     // What happens by itself when the program is at rest.
     static void UpdateAll();
 

@@ -35,8 +35,6 @@ public:
     // Keeps the focus while a menu bar has it, as after Escape in one of its menus.
     QWidget* FocusedControl() const { return fFocused; }
 
-    int Running = 0;
-
 private:
     TActionList();
     bool eventFilter(QObject* watched, QEvent* event) override;

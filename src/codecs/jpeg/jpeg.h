@@ -44,7 +44,6 @@ int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TPro
 
 // The first FF D8 FF at the position or up to 149 bytes behind it, -1 when there is none.
 int64_t FindJpegStart(TStream& stream);
-bool IsJPEGStream(TStream& stream);
 // Bytes up to and including the end marker.
 int64_t GetJpegStreamLength(TStream& stream);
 

@@ -20,10 +20,6 @@ int64_t FindJpegStart(TStream& stream) {
     });
 }
 
-bool IsJPEGStream(TStream& stream) {
-    return PeekStream(stream, false, [&] { return stream.ReadBytes(StartOfFile.size()) == StartOfFile; });
-}
-
 namespace {
 
 class TSegmentReader {

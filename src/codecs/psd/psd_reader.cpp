@@ -13,6 +13,7 @@
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/budget.h"
+#include "platform/memory.h"
 #include "platform/text/text.h"
 
 namespace pixolan {

@@ -7,12 +7,10 @@
 #include <QString>
 
 #include "foundation/definitions/file_types.h"
-#include "io/component/io_types.h"
 #include "platform/geometry.h"
 
 namespace pixolan {
 
-class TIOParams;
 class TPixolanIO;
 
 // How the picture can go back into its file without harm to what else is there.

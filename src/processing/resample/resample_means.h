@@ -16,4 +16,5 @@ bool CanTakeMeans(const TPXBaseBitmap& source, const TPXBaseBitmap& target);
 // format. `part` names the pixels of the target that are needed, without right and bottom.
 void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
                const TPercentEvent& onPercent = {});
+
 }

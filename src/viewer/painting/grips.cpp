@@ -57,10 +57,6 @@ TPoint GripSides(TPXGrip grip) {
     return grip < Sides.size() ? Sides[grip] : TPoint{};
 }
 
-TPXGrip GripOfSides(TPoint sides) {
-    return TPXGrip(std::find(Sides.begin(), Sides.end(), sides) - Sides.begin());
-}
-
 double GripAngle(TPXGrip grip) {
     const TPoint sides = GripSides(grip);
     return RadiansToDegrees(std::atan2(sides.X, -sides.Y));

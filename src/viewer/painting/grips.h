@@ -21,7 +21,6 @@ size_t FindGripUnder(TPoint mouse, std::span<const TRect> grips, double toMiddle
 
 // Which edges a grip moves: -1 the left or top one, 1 the right or bottom one, 0 neither.
 TPoint GripSides(TPXGrip grip);
-TPXGrip GripOfSides(TPoint sides);
 // Seen from the centre: 0 is the top, clockwise.
 double GripAngle(TPXGrip grip);
 
