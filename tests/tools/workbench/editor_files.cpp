@@ -92,8 +92,8 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     return loaded;
 }
 
-// After the drop: the program that the files come from waits for its end.
-void TEditorWindow::OpenDroppedFiles() {
+// They are opened after the drop: the program that they come from waits for its end.
+void TEditorWindow::AcceptDroppedFiles() {
     fDrops.DropActions = {pxdaCopy};
     fDrops.SetDropControl(this);
     fDrops.SetEnableDropping(true);

@@ -37,8 +37,11 @@
 namespace pixolan {
 
 constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
+// Commands, by their numbers in the library's catalogue (actions/menus/catalogue.cpp).
 constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, FirstTurnID = 1511, LastTurnID = 1513,
               OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
+// Drawings of buttons, by cmake/button_images.cmake.
+constexpr int OpenIcon = 2017, CropIcon = 2038, RefreshIcon = 2094, ParentFolderIcon = 2095;
 
 void SetEditorDefaults() {
     TPXGlobalSettings& settings = PXGlobalSettings();
@@ -153,7 +156,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     AddStatusBar();
     connect(qApp, &QGuiApplication::commitDataRequest, this, &TEditorWindow::AskBeforeLogout,
             Qt::DirectConnection);
-    OpenDroppedFiles();
+    AcceptDroppedFiles();
 }
 
 // They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
@@ -193,7 +196,7 @@ void TEditorWindow::AddToolbars() {
 
     // The library has no command for this tool.
     QToolBar* crop = addToolBar("Crop");
-    fCropTool.setIcon(ButtonIcon(ImageIndexOf(2038), *crop, crop->iconSize().width(), 0));
+    fCropTool.setIcon(ButtonIcon(ImageIndexOf(CropIcon), *crop, crop->iconSize().width(), 0));
     fCropTool.setCheckable(true);
     fCropTool.setStatusTip("Drag a frame, also beyond the picture, then press Enter");
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
@@ -234,9 +237,9 @@ void TEditorWindow::AddFolder() {
         if (QString folder = fFolder.Folder(); BrowseForFolder({}, folder))
             fFolder.SetFolder(folder);
     });
-    add(choose, 2017);
-    add(new TPXFolderMViewOpenParentFolder(this), 2095);
-    add(new TPXFolderMViewRefreshFileList(this), 2094);
+    add(choose, OpenIcon);
+    add(new TPXFolderMViewOpenParentFolder(this), ParentFolderIcon);
+    add(new TPXFolderMViewRefreshFileList(this), RefreshIcon);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
     auto* rename = new TPXFolderMViewRenameSelectedFile(this);
@@ -460,7 +463,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
             (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
             delete item;
     }
-    auto* open = new QAction(ButtonIcon(ImageIndexOf(2017), menu, 16, 0), "&Open...", &menu);
+    auto* open = new QAction(ButtonIcon(ImageIndexOf(OpenIcon), menu, 16, 0), "&Open...", &menu);
     connect(open, &QAction::triggered, [this] { AskAndOpen(); });
     menu.insertAction(menu.actions().front(), open);
     menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(); })

@@ -57,7 +57,7 @@ private:
     int ShownEntry(); // of the picture's own file in the folder, or -1
     void MarkShownFile();
     void AskAndOpen();
-    void OpenDroppedFiles();
+    void AcceptDroppedFiles();
     bool BringUpToDate(); // the selected file
     void SaveAs();
     void LeaveFrame(int& nextFrame);
