@@ -33,6 +33,14 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         (head -c 40000 noise.jpg; head -c 4096 /dev/zero; tail -c +44097 noise.jpg) > zeros.jpg
         (head -c -2 photo.jpg; head -c 512 /dev/zero; tail -c 2 photo.jpg) > padded.jpg
         (cat photo.jpg; printf '\0\0\0\030ftypmp42\0\0\0\0isommp42') > phone.jpg
+        # Two pictures of one scene, or a photograph and its preview. The index stands behind the start.
+        for kind in 2 1; do
+            perl -0777 -ne 'BEGIN { $kind = shift } $index = "MPF\0II*\0" .
+                pack("V v vvVV V V4 V4", 8, 1, 0xB002, 7, 32, 26, 0, 0x30000, length($_) + 64, 0, 0,
+                     $kind << 16 | 2, length($_), length($_) + 54, 0);
+                print "\xFF\xD8\xFF\xE2", pack("n", length($index) + 2), $index, substr($_, 2), $_' \
+                $kind photo.jpg > kind$kind.jpg
+        done
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
@@ -52,6 +60,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
             -define quantum:format=floating-point heights.tif
         convert -size 16x16 gradient: -depth 32 -compress zip -define quantum:format=floating-point shares.tif
         convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif
+        convert -size 16x16 xc:red -depth 8 -alpha set -compress none infrared.tif
+        tiffset -s 338 1 0 infrared.tif
         convert -size 16x16 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif
         tiffset -s 254 1 preview.tif
         perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif)"); // the unit becomes a directory
@@ -72,6 +82,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"half.jpg", TWayBack::None, true},       {"damaged.jpg", TWayBack::None, true},
         {"zeros.jpg", TWayBack::None, true},      {"padded.jpg", TWayBack::WholeFile, true},
         {"phone.jpg", TWayBack::None, true},      {"phone.heic", TWayBack::None, true},
+        {"kind2.jpg", TWayBack::None, false},     {"kind1.jpg", TWayBack::WholeFile, true},
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"row.ppm", TWayBack::None, false},       {"row.pbm", TWayBack::None, false},
@@ -79,7 +90,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"text.pbm", TWayBack::WholeFile, true},  {"layers.psd", TWayBack::None, false},
         {"deep.png", TWayBack::None, true},       {"inks.tif", TWayBack::None, true},
         {"preview.tif", TWayBack::None, true},    {"layers.tif", TWayBack::None, false},
-        {"document.jpg", TWayBack::None, false},
+        {"infrared.tif", TWayBack::None, true},   {"document.jpg", TWayBack::None, false},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

@@ -176,6 +176,7 @@ TEST(PdfPageAsLayers, NotesAndFilledInFieldsAreThere) {
 
 TEST(PdfPageAsLayers, AppendedOnesCanBeTakenBack) {
     TPixolanView view;
+    view.show();
     view.PXBitmap()->Allocate(50, 40, clRed);
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.Proc().SetAutoUndo(true);

@@ -74,5 +74,7 @@ bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progres
 // index goes along. `change` gets each of these, and returns what takes its place; that can't be longer.
 QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& changed,
                                const std::function<QByteArray(const QByteArray& picture)>& change);
-
+// Behind the picture stand others that count as much, and no previews: the one for the other eye, or the next
+// part of a panorama.
+bool HasFurtherJpegViews(const QByteArray& jpeg);
 }

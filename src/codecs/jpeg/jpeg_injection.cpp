@@ -87,6 +87,7 @@ qsizetype SizeOf(TPieces::iterator first, TPieces::iterator last) {
 
 struct TListedPicture {
     qsizetype EntryAt; // in the segment's payload
+    uint32_t Kind;
     uint32_t Size;
     uint32_t Offset; // from the index; 0 for the first
 };
@@ -101,6 +102,7 @@ std::vector<TListedPicture> ReadPictureIndex(const TPiece& index, bool& littleEn
     for (qsizetype at = 0; list && at + 16 <= list->Values.size(); at += 16) {
         const char* entry = list->Values.constData() + at;
         pictures.push_back({PictureIndexHeader.size() + list->OldPosition + at,
+                            TiffNumber<uint32_t>(entry, tree->LittleEndian) & 0xFFFFFF,
                             TiffNumber<uint32_t>(entry + 4, tree->LittleEndian),
                             TiffNumber<uint32_t>(entry + 8, tree->LittleEndian)});
     }
@@ -290,4 +292,16 @@ QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& cha
     return result + rest;
 }
 
+bool HasFurtherJpegViews(const QByteArray& jpeg) try {
+    constexpr uint32_t KindOfViews = 0x020000;
+    TPieces pieces = SplitIntoPieces(jpeg);
+    const auto index = FindPictureIndex(pieces);
+    bool littleEndian = false;
+    return index != pieces.end() &&
+           std::ranges::any_of(ReadPictureIndex(*index, littleEndian), [](const TListedPicture& picture) {
+               return picture.Offset != 0 && (picture.Kind & 0xFF0000) == KindOfViews;
+           });
+} catch (const EImageDataError&) { // what is cut off has none behind it
+    return false;
+}
 }

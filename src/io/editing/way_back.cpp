@@ -78,11 +78,13 @@ bool HidesDocument(const QString& fileName) {
     return HasTIFFLayers(file) || FormatRow(DetectFileFormat(fileName, dmContent)).Is(ftLayers);
 }
 
-// An animated PNG or WebP file, or a row of portable maps, of which only the first is read and counted.
+// An animated PNG or WebP file, a pair of photographs for both eyes, or a row of portable maps, of which only
+// the first is read and counted.
 bool HasUncountedPictures(const QString& fileName) {
     const QByteArrayList chunks = ChunksUpToPixels(fileName);
     TFileStream file(fileName, fmOpenRead);
-    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file);
+    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file) ||
+           (FindJpegStart(file) == 0 && HasFurtherJpegViews(file.ReadBytes(file.Size())));
 }
 
 // Of the deepest pictures that the format's writer takes.
@@ -127,19 +129,22 @@ bool IsSeenThroughWindow(const QString& fileName) {
             stored.DICOM_RescaleSlope != 1 || stored.DICOM_RescaleIntercept != 0);
 }
 
-// Signed greys become unsigned, and floating-point ones reach from 0 to 1.
-bool HasMovedSamples(const QString& fileName, int index, bool stretchesFloats) {
-    constexpr uint16_t SampleFormat = 339, SamplesPerPixel = 277;
+// Signed greys become unsigned, and floating-point ones reach from 0 to 1. An infrared channel or a selection
+// beside the colours isn't read.
+bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesFloats) {
     TFileStream file(fileName, fmOpenRead);
-    TPXTIFFIFDReader page;
-    int pageCount = 0;
-    if (!OpenTIFFPageIFD(file, pageCount, index, page))
-        return true;
-    const int64_t format = page.ReadInteger(SampleFormat, 0, tsUnsigned);
-    if (format != tsFloat || !stretchesFloats)
-        return format == tsSigned && page.ReadInteger(SamplesPerPixel, 0, 1) == 1;
-    TPXBitmap numbers;
     TIOParams untouched;
+    TTIFFReaderContext page;
+    page.Params = &untouched;
+    int pageCount = 0;
+    if (!OpenTIFFPageIFD(file, pageCount, index, page.MainIFD))
+        return true;
+    ReadTIFFTags(page);
+    if (page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
+        return true;
+    if (page.SampleFormat != tsFloat || !stretchesFloats)
+        return page.SampleFormat == tsSigned && page.SamplesPerPixel == 1;
+    TPXBitmap numbers;
     untouched.NativePixelFormat = true;
     untouched.TIFF_Normalize32fImages = false;
     untouched.SetImageIndex(index);
@@ -148,7 +153,6 @@ bool HasMovedSamples(const QString& fileName, int index, bool stretchesFloats) {
     numbers.AutoCalcBWValues();
     return numbers.BlackValue() != 0 || numbers.WhiteValue() != 1;
 }
-
 }
 
 bool HoldsLayers(const QString& fileName) {
@@ -171,7 +175,7 @@ bool HoldsOnePictureAlone(const QString& fileName) {
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     return type == ioDICOM ? IsSeenThroughWindow(fileName)
-                           : type == ioTIFF && HasMovedSamples(fileName, index, stretchesFloats);
+                           : type == ioTIFF && HasMovedOrUnreadSamples(fileName, index, stretchesFloats);
 }
 
 // Reads all of it again.
@@ -272,7 +276,7 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     if (LosesDepthOrInks(fileName, index, io.PXBitmap(), isMerged))
         return {TWayBack::None, "its finer colors would be lost"};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
-        return {TWayBack::None, "its measured values would be lost"};
+        return {TWayBack::None, "its measured values or further channels would be lost"};
     if (isAlone)
         return {TWayBack::WholeFile};
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.

@@ -148,6 +148,7 @@ void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layer
     std::map<int, int> groups{{0, 0}};
     for (std::unique_ptr<TPXLayer>& layer : layers) {
         GiveOwnIdentity(*layer);
+        layer->SetOwner(this);
         if (append)
             layer->StoreGroupIndex(groups.try_emplace(layer->GroupIndex(), NewGroupIndex()).first->second);
         fLayers.push_back(std::move(layer));
