@@ -64,6 +64,11 @@ TEST(SoftShadow, ShinesThroughHalfTransparentParts) {
     const int under = (155 * 255) / 255, red = (155 * under + 100 * 255) / 255;
     EXPECT_EQ(picture.Pixels(4, 0), (TRGB{uint8_t(155 * 100 / 255), 0, uint8_t(red)}));
     EXPECT_EQ(picture.Alpha(4, 0), 100 + 155 * 100 / 255);
+    // A weak shadow is as weak there as beside the shape.
+    TPXBitmap edge(9, 1, px24RGB, clRed, 100);
+    options.Intensity = 50;
+    ApplySoftShadow(edge, {0, 0, 0, Blue}, options);
+    EXPECT_EQ(edge.Alpha(4, 0), 100 + 155 * 50 / 255);
     // Too faint to count as a part of the shape, which then is nothing but shadow.
     TPXBitmap faint(9, 1, px24RGB, clRed, 100);
     options.AlphaThreshold = 128;

@@ -51,7 +51,7 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     TPXBitmap blurred(alpha);
     GaussianBlurBitmap(blurred, shadow.Radius, onPercent);
 
-    // Intensity weakens the shadow on the background only.
+    // The shadow is as weak below the soft edge of the figure as beside it, or a dark rim would stand there.
     const int divisor = 300 - 2 * std::clamp(options.Intensity, 0, 100);
     // The columns in which the moved shadow lies.
     const int shadowLeft = std::clamp(shadow.OffsetX, 0, width);
@@ -68,9 +68,9 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
             uint8_t* row = bitmap.Scanline(y);
             for (int x = 0; x < width; ++x) {
                 const int own = alphaRow[x] < options.AlphaThreshold ? 0 : alphaRow[x];
-                const int dark = shadowRow[size_t(x)];
+                const int dark = shadowRow[size_t(x)] * 100 / divisor;
                 if (own == 0 && dark != 0) {
-                    alphaRow[x] = uint8_t(dark * 100 / divisor);
+                    alphaRow[x] = uint8_t(dark);
                     reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;
                 } else if (own == 0 || own == 255) {
                     alphaRow[x] = uint8_t(own);
