@@ -31,6 +31,7 @@ protected:
     QString DescribeEntry(int idx, TPXPixolanMViewDefaultText kind) override;
     std::array<TPXPixolanMViewDefaultText, 3> TextsForStyle(TPXMStyle style) const override;
     void SelectionChanged() override;
+    bool SelectsAnew() override { return true; } // the viewer may have deselected its layer
     void ConnectViewer(TPixolanView& viewer) override;
     void DisconnectViewer(TPixolanView& viewer) override;
 

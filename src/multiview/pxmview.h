@@ -328,6 +328,8 @@ protected:
     // Top, info and bottom.
     virtual std::array<TPXPixolanMViewDefaultText, 3> TextsForStyle(TPXMStyle style) const;
     virtual void SelectionChanged();
+    // Whether a click on what is selected has something to tell.
+    virtual bool SelectsAnew();
     // Takes hold of the viewer that was just attached, and lets it go.
     virtual void ConnectViewer(TPixolanView& viewer);
     virtual void DisconnectViewer(TPixolanView& viewer);

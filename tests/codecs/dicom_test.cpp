@@ -167,6 +167,11 @@ TEST_F(Dicom, WhatCannotBeShownFails) {
     EXPECT_TRUE(TLoaded(FileBytes("signed16_fragments").replace("1.2.4.70", "1.2.4.80")).Failed);
     EXPECT_TRUE(TLoaded(FileBytes("grey12").left(400)).Failed);
     EXPECT_TRUE(TLoaded(QByteArray(1000, '\0')).Failed);
+    // One damaged length hides the size of the picture, and black pixels look like the end of the file.
+    const QByteArray black = FileBytes("rgb").left(500) + QByteArray(3000, '\0');
+    EXPECT_FALSE(TLoaded(black).Failed);
+    EXPECT_TRUE(
+        TLoaded(QByteArray(black).replace(QByteArray("\6\0US\2", 5), QByteArray("\6\0US\x82", 5))).Failed);
     EXPECT_TRUE(TLoaded(QByteArray::fromHex("08004011 ffffffff feff00e0 ffffffff").repeated(50000)).Failed);
 }
 

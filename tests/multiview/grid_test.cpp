@@ -1081,6 +1081,12 @@ TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
     Click(1, {}, Qt::RightButton);
     EXPECT_EQ(viewer->LayersCurrent(), 1) << "what the menu is for";
     EXPECT_EQ(viewer->LayersSelectedList().size(), 2u);
+    // What the viewer has deselected is chosen again by the row that still tells of it.
+    Click(0);
+    viewer->LayersDeselectAll();
+    view.RefreshLayers();
+    Click(0);
+    EXPECT_TRUE(viewer->GetLayer(2).Selected());
     viewer->LayersRemove(2);
     view.Repaint();
     ASSERT_TRUE(WaitUntil([&] { return view.ImageCount() == 2; }));

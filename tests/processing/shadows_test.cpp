@@ -69,6 +69,7 @@ TEST(SoftShadow, ShinesThroughHalfTransparentParts) {
     options.Intensity = 50;
     ApplySoftShadow(edge, {0, 0, 0, Blue}, options);
     EXPECT_EQ(edge.Alpha(4, 0), 100 + 155 * 50 / 255);
+    options.Intensity = 100;
     // Too faint to count as a part of the shape, which then is nothing but shadow.
     TPXBitmap faint(9, 1, px24RGB, clRed, 100);
     options.AlphaThreshold = 128;

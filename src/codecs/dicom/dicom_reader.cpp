@@ -107,6 +107,12 @@ void TDicomReadContext::ImageToParams(TIOParams& params) const {
         params.SetFileDpi(dpi.X, dpi.Y);
 }
 
+// Its size or the form of its pixels, which reports and the like say nothing of.
+static bool DescribesPicture(const TPXDicomTags& tags) {
+    return std::any_of(tags.begin(), tags.end(),
+                       [](const TPXDicomTag& tag) { return tag.Group == 0x0028 && tag.Element < 0x0200; });
+}
+
 void TDicomReadContext::GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream) {
     RunCodec(fProgress, [&] {
         ImageToParams(params);
@@ -114,6 +120,8 @@ void TDicomReadContext::GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* 
             return;
         if (!params.DICOM_ContainsImage) {
             bitmap->Clear();
+            if (DescribesPicture(params.DICOM_Tags()))
+                throw EImageDataError("DICOM", "the pixels of the picture that it describes can't be found");
             return;
         }
         params.SetImageIndex(std::max(params.ImageIndex(), 0));

@@ -25,7 +25,8 @@ public:
     // Into the parameters' DICOM_Tags.
     void ReadTags(TIOParams& params);
     // Frame ImageIndex; without a bitmap only the parameters. `imageStream` gets the frame's bytes as they
-    // are stored. A file without pixel data leaves the bitmap empty, and is no failure.
+    // are stored. A file that is about no picture, such as a report, leaves the bitmap empty, and is no
+    // failure.
     void GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream = nullptr);
 
     // GetImage leaves the window here that it has used, and begins with it at the next call.

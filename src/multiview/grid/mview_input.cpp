@@ -73,10 +73,14 @@ void TPXCustomMView::MouseUp(TMouseButton button, TShiftState shift, int x, int 
     if (button == mbLeft)
         if (const auto press = std::exchange(fPress, std::nullopt);
             press && press->SelectsAtRelease && !press->HasMoved && MouseInteract.Has(mmiSelect) &&
-            (MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile() ||
-             (fSelectedByItself && !fViewer)))
+            SelectsAnew())
             SelectByUser(IndexOf(press->Cell), {});
     TPXView::MouseUp(button, shift, x, y);
+}
+
+bool TPXCustomMView::SelectsAnew() {
+    return MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile() ||
+           (fSelectedByItself && !fViewer);
 }
 
 // A second click turns the order round.
