@@ -328,7 +328,7 @@ protected:
     // Top, info and bottom.
     virtual std::array<TPXPixolanMViewDefaultText, 3> TextsForStyle(TPXMStyle style) const;
     virtual void SelectionChanged();
-    // Whether a click on what is selected has something to tell.
+    // Whether a click on the selected picture selects it once more, and everyone hears of it.
     virtual bool SelectsAnew();
     // Takes hold of the viewer that was just attached, and lets it go.
     virtual void ConnectViewer(TPixolanView& viewer);
@@ -393,7 +393,7 @@ private:
     void LetListGo();
     bool IsViewerModified() const;
     bool IsFileOfViewer(const QString& fileName);
-    void RecogniseEntryOfViewer();
+    void FindEntryOfViewer();
     bool ViewerHasSelected() const;
     bool ViewerHasOtherFile();
     bool ViewerHasSavedEdits(int idx) const;

@@ -164,6 +164,7 @@ public:
     void MoveContentTo(TPixolanView& destination);
     bool Modified();
     void SetModified(bool modified) override;
+    void SaveBegins() override { fSavedContent.reset(); }
     // 0 another picture, 1 and 2 changed pixels, 3 changed layers, 4 something was undone or redone.
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(0); }

@@ -1,9 +1,11 @@
 // DICOM, JPEG 2000 and WebP through the IO component.
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 #include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/written_picture.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"
@@ -95,6 +97,17 @@ TEST(EngineFormats, AMedicalReportHasTagsAndSpoilsNoLaterPicture) {
     ASSERT_TRUE(io.LoadFromStreamDICOM(report));
     EXPECT_TRUE(io.PXBitmap()->IsEmpty());
     EXPECT_EQ(io.Params().DICOM_Tags().GetTagString(0x0010, 0x0010), "Nobody");
+
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("report.dcm"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(report.Bytes()) > 0);
+    file.close();
+    ASSERT_TRUE(io.LoadFromFile(file.fileName(), true));
+    MakePicture(*io.PXBitmap());
+    EXPECT_EQ(WayBackInto(file.fileName(), io), TWayBack::None) << "the report would be lost";
+    TMemoryStream put;
+    io.SaveToStreamDICOM(put);
+    EXPECT_GT(put.Size(), io.PXBitmap()->Width() * io.PXBitmap()->Height());
 
     ASSERT_TRUE(io.LoadFromFile(TestData("webp/lossy.webp"), true));
     io.SaveToStreamDICOM(picture);

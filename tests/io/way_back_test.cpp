@@ -82,7 +82,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"half.jpg", TWayBack::None, true},       {"damaged.jpg", TWayBack::None, true},
         {"zeros.jpg", TWayBack::None, true},      {"padded.jpg", TWayBack::WholeFile, true},
         {"phone.jpg", TWayBack::None, true},      {"phone.heic", TWayBack::None, true},
-        {"kind2.jpg", TWayBack::None, false},     {"kind1.jpg", TWayBack::WholeFile, true},
+        {"kind2.jpg", TWayBack::None, true},      {"kind1.jpg", TWayBack::WholeFile, true},
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"row.ppm", TWayBack::None, false},       {"row.pbm", TWayBack::None, false},

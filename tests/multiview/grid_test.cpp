@@ -210,6 +210,10 @@ TEST_F(Grid, AViewerThatIsAttachedKeepsWhatIsNotSaved) {
         EXPECT_TRUE(viewer.Modified()) << selected;
         view.SetSelectedImage(1);
         EXPECT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == 20; })) << selected;
+        view.SetAttachedPixolanView(nullptr);
+        viewer.ClearAll(); // leaves nothing to keep
+        view.SetAttachedPixolanView(&viewer);
+        EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 20);
     }
 }
 

@@ -544,14 +544,17 @@ TEST_F(UndoSteps, TheStepBehindASaveLeadsToWhatNoFileHolds) {
     const QTemporaryDir folder;
     const QString name = folder.filePath("photo.png"), copy = folder.filePath("copy.png");
     ASSERT_TRUE(TPXBitmap(9, 9, px24RGB).Write(name));
-    for (const QString& written : {name, copy}) {
+    for (const auto& [written, async] : {std::pair(name, false), {copy, false}, {name, true}}) {
         ASSERT_TRUE(OpenPicture(view, {name}));
         view.Proc().Negative();
         view.Proc().Undo();
         EXPECT_FALSE(view.Modified());
         view.Proc().Redo();
+        view.IO().AsyncMode = async;
         view.IO().SaveToFile(written, 0);
         view.Proc().Undo();
+        view.IO().WaitThreads(false);
+        view.IO().AsyncMode = false;
         EXPECT_TRUE(view.Modified()) << written.toStdString();
     }
 }

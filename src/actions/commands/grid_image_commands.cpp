@@ -91,7 +91,8 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
     Require(!CheckFileExists(fileName) || (stored.Read(fileName, &storedParams, true) &&
                                            !IsDamaged(fileName, storedParams.JPEG_WarningTot)),
             "The file is damaged.");
-    Require(!CheckFileExists(fileName) || !HoldsFilm(fileName), "Its film would be lost.");
+    Require(!CheckFileExists(fileName) || !HasCompanions(fileName),
+            "Its film or further photographs would be lost.");
     Require(!HoldsOtherSamples(fileName, 0, storedParams.TIFF_Normalize32fImages), tooFine);
     const int bits = storedParams.BitsPerSample;
     constexpr TPXPixelFormats inks{pxCMYK, pxCIELab}, deep{px16g, px32f, px48RGB};

@@ -89,6 +89,8 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
 bool TPixolanIO::QueuedSave(std::function<void()> save) {
     if (IsInsideWork())
         return false;
+    if (fPixolanView)
+        fPixolanView->SaveBegins();
     // The picture from before a load that has failed must not get the new one's name.
     const auto loadFailed = [load = fLoadInLine] { return load && *load; };
     const QString reason = "The picture that was to be saved couldn't be loaded";

@@ -99,6 +99,8 @@ public:
     // whoever hears of the picture may edit it at once.
     virtual void PictureLoaded() = 0;
     virtual void SetModified(bool modified) = 0;
+    // From now on a file may hold something else than it did.
+    virtual void SaveBegins() {}
     // May change the index that a seek goes to.
     virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;
 

@@ -10,8 +10,10 @@ static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
     params.Height = bitmap.Height();
     params.BitsPerSample = samples.BitsPerSample;
     params.SamplesPerPixel = samples.SamplesPerPixel;
-    auto context =
-        BeginDicomWrite(save.Stream, params, params.DICOM_ContainsImage ? 1 : 0, true, save.Progress);
+    // A picture that was put into a report belongs to it, unless the caller wants the tags alone.
+    const bool hasPicture = params.DICOM_ContainsImage ||
+                            (!bitmap.IsEmpty() && params.WantedByCaller(&TIOFileForm::DICOM_ContainsImage));
+    auto context = BeginDicomWrite(save.Stream, params, hasPicture ? 1 : 0, true, save.Progress);
     AddDicomWriteImage(*context, bitmap);
     EndDicomWrite(std::move(context));
 }

@@ -70,21 +70,27 @@ bool IsReplaceablePage(const QString& fileName, int index) {
     return CanReplaceTIFFPage(file, index);
 }
 
-// Layers or pages in a file whose name promises a picture, which would be all that is left after a save.
+bool IsMedicalReport(const QString& fileName) {
+    TPixolanIO file;
+    return file.ParamsFromFile(fileName, ioDICOM) && !file.Params().DICOM_ContainsImage;
+}
+
+// Layers or pages in a file whose name promises a picture, which would be all that is left after a save. Or a
+// text without one.
 bool HidesDocument(const QString& fileName) {
     if (HoldsLayers(fileName))
         return false;
+    const TIOFileType type = DetectFileFormat(fileName, dmContent);
     TFileStream file(fileName, fmOpenRead);
-    return HasTIFFLayers(file) || FormatRow(DetectFileFormat(fileName, dmContent)).Is(ftLayers);
+    return HasTIFFLayers(file) || FormatRow(type).Is(ftLayers) ||
+           (type == ioDICOM && IsMedicalReport(fileName));
 }
 
-// An animated PNG or WebP file, a pair of photographs for both eyes, or a row of portable maps, of which only
-// the first is read and counted.
+// An animated PNG or WebP file, or a row of portable maps, of which only the first is read and counted.
 bool HasUncountedPictures(const QString& fileName) {
     const QByteArrayList chunks = ChunksUpToPixels(fileName);
     TFileStream file(fileName, fmOpenRead);
-    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file) ||
-           (FindJpegStart(file) == 0 && HasFurtherJpegViews(file.ReadBytes(file.Size())));
+    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file);
 }
 
 // Of the deepest pictures that the format's writer takes.
@@ -204,7 +210,7 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     return jpeg.lastIndexOf(QByteArrayView(end)) < FindJpegSegment(jpeg, jmSOS);
 }
 
-bool HoldsFilm(const QString& fileName) {
+bool HasCompanions(const QString& fileName) {
     constexpr QByteArrayView firstBox("ftyp");
     TFileStream file(fileName, fmOpenRead);
     const auto read = [&](int64_t place, int64_t count) {
@@ -218,7 +224,7 @@ bool HoldsFilm(const QString& fileName) {
         for (qsizetype at = 3; (at = jpeg.indexOf(firstBox, at + 1)) >= 0;)
             if (const uint32_t size = sizeOfBox(jpeg.constData() + at - 4); size >= 16 && size <= 256)
                 return true;
-        return false;
+        return HasFurtherJpegViews(jpeg);
     }
     int64_t place = 0;
     for (QByteArray box = head; head.endsWith(firstBox) && box.size() == 8; box = read(place, 8)) {
@@ -268,15 +274,15 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     if (IsDamaged(fileName,
                   fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))
         return isDamaged;
-    if (HoldsFilm(fileName))
-        return {TWayBack::None, "its film would be lost"};
+    if (HasCompanions(fileName))
+        return {TWayBack::None, "its film or further photographs would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     const int index = isAlone ? 0 : io.Params().ImageIndex();
     const bool isMerged = io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1;
     if (LosesDepthOrInks(fileName, index, io.PXBitmap(), isMerged))
         return {TWayBack::None, "its finer colors would be lost"};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
-        return {TWayBack::None, "its measured values or further channels would be lost"};
+        return {TWayBack::None, "its measured values, or channels beside the colors, would be lost"};
     if (isAlone)
         return {TWayBack::WholeFile};
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.

@@ -36,11 +36,13 @@ bool HoldsOnePictureAlone(const QString& fileName);
 // A part of the picture is missing, and the rest is shown. The file may still be on its way. `warnings` is
 // how many the reader had for it, where that is known.
 bool IsDamaged(const QString& fileName, std::optional<int> warnings);
-// A TIFF page or DICOM file with measured values, which the reader changes so that they can be seen: a save
-// would replace them. `stretchesFloats` is the reader's TIFF_Normalize32fImages.
+// A TIFF page or DICOM file with measured values, which the reader changes so that they can be seen, or with
+// channels beside the colours, which it leaves: a save would replace them. `stretchesFloats` is the reader's
+// TIFF_Normalize32fImages.
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats);
-// A photograph with the short film that a phone has taken with it, which a save would end.
-bool HoldsFilm(const QString& fileName);
+// A photograph with the short film that a phone has taken with it, or with the one for the other eye. Turns
+// of the file itself keep them, a save would not.
+bool HasCompanions(const QString& fileName);
 
 // What is transparent in the component's picture would become white in a file of that name.
 bool LosesTransparency(const QString& fileName, TPixolanIO& io);

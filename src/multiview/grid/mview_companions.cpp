@@ -84,9 +84,9 @@ void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
     });
     fViewerCell.reset();
     fViewerShows = 0;
-    fViewerKeeps = IsViewerModified();
-    if (fViewerKeeps && SelectedImage() >= 0)
-        RecogniseEntryOfViewer();
+    fViewerKeeps = IsViewerModified() && !viewer.IsEmpty(true);
+    if (SelectedImage() >= 0)
+        FindEntryOfViewer();
     UpdateAttachedPixolanView(true);
 }
 
@@ -146,11 +146,11 @@ bool TPXCustomMView::IsFileOfViewer(const QString& fileName) {
 }
 
 // A list that was made anew has another entry for the same file, and the viewer may have saved its picture
-// under the name of another.
-void TPXCustomMView::RecogniseEntryOfViewer() {
+// under the name of another. With its own entry selected, it has nothing to be kept from.
+void TPXCustomMView::FindEntryOfViewer() {
     if (IsViewerModified() && IsFileOfViewer(ImageFileName(SelectedImage())))
         fViewerCell = fSelected;
-    fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage(); // back at its own entry
+    fViewerKeeps &= IndexOf(fViewerCell) != SelectedImage();
 }
 
 bool TPXCustomMView::ViewerHasSelected() const {

@@ -66,7 +66,7 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
     fHasSelected = !fSelected.expired();
     if (fHasSelected) {
         fVisibleFrame = fSelected;
-        RecogniseEntryOfViewer();
+        FindEntryOfViewer();
     }
     if (fSelection.size() <= 1)
         fAnchor = fSelected;

@@ -6,7 +6,6 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pixels/pixel_hash.h"
-#include "io/pixolanio.h"
 #include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
 #include "processing/geometry/mixing.h"
@@ -65,11 +64,9 @@ void TPixolanView::RememberSaved() {
         fSavedContent = ContentHash();
 }
 
-// Of all that a file would hold. What is selected is none of that. Once something else has been written to
-// the picture's file, no step leads back to what it holds.
+// Of all that a file would hold. What is selected is none of that.
 size_t TPixolanView::ContentHash() {
-    const TFileStamp file = fPixolanIO ? fPixolanIO->PictureSource.Holder : TFileStamp();
-    size_t hash = qHashMulti(0, file.Size, file.Modified.isValid() ? file.Modified.toMSecsSinceEpoch() : 0);
+    size_t hash = 0;
     for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
         TMemoryStream record;
         layer->SaveToStream(record, true, TIOFileType{}, ComparedLayerVersion);

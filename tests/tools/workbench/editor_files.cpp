@@ -6,6 +6,7 @@
 
 #include "acquisition/pxxAcquire.h"
 #include "actions/pxxActionsLayers.h"
+#include "codecs/failure_reasons.h"
 #include "editor_window.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
@@ -132,6 +133,18 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     ForgetChanges(fView);
 }
 
+// Why it couldn't; nothing when they are saved.
+static QString SavePages(TPixolanMIO& pages, const QString& fileName) {
+    const TFailureReasons reasons;
+    try {
+        pages.SaveToFileTIFF(fileName);
+    } catch (const std::exception& error) {
+        return QString::fromUtf8(error.what());
+    }
+    return pages.Aborting() ? ExtractFileName(fileName) + " could not be saved. " + reasons.Texts.join(' ')
+                            : QString();
+}
+
 // The name comes first: nobody shall scan a stack of paper and then lose it with one Cancel.
 void TEditorWindow::ScanToFile() {
     TPixolanIO chooser;
@@ -149,16 +162,28 @@ void TEditorWindow::ScanToFile() {
     const bool isComplete = pages.Acquire();
     if (pages.ParamsCount() == 0)
         return statusBar()->showMessage("Nothing was scanned.");
+    QString obstacle;
     if (!isComplete)
-        ShowMessageBox(
-            this, QMessageBox::Warning, "Workbench",
-            QString("The scan has broken off. Only %1 page(s) will be saved.").arg(pages.ParamsCount()));
-    pages.SaveToFileTIFF(fileName);
-    if (pages.Aborting())
-        ShowMessageBox(this, QMessageBox::Warning, "Workbench",
-                       ExtractFileName(fileName) + " could not be saved.");
-    else if (Open(fileName))
-        Browse(fileName);
+        obstacle = QString("The scan has broken off after %1 page(s).").arg(pages.ParamsCount());
+    // They are nowhere else: until they are in a file, or the user gives them up, another name is asked for.
+    for (QString name = fileName;;) {
+        if (obstacle.isEmpty())
+            obstacle = SavePages(pages, name);
+        if (obstacle.isEmpty()) {
+            if (Open(name))
+                Browse(name);
+            return;
+        }
+        const auto answer = ShowMessageBox(this, QMessageBox::Warning, "Workbench",
+                                           obstacle + "\n\nSave the scanned pages to another file?",
+                                           QMessageBox::Save | QMessageBox::Discard, QMessageBox::Save);
+        if (answer == QMessageBox::Discard)
+            return;
+        name = chooser.ExecuteSaveDialog(
+            {.Title = "Save Scanned Pages", .DefaultFileType = ioTIFF, .LimitToFileType = ioTIFF});
+        if (!name.isEmpty())
+            obstacle.clear();
+    }
 }
 
 void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title) {

@@ -145,7 +145,8 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
     view.RotateTool().AntialiasMode = pxrFast; // straight edges get no stairs
     // Whoever has written a text and presses Delete doesn't mean the photograph below it.
-    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground});
+    view.SetLayerOptions(view.LayerOptions() +
+                         TPXLayerOptions{loAutoTextEditing, loProtectBackground, loAutoSelectMask});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();
     AddFolder();
