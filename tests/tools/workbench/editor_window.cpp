@@ -86,7 +86,7 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
         if (!text || !(text->Selected() || i == changed))
             continue;
-        if (event == pxlRotated)
+        if (event == pxlRotated || event == pxlEditedProps)
             text->SizeToText(/*enlargeOnly=*/true);
         if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
