@@ -343,6 +343,9 @@ TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
     view.LayersSelectRange({70, 70, 40, 40});
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{0, 1, 4}));
     EXPECT_EQ(view.LayersCurrent(), 4);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loProtectBackground});
+    view.LayersSelectRange({70, 70, 40, 40});
+    EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 4}));
 }
 
 TEST_F(LayerMaking, ConvertedLayersLookAsBefore) {

@@ -144,6 +144,8 @@ TEST(Printing, FailuresAreToldAndLeaveTheOldFile) {
         EXPECT_THROW(io.PrintImage(nullptr, {}), EFileError);
     }
     EXPECT_EQ(printed.Text().trimmed(), "First");
+    io.PrintImage(nullptr, {}, {}, {.Text = "Second"});
+    EXPECT_EQ(printed.Text().trimmed(), "Second") << "there is room again";
     Printer().SetOutputFile(printed.FileName() + ".folder/missing.pdf");
     EXPECT_THROW(io.PrintImage(nullptr, {}), EFileError);
     EXPECT_THROW(Printer().NewPage(), EPrinterError);

@@ -179,9 +179,7 @@ void TPrinter::BeginDoc() {
     }
     Device().Apply(settings);
     if (!fPainter.begin(&Device().Pages())) {
-        // A device that has failed once stays failed.
-        fDevice.reset();
-        Device().Apply(settings);
+        RenewDevice();
         Abort();
         throw EPrinterError("The print job cannot be started");
     }
@@ -194,9 +192,17 @@ void TPrinter::NewPage() {
     CheckPrinting(true);
     if (!Device().Pages().newPage()) {
         Abort();
+        RenewDevice();
         throw EPrinterError("The printer takes no further page");
     }
     ++fPageNumber;
+}
+
+// One that has failed once stays failed.
+void TPrinter::RenewDevice() {
+    const TPrinterSettings settings = Device().Settings();
+    fDevice.reset();
+    Device().Apply(settings);
 }
 
 bool TPrinter::CloseJob() {
@@ -211,12 +217,15 @@ void TPrinter::EndDoc() {
     CheckPrinting(true);
     const bool succeeded = CloseJob();
     const std::unique_ptr<TFileReplacement> output = std::move(fOutput);
+    const bool isWritten = succeeded && (!output || IsCompletePDF(output->Stream()));
+    if (!isWritten)
+        RenewDevice();
     if (!succeeded)
         throw EPrinterError("The print job has failed");
+    if (!isWritten)
+        throw EFileError("Cannot write", fOutputFile, ENOSPC);
     if (!output)
         return;
-    if (!IsCompletePDF(output->Stream()))
-        throw EFileError("Cannot write", fOutputFile, ENOSPC);
     output->Commit();
     fIsConfirmedFileWritten = fIsConfirmedFileWritten || fOutputFile == fConfirmedFile;
 }

@@ -93,6 +93,7 @@ private:
     void CheckPrinting(bool expected) const;
     void NoteConfirmation();
     bool CloseJob();
+    void RenewDevice();
 
     mutable std::unique_ptr<IPrintDevice> fDevice; // made on first use
     std::unique_ptr<TFileReplacement> fOutput;     // during a job that goes into a file

@@ -100,7 +100,10 @@ void TPixolanView::LayersSelectRange(const TRect& screenRect) {
             layer.IsRotatedImageLayer()
                 ? PolygonIntersectsRect(range, static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts())
                 : RectIntersectsRect(range, layer.ClientAreaBox());
-        MarkLayer(i, touched && layer.Visible() && (layer.Selectable() || !LayersSelectConstrains), true);
+        const bool isProtected = i == 0 && fLayerOptions.Has(loProtectBackground);
+        MarkLayer(
+            i, touched && !isProtected && layer.Visible() && (layer.Selectable() || !LayersSelectConstrains),
+            true);
     }
     if (const std::vector<int> selected = LayersOf(pxliSelected);
         !selected.empty() && !CurrentLayer()->Selected()) {
