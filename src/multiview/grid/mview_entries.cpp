@@ -213,8 +213,10 @@ TPXFolderImageType TPXCustomMView::GetImageType(int idx) {
     if (HasPixels(idx))
         return pxftSupportedImage;
     const TPXCell& cell = *CellAt(idx);
-    const bool isReadable = cell.Params != TPXCell::TParams::Unread ||
-                            CanReadFileExtension(SplitFileNameAndIndex(info->Filename).Name, false);
+    // One frame of a film is a picture as any other.
+    const auto file = SplitFileNameAndIndex(info->Filename);
+    const bool isReadable =
+        cell.Params != TPXCell::TParams::Unread || CanReadFileExtension(file.Name, file.Index.has_value());
     return info->SourceType == pxstDefault && isReadable && !cell.IsUnreadable ? pxftSupportedImage
                                                                                : pxftFile;
 }

@@ -154,6 +154,7 @@ void TEditorWindow::ScanToFile() {
     if (fileName.isEmpty())
         return;
     TPixolanMIO pages;
+    pages.NativePixelFormat = true; // whoever scans with 16 bits wants to have them
     pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
     pages.OnAfterAcquireBitmap = [&](void*, int idx) {
         pages.Params(idx)->TIFF_Compression = chooser.Params().TIFF_Compression;
