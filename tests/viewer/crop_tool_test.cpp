@@ -107,6 +107,47 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
     EXPECT_EQ(crop.GetBitmapPolygon().Width(), 300);
 }
 
+// Many pixels lie under one of the screen, and nobody hits the last of them.
+TEST_F(Cropping, ASideNextToThePicturesEdgeLiesOnIt) {
+    const struct {
+        double Zoom;
+        TSize Size;  // 200 x 150 on the screen, or nearly
+        int Outside; // client pixels from the picture's corners
+        TRect Cut;
+    } cases[] = {{4, {5000, 3750}, 5, {0, 0, 4999, 3749}},
+                 {4, {5000, 3750}, -4, {0, 0, 4999, 3749}},
+                 {4, {5000, 3750}, 10, {-250, -250, 5225, 3975}},
+                 {4, {5000, 3750}, -10, {250, 250, 4725, 3475}},
+                 {18, {1111, 833}, 5, {0, 0, 1110, 832}},
+                 {18, {1111, 833}, -4, {0, 0, 1110, 832}},
+                 {90, {222, 167}, 0, {0, 0, 221, 166}},
+                 {100, {200, 150}, 5, {0, 0, 199, 149}},
+                 {100, {200, 150}, 9, {-9, -9, 208, 158}},
+                 {100, {200, 150}, -1, {1, 1, 198, 148}},
+                 {400, {50, 38}, 3, {0, 0, 49, 37}},
+                 {400, {50, 38}, 12, {-3, -3, 52, 40}},
+                 {400, {50, 38}, -4, {1, 1, 48, 36}}};
+    for (const auto& [zoom, size, outside, cut] : cases) {
+        SCOPED_TRACE(testing::Message() << outside << " outside at " << zoom << " %");
+        Show(TPXBitmap(size.Width, size.Height, clWhite), zoom);
+        const TPoint first{-outside, -outside};
+        const TPoint last{int(std::nearbyint(size.Width * zoom / 100)) - 1 + outside,
+                          int(std::nearbyint(size.Height * zoom / 100)) - 1 + outside};
+        for (const auto& [from, to] : {std::pair{first, last}, {last, first}}) {
+            Drag({from, to});
+            EXPECT_EQ(crop.GetBitmapPolygon(), cut);
+            crop.Cancel();
+        }
+
+        // By a grip; the sides that it doesn't move stay, however near they are.
+        const int inside = int(3600 / zoom);
+        crop.SetBitmapPolygon(TRect{inside, inside, size.Width - 3, size.Height - 3});
+        Drag({{36, 36}, first});
+        EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{cut.Left, cut.Top, size.Width - 3, size.Height - 3}));
+        crop.Cancel();
+    }
+}
+
 TEST_F(Cropping, CornersOutsideTheWindowStayWhereTheyAre) {
     crop.Options.Include(pxcoLimitToBounds);
     Show(*Pattern(1000, 700), 100);

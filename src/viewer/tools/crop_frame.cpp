@@ -56,6 +56,18 @@ TCropFrame WithFarSidesMoved(TCropFrame frame, int distance) {
     return frame;
 }
 
+// Outside the picture, a side is caught over the whole reach. Inside, only over as many pixels as the mouse
+// skips on that way: none from 100 % on, where each of them can be chosen.
+double OntoEdge(double side, double opposite, double length, double scale) {
+    constexpr double Reach = 6; // client pixels
+    if (std::max(side, opposite) <= 0 || std::min(side, opposite) >= length)
+        return side; // the frame lies beside the picture
+    const double edge = side < opposite ? 0 : length;
+    const double beyond = side < opposite ? -side : side - length;
+    const double reach = beyond > 0 ? Reach / scale : std::ceil(Reach * (1 / scale - 1) - 1e-6);
+    return std::abs(beyond) <= reach ? edge : side;
+}
+
 // The end of the line, or where that leaves the bounds.
 TDPoint EndWithin(TDPoint from, TDPoint to, const TDRect& bounds) {
     const TDPoint inside = ClampInto(to, bounds);
@@ -125,6 +137,15 @@ TCropFrame DragGrip(const TCropFrame& shown, double angle, TPXGrip grip, TDPoint
         return frame;
     }
     return Turned(frame, -angle);
+}
+
+void SnapToPicture(TCropFrame& frame, const std::optional<TCropFrame>& before, TDPoint size, TDPoint scale) {
+    const TCropFrame given = frame;
+    for (size_t i = 0; i < frame.size(); ++i)
+        for (double TDPoint::*const along : {&TDPoint::X, &TDPoint::Y})
+            if (!before || std::abs(given[i].*along - (*before)[i].*along) > 1e-6)
+                frame[i].*along =
+                    OntoEdge(given[i].*along, given[Opposite(i)].*along, size.*along, scale.*along);
 }
 
 void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum) {

@@ -29,6 +29,9 @@ TCropFrame DragGrip(const TCropFrame& shown, double angle, TPXGrip grip, TDPoint
 
 // The rest is for frames in pixels of the picture.
 
+// A side that the mouse has put next to the picture's edge is meant to lie on it. `before`: what hasn't moved
+// since stays. `scale`: client pixels for each pixel of the picture, across and down.
+void SnapToPicture(TCropFrame& frame, const std::optional<TCropFrame>& before, TDPoint size, TDPoint scale);
 // The sides that the grip moves give way. A size below 1 is free.
 void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum);
 // `ratio` is width / height. What lies opposite the grip stays.

@@ -36,10 +36,8 @@ TDPoint Between(TDPoint from, TDPoint to, double share) {
 }
 
 // A whole number may come back from the screen a little too small.
-TCropFrame PixelsAt(TCropFrame corners) {
-    for (TDPoint& corner : corners)
-        corner = {std::floor(corner.X + 1e-6), std::floor(corner.Y + 1e-6)};
-    return corners;
+TDPoint PixelAt(TDPoint position) {
+    return {std::floor(position.X + 1e-6), std::floor(position.Y + 1e-6)};
 }
 
 void CheckFourPoints(size_t count) {
@@ -103,14 +101,10 @@ TCropFrame TPXCropToolInteraction::ToBitmap(TCropFrame frame) const {
     return frame;
 }
 
-// The layer's first and last pixels on the screen, if the frame has to stay on it. They may lie outside the
-// window.
-std::optional<TDRect> TPXCropToolInteraction::Limits() const {
-    if (!Options.Has(pxcoLimitToBounds))
-        return {};
-    const TDPoint first = ToScreen(TDPoint(0, 0));
-    const TDPoint end = ToScreen(TDPoint(fParent.PXBitmap_Width(), fParent.PXBitmap_Height()));
-    return TDRect(first.X, first.Y, RoundCoordinate(end.X) - 1, RoundCoordinate(end.Y) - 1);
+// Across and down.
+TDPoint TPXCropToolInteraction::ScreenPixelsPerPixel() const {
+    const TDPoint first = ToScreen(TDPoint(0, 0)), next = ToScreen(TDPoint(1, 1));
+    return {next.X - first.X, next.Y - first.Y};
 }
 
 void TPXCropToolInteraction::Clear() {
@@ -255,12 +249,14 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
         fAspectRatio = LockAspectRatio > 0 ? LockAspectRatio * fParent.PixelHeight()
                                            : double(layer.OriginalWidth()) / layer.OriginalHeight();
     }
-    TDPoint from = ToScreen(fMouseDownCoords), to = point;
-    if (const std::optional<TDRect> limits = Limits()) {
-        from = ClampInto(from, *limits);
-        to = ClampInto(to, *limits);
+    // The pixels under the press and the mouse belong to it.
+    TDPoint from = PixelAt(fMouseDownCoords), to = PixelAt(ToBitmap(point));
+    if (Options.Has(pxcoLimitToBounds)) {
+        const TDRect pixels(0, 0, fParent.PXBitmap_Width() - 1, fParent.PXBitmap_Height() - 1);
+        from = ClampInto(from, pixels);
+        to = ClampInto(to, pixels);
     }
-    TakeFrame(FrameOfRect({from.X, from.Y, to.X, to.Y}), pxBottomRight, shift);
+    TakeFrame(AroundPixels(FrameOfRect({from.X, from.Y, to.X, to.Y})), pxBottomRight, shift);
     DoUserInteraction(pxiCropCreating, 0);
 }
 
@@ -270,24 +266,20 @@ void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     // The grip is rarely hit in its middle.
     const TDPoint held = GripPoint(shown, grip), press = ToScreen(fMouseDownCoords);
     const TDPoint to(held.X + point.X - press.X, held.Y + point.Y - press.Y);
-    TakeFrame(DragGrip(shown, Rotation, grip, to, fMode == pxctmPerspective), grip, shift);
+    TakeFrame(ToBitmap(DragGrip(shown, Rotation, grip, to, fMode == pxctmPerspective)), grip, shift);
     DoUserInteraction(pxiCropSizing, grip);
 }
 
-// Sizes first, then the ratio, then the limits; all in pixels of the picture, which are what will be cut.
-void TPXCropToolInteraction::TakeFrame(const TCropFrame& screenFrame, TPXGrip grip, TShiftState shift) {
-    const TDPoint end(fParent.PXBitmap_Width(), fParent.PXBitmap_Height());
-    TCropFrame frame = ToBitmap(screenFrame);
-    if (fState == pxctisCREATING)
-        frame = AroundPixels(PixelsAt(frame)); // those under the press and the mouse belong to it
+// The picture's edges first, then sizes, the ratio and the limits; all in pixels of the picture, which are
+// what will be cut.
+void TPXCropToolInteraction::TakeFrame(TCropFrame frame, TPXGrip grip, TShiftState shift) {
+    const TDPoint size(fParent.PXBitmap_Width(), fParent.PXBitmap_Height());
+    if (Rotation == 0)
+        SnapToPicture(frame, fState == pxctisCREATING ? std::nullopt : std::optional(fMouseDownFrame), size,
+                      ScreenPixelsPerPixel());
     std::optional<TDRect> bounds;
-    if (const std::optional<TDRect> limits = Limits()) {
-        bounds = TDRect(0, 0, end.X, end.Y);
-        // The last pixel on the screen stands for all that is left of a reduced picture.
-        for (size_t i = 0; i < frame.size(); ++i)
-            frame[i] = {screenFrame[i].X > limits->Right - 0.01 ? std::max(frame[i].X, end.X) : frame[i].X,
-                        screenFrame[i].Y > limits->Bottom - 0.01 ? std::max(frame[i].Y, end.Y) : frame[i].Y};
-    }
+    if (Options.Has(pxcoLimitToBounds))
+        bounds = TDRect(0, 0, size.X, size.Y);
     const bool minimums = Options.Has(pxcoSizeLocksAreMinimums);
     if (LockAspectRatio <= 0 || minimums)
         LockSize(frame, grip, {LockWidth, LockHeight}, minimums);

@@ -95,7 +95,7 @@ private:
     using TPXUserInteraction::ToBitmap, TPXUserInteraction::ToScreen;
     TCropFrame ToScreen(TCropFrame frame) const;
     TCropFrame ToBitmap(TCropFrame frame) const;
-    std::optional<TDRect> Limits() const;
+    TDPoint ScreenPixelsPerPixel() const;
     void Select(const TCropFrame& frame);
     void Clear();
     void GiveUp();
@@ -106,7 +106,7 @@ private:
     void Hover(TPoint point);
     void Create(TShiftState shift, TPoint point);
     void Resize(TShiftState shift, TPoint point);
-    void TakeFrame(const TCropFrame& screenFrame, TPXGrip grip, TShiftState shift);
+    void TakeFrame(TCropFrame frame, TPXGrip grip, TShiftState shift);
     void TakePixels();
     void Rotate(TShiftState shift, TPoint point);
     void Move(TPoint point);

@@ -20,9 +20,8 @@ TRect TPXCropToolInteraction::CutRect() const {
 
 // A rectangle that is turned over a stretched picture is no rectangle of its pixels.
 bool TPXCropToolInteraction::CutsQuadrilateral() const {
-    const TDPoint first = ToScreen(TDPoint(0, 0)), next = ToScreen(TDPoint(1, 1));
-    const double across = next.X - first.X, down = next.Y - first.Y;
-    return fMode == pxctmPerspective || (Rotation != 0 && std::abs(across / down - 1) > 0.005);
+    const TDPoint scale = ScreenPixelsPerPixel();
+    return fMode == pxctmPerspective || (Rotation != 0 && std::abs(scale.X / scale.Y - 1) > 0.005);
 }
 
 void TPXCropToolInteraction::ImageChanged(int changeSource) {
