@@ -151,8 +151,7 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
         painting.EnableAlpha = fEnableAlphaChannel;
         painting.SolidBackground = fBackgroundStyle == pxbsSolid && first;
         painting.Filter = FilterOf(layer);
-        // As in a merge. Soft edges follow the pixels, so they need it also where the user wants none.
-        painting.SizeFilter = painting.Filter == rfNone && !HasEffects(layer) ? rfNone : LayersMergeFilter;
+        painting.SizeFilter = LayersMergeFilter; // as in a merge, whatever the zoom
         painting.RotationFilter = LayersRotationUseFilterOnPreview ? LayersRotationFilter : pxrNone;
         painting.ResizingLayer = InteractionState() == pxisResizingLayer;
         painting.Mask = layer.IsMask() ? nullptr : layer.GetLayerMask();
