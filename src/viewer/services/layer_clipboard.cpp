@@ -1,6 +1,8 @@
 // TPixolanProc: copying, cutting and pasting layers.
 #include "viewer/services/layer_clipboard.h"
 
+#include <numeric>
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -125,6 +127,11 @@ int TPixolanProc::PasteLayersFromClipboard() {
             const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
             BringOntoPicture(*view, first, *source);
+            // They were copied together, and are moved together.
+            TPXArrayOfInteger pasted(size_t(view->LayersCount() - first));
+            std::iota(pasted.begin(), pasted.end(), first);
+            if (view->LayerOptions().Has(loAllowMultiSelect))
+                view->SetLayersSelectedList(pasted);
         }
         view->ImageChange(3);
         return view->LayersCurrent();

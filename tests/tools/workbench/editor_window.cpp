@@ -22,6 +22,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "io/archives/archive_paths.h"
 #include "io/component/picture_facts.h"
 #include "io/pxmio.h"
 #include "layers/kinds/line_layer.h"
@@ -334,6 +335,12 @@ int TEditorWindow::ShownEntry() {
 // Also when it has a new name: whoever clicks on the old file then wants to go back to it.
 void TEditorWindow::MarkShownFile() {
     const QString file = FileName();
+    // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
+    if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
+        fFolder.FilenameToIndex(file) < 0) {
+        fMarkedFile.clear();
+        fFolder.SetSelectedImage(-1);
+    }
     const int shown = file == fMarkedFile ? -1 : ShownEntry();
     if (shown < 0)
         return;
