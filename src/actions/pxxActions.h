@@ -282,7 +282,8 @@ public:
 
 // Of a file with many pages it replaces the one that is shown, or else asks for another name. It doesn't ask
 // when the file's type holds less than the view shows: layers become one picture, and what is transparent
-// becomes white. `TPixolanViewLayersSave` asks; a program with this command can do so by `LosesTransparency`.
+// becomes white. `TPixolanViewLayersSave` asks; a program with this command can do so by `LosesTransparency`
+// and `LosesTranslucentParts`.
 class TPixolanViewSave : public TPixolanViewFileAction {
     PX_ACTION_ROW(TPixolanViewSave, TPixolanViewFileAction);
 

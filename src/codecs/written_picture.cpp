@@ -146,13 +146,15 @@ void TWrittenPicture::AdjustAlpha() {
     }
 }
 
-// All that can be seen at all lies over white.
+// All that can be seen at all lies over white. Resampling leaves fainter waves beside each edge, which would
+// be a white rim on a dark page.
 void TWrittenPicture::MakeAlphaOnOff() {
+    constexpr uint8_t FaintestSeen = 8;
     auto alpha = std::make_unique<TPXBitmap>(*fBitmap->FittedAlphaChannel());
     LayOverWhite(Copy());
     for (int y = 0; y < alpha->Height(); ++y)
         for (uint8_t& value : std::span(alpha->Scanline(y), size_t(alpha->Width())))
-            value = value != 0 ? 255 : 0;
+            value = value >= FaintestSeen ? 255 : 0;
     fCopy->ReplaceAlphaChannel(std::move(alpha));
 }
 

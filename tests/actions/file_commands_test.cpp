@@ -518,6 +518,34 @@ TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0) << "layers are another matter";
 }
 
+TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
+    Shell("convert -size 60x60 xc:none -fill red -draw 'circle 30,30 30,12' logo.png; convert logo.png "
+          "logo.gif");
+    const QByteArray logo = Bytes("logo.gif");
+    ASSERT_TRUE(OpenPicture(view, {Path("logo.png")}));
+    {
+        const hand::TInDialog<QMessageBox> user([](QMessageBox& box) { box.reject(); });
+        EXPECT_EQ(Choose(For<TPixolanViewLayersPromptToSave>(view), Path("smooth.gif")), 1);
+        EXPECT_EQ(user.Count, 0) << "smooth edges are no loss";
+        EXPECT_FALSE(view.Modified());
+    }
+    const auto openAndAddShadow = [&] {
+        ASSERT_TRUE(OpenPicture(view, {Path("logo.gif")}));
+        view.Proc().AddSoftShadow(5, 4, 4);
+    };
+    openAndAddShadow();
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::No, "shadow.png"), 1);
+    EXPECT_EQ(Bytes("logo.gif"), logo);
+    EXPECT_GT(Shell("convert shadow.png -alpha extract -format %k info:").toInt(), 50);
+
+    openAndAddShadow();
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
+    EXPECT_NE(Bytes("logo.gif"), logo);
+    view.SetModified(true);
+    EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0) << "asked once";
+    EXPECT_FALSE(view.Modified());
+}
+
 TEST_F(FileCommands, AFaxStaysOneWhenASpotIsWipedOff) {
     Shell("convert -size 64x32 xc:black xc:black -monochrome -compress group4 fax.tif");
     ASSERT_TRUE(OpenPicture(view, {Path("fax.tif"), 0}));

@@ -46,7 +46,7 @@ bool IsPictureWithoutLayers(TPixolanView& view) {
 }
 
 // What a file of that name can't hold, or can't give back to whoever opens it.
-enum class TLoss : uint8_t { None, Layers, Editing, Transparency, Pixels };
+enum class TLoss : uint8_t { None, Layers, Editing, Transparency, TranslucentParts, Pixels };
 
 bool HasTextsOrFigures(TPixolanView& view) {
     int layer = view.LayersCount() - 1;
@@ -61,8 +61,10 @@ TLoss LossIn(const QString& name, TPixolanView& view) {
     if (kept == TKeptLayers::None && LosesPixels(name, view.IO(), {shown.width, shown.height}))
         return TLoss::Pixels; // the layers are the lesser loss
     if (view.LayersCount() == 1)
-        return kept == TKeptLayers::None && LosesTransparency(name, view.IO()) ? TLoss::Transparency
-                                                                               : TLoss::None;
+        return kept != TKeptLayers::None                ? TLoss::None
+               : LosesTransparency(name, view.IO())     ? TLoss::Transparency
+               : LosesTranslucentParts(name, view.IO()) ? TLoss::TranslucentParts
+                                                        : TLoss::None;
     // The layers of a drawing came out of such a file.
     if (kept == TKeptLayers::All || (kept == TKeptLayers::Pictures && !HasTextsOrFigures(view)) ||
         (kept == TKeptLayers::Look && !view.IO().PictureSource.IsFlat &&
@@ -74,7 +76,7 @@ TLoss LossIn(const QString& name, TPixolanView& view) {
 // The file for which that has been agreed.
 QString& AgreedFile(TLoss loss, TPixolanView& view) {
     TPixolanIO::TPictureSource& source = view.IO().PictureSource;
-    return loss == TLoss::Transparency || loss == TLoss::Pixels ? source.LesserFile : source.MergedFile;
+    return loss == TLoss::Layers || loss == TLoss::Editing ? source.MergedFile : source.LesserFile;
 }
 
 bool IsAgreed(TLoss loss, const QString& name, TPixolanView& view) {
@@ -94,6 +96,9 @@ const char* QuestionAbout(TLoss loss) {
     case TLoss::Editing:
         return "Texts, figures and other layers can't be edited again in %s. Save it all the same?\n\n"
                "\"No\" leads to another file, where they can.";
+    case TLoss::TranslucentParts:
+        return "%s can't hold shadows and other translucent parts. Save those on white?\n\n"
+               "\"No\" leads to another file, which keeps them.";
     case TLoss::Pixels:
         return "%s can't hold a picture of that size. Save it smaller?\n\n"
                "\"No\" leads to another file, which keeps its size.";

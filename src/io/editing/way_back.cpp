@@ -22,6 +22,7 @@
 #include "params/format_table.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
+#include "processing/convert/color_reduction.h"
 
 namespace pixolan {
 
@@ -324,6 +325,11 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
            !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params(), *io.PXBitmap());
 }
 
+bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io) {
+    return FormatRow(TypeToWrite(fileName, io)).Alpha == TAlphaKept::OnOff && io.PXBitmap() &&
+           HasTranslucentParts(*io.PXBitmap());
+}
+
 bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture) {
     const TIOFileType type = TypeToWrite(fileName, io);
     const int longest = FormatRow(type).LongestSide;
@@ -333,7 +339,7 @@ bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture) {
 
 TIOFileType TypeToPropose(TPixolanIO& io) {
     const QString& name = io.Params().Filename;
-    if (LosesTransparency(name, io))
+    if (LosesTransparency(name, io) || LosesTranslucentParts(name, io))
         return ioPNG;
     const TIOFileType own = TypeToWrite(name, io);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);

@@ -46,6 +46,8 @@ bool HasCompanions(const QString& fileName);
 
 // What is transparent in the component's picture would become white in a file of that name.
 bool LosesTransparency(const QString& fileName, TPixolanIO& io);
+// Or only what is translucent, such as shadows. Smooth edges don't count.
+bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io);
 // A picture of that size would become smaller there, though nobody has chosen a size for it.
 bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture);
 // The type of a new file for the component's picture, as long as nobody has chosen one. Its own, unless that

@@ -143,6 +143,28 @@ bool HasPartialAlpha(const TPXBitmap& bitmap) {
     return false;
 }
 
+bool HasTranslucentParts(const TPXBitmap& bitmap) {
+    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+    if (!alpha || alpha->Full())
+        return false;
+    // So large a square is found neither in smooth edges nor in small letters, also when they have been
+    // resampled or turned. Faint waves beside them don't count.
+    constexpr int Side = 8, Faint = 16;
+    std::vector<int> heights(size_t(alpha->Width())); // of the translucent runs that end in this row
+    for (int y = 0; y < alpha->Height(); ++y) {
+        const uint8_t* row = alpha->Scanline(y);
+        int width = 0;
+        for (int& height : heights) {
+            const int value = *row++;
+            height = value >= Faint && value <= 255 - Faint ? height + 1 : 0;
+            width = height >= Side ? width + 1 : 0;
+            if (width == Side)
+                return true;
+        }
+    }
+    return false;
+}
+
 void SetTBitmapGrayPalette(TBitmap& bitmap) {
     std::vector<TColor> palette;
     for (int i = 0; i < 256; ++i)

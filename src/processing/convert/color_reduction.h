@@ -75,6 +75,8 @@ TBilevelCopy CreateBilevelCopy(const TPXBitmap& bitmap, TBilevelFallback fallbac
 
 // True when there is an alpha value other than 0 and 255.
 bool HasPartialAlpha(const TPXBitmap& bitmap);
+// True when more than the smooth edges of figures is translucent, as in shadows, glows and faded pictures.
+bool HasTranslucentParts(const TPXBitmap& bitmap);
 
 void SetTBitmapGrayPalette(TBitmap& bitmap);
 bool IsGrayPaletteTBitmap(const TBitmap& bitmap);
