@@ -20,9 +20,11 @@ bool IsClear(const TPXBitmap& alpha, const TRect& area) {
     return true;
 }
 
-// Of a layer that was turned. Around a picture, such an edge is a part of it.
+// Of a layer that was turned. Around a picture, such an edge is a part of it, and so it is within a drawn
+// frame.
 bool HasSpareBorder(TPXLayer& layer) {
-    const bool isTurned = layer.Kind() == pxlkImage && layer.Rotate() != 0 && !IsBackground(layer);
+    const bool isTurned = layer.Kind() == pxlkImage && layer.Rotate() != 0 && !IsBackground(layer) &&
+                          layer.ScaledBorderWidth(1) < 1;
     const TPXBitmap* alpha = isTurned ? layer.Bitmap()->AlphaChannelOpt() : nullptr;
     const int width = alpha ? alpha->Width() : 0, height = alpha ? alpha->Height() : 0;
     if (width == 0 || IsClear(*alpha, {0, 0, width, height}))
