@@ -12,6 +12,7 @@
 #include "support/full_disk.h"
 #include "support/numbered_films.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 
 using namespace pixolan;
 
@@ -91,6 +92,42 @@ TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
     ASSERT_EQ(QSize(picture.Width(), picture.Height()), QSize(32, 64));
     EXPECT_GT(picture.Pixels(16, 3).g, 200);
     EXPECT_LT(picture.Pixels(16, 60).g, 50);
+}
+
+// As on DVDs. The resolutions tell it, and formats without any get more pixels.
+TEST_F(Films, FramesHaveTheShapeThatPlayersShow) {
+    Shell(folder.path(), R"(
+        for type in mp4 avi; do
+            ffmpeg -v error -f lavfi -i testsrc2=s=180x144:r=25:d=0.2 -vf setsar=64/45 -c:v mpeg4 wide.$type
+        done)");
+    const auto shape = [this] { return io.Params().ShapeOnScreen({picture.Width(), picture.Height()}); };
+    const auto isWide = [&] { return picture.IsSize(180, 144, px24RGB) && shape() == TSize(256, 144); };
+    for (const char* name : {"wide.mp4", "wide.avi"}) {
+        SCOPED_TRACE(name);
+        const QString film = folder.filePath(name);
+        ASSERT_TRUE(io.LoadFromFile(film + "::1", true));
+        EXPECT_TRUE(isWide());
+        TPixolanMIO list;
+        ASSERT_TRUE(list.LoadFromMediaFile(film));
+        EXPECT_EQ(list.Params(1)->ShapeOnScreen({180, 144}), TSize(256, 144));
+
+        // Films that are opened one after the other.
+        ASSERT_GT(io.OpenMediaFile(Film("h264.mp4")), 0);
+        ASSERT_TRUE(io.LoadFromMediaFile(1));
+        EXPECT_EQ(shape(), TSize(64, 32));
+        io.Params().SetDpi(72);
+        ASSERT_TRUE(io.LoadFromMediaFile(2));
+        EXPECT_EQ(io.Params().DpiY(), 72);
+        ASSERT_GT(io.OpenMediaFile(film), 0);
+        for (int frame : {0, 1}) {
+            ASSERT_TRUE(io.LoadFromMediaFile(frame));
+            EXPECT_TRUE(isWide());
+            picture.Rotate(90);
+        }
+    }
+    ASSERT_TRUE(io.LoadFromMediaFile(0));
+    io.SaveToFile(folder.filePath("frame.gif"), 0);
+    EXPECT_EQ(QImage(folder.filePath("frame.gif")).size(), QSize(256, 144));
 }
 
 // The file's number for them stands for none: only the sanitizers notice what that may lead to.

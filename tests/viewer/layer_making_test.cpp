@@ -7,6 +7,7 @@
 #include "layers/kinds/text_layer.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
+#include "support/shell.h"
 #include "support/view_driver.h"
 
 using namespace pixolan;
@@ -285,6 +286,29 @@ TEST_F(LayerMaking, WhatIsPutOnAFaxHasItsTrueShape) {
     view.LayersAdd(tile);
     EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(240, 90));
     EXPECT_EQ(seen(), place);
+}
+
+// The pixels of a widescreen DVD become square for a caption. The next frame gets as many.
+TEST_F(LayerMaking, FramesStepOnUnderACaption) {
+    const QTemporaryDir folder;
+    Shell(folder.path(),
+          "ffmpeg -v error -f lavfi -i testsrc2=s=180x144:r=25:d=0.2 -vf setsar=64/45 wide.mp4");
+    ASSERT_GT(view.IO().OpenMediaFile(folder.filePath("wide.mp4")), 2);
+    ASSERT_TRUE(view.IO().LoadFromMediaFile(0));
+    const auto seen = [&](int layer) { return view.RectBmp2Scr(view.GetLayer(layer).LayerRect()); };
+    const TRect place = seen(0);
+    EXPECT_NEAR(place.Width() * 144. / place.Height(), 256, 2);
+    TPXBitmap caption(24, 12, clRed);
+    view.LayersAdd(caption);
+    const TRect captionPlace = seen(1);
+    for (const int layer : {0, 1}) { // then a film within the film
+        view.SetLayersCurrent(layer);
+        ASSERT_TRUE(view.IO().LoadFromMediaFile(1));
+        EXPECT_TRUE(view.GetLayer(layer).Bitmap()->IsSize(256, 144));
+        EXPECT_NEAR(seen(0).Width(), place.Width(), 1);
+        EXPECT_EQ(seen(0).Height(), place.Height());
+        EXPECT_TRUE(layer == 1 || seen(1) == captionPlace);
+    }
 }
 
 // A box that the layer below had would be seen around every picture that is opened later.

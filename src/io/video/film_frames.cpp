@@ -52,7 +52,7 @@ bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams&
     const TPXSampleLayout samples = BitCountToSamples(frames.Format().BitsPerPixel, false);
     params.BitsPerSample = samples.BitsPerSample;
     params.SamplesPerPixel = samples.SamplesPerPixel;
-    params.UpdateDpi(dpiResetToDefault);
+    SetFrameResolution(params, frames);
     params.FreeColorMap();
     SetFrameSize(params, picture->Size());
     return true;
@@ -61,6 +61,12 @@ bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams&
 void SetFrameSize(TIOParams& params, TSize size) {
     params.Width = params.OriginalWidth = size.Width;
     params.Height = params.OriginalHeight = size.Height;
+}
+
+void SetFrameResolution(TIOParams& params, const TFilmFrames& frames) {
+    params.UpdateDpi(dpiResetToDefault);
+    if (const double pixelWidth = frames.Format().PixelAspect.Value(); pixelWidth != 1)
+        params.UpdateDpi(-1, params.DpiX() * pixelWidth);
 }
 
 double FrameDelay(const TFilmFrames& frames) {

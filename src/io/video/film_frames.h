@@ -13,10 +13,11 @@ bool CopyPictureToBitmap(const IVideoPicture& picture, TPXBitmap& bitmap);
 
 // Null also for a file whose header has no frame rate.
 std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName);
-// px1g for a film of one bit a pixel, else px24RGB. The parameters get size, depth and the default
-// resolution.
+// px1g for a film of one bit a pixel, else px24RGB. The parameters get size, depth and resolution.
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params);
 void SetFrameSize(TIOParams& params, TSize size);
+// The default one. The pixels of most DVDs are wider than high, which two resolutions tell, as in a fax.
+void SetFrameResolution(TIOParams& params, const TFilmFrames& frames);
 // In milliseconds.
 double FrameDelay(const TFilmFrames& frames);
 

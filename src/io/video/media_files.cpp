@@ -1,5 +1,6 @@
 // Single frames of any film.
 #include "bitmap/pxxBitmaps.h"
+#include "io/component/square_pixels.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
 #include "io/video/video_state.h"
@@ -67,6 +68,14 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     PXBitmap()->RemoveAlphaChannel();
     Params().SetImageIndex(frameIndex);
     Params().MEDIAFILE_FrameDelayTime = FrameDelay(*frames);
+    // Beside other layers it gets more pixels: they are all of one shape.
+    TIOParams film;
+    SetFrameResolution(film, *frames);
+    const double pixelHeight = film.PixelHeightOnScreen(), shown = Params().PixelHeightOnScreen();
+    if (pixelHeight != shown && fPixolanView && fPixolanView->LayersCount() > 1)
+        EnlargeToSquarePixels(*PXBitmap(), pixelHeight / shown);
+    else if (pixelHeight != shown)
+        Params().UpdateDpi(film.DpiX(), film.DpiY());
     SetLoadedModified(false);
     ShowLoaded();
     return true;
