@@ -372,6 +372,20 @@ TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 4}));
 }
 
+TEST_F(LayerMaking, AReducedPictureLooksInTheWindowAsInTheFile) {
+    TPXBitmap lines(80, 60, clWhite);
+    for (int x = 0; x < 80; x += 2)
+        lines.FillRect(x, 0, x, 59, clBlack);
+    TPXLayer& layer = view.GetLayer(view.LayersAdd(lines, 10, 10));
+    layer.SetWidth(40);
+    layer.SetHeight(30);
+    view.SetZoomFilter(rfNone); // who zooms in wants to see the pixels of the document
+    const QImage window = Window();
+    const TPoint origin{view.XBmp2Scr(0), view.YBmp2Scr(0)};
+    ASSERT_EQ(view.Zoom(), 100);
+    EXPECT_EQ(Difference(window.copy(origin.X, origin.Y, 120, 90), Flattened()).Share, 0);
+}
+
 TEST_F(LayerMaking, ConvertedLayersLookAsBefore) {
     view.LayersAdd(pxsEllipse, TRect{10, 10, 50, 40}, clWhite, 3, clFuchsia);
     view.LayersAdd(TPoint{60, 10}, TPoint{100, 40}, clLime, 6);

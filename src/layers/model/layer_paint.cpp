@@ -168,7 +168,8 @@ TLookOrigin TPXLayer::LookOriginOf(int layerIndex, const TPXLayerPainting& paint
 void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& asked, bool mayKeep) {
     UpdateClientAreaBox(true);
     const auto showsBitmap = [this](const TPXLayerPainting& painting) {
-        return !painting.Mask && ShowsPlainBitmap(*this) && (IsOriginalSize() || painting.Filter == rfNone);
+        return !painting.Mask && ShowsPlainBitmap(*this) &&
+               (IsOriginalSize() || painting.SizeFilter == rfNone);
     };
     TPXLayerPainting painting = asked;
     painting.FastDrawing = false;
