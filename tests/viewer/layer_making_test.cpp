@@ -386,6 +386,15 @@ TEST_F(LayerMaking, AReducedPictureLooksInTheWindowAsInTheFile) {
     EXPECT_EQ(Difference(window.copy(origin.X, origin.Y, 120, 90), Flattened()).Share, 0);
 }
 
+TEST_F(LayerMaking, FeatheredEdgesAreSoftOnAPhotographThatFillsItsFrame) {
+    TPXLayer& layer = AddTile({10, 50, 50, 85}, clWhite); // on green
+    layer.SetAlphaEdgeFeathering(8);
+    const QImage shown = Flattened();
+    EXPECT_TRUE(IsNear(shown.pixel(30, 67), clWhite));
+    for (const QPoint edge : {QPoint(10, 67), QPoint(49, 67), QPoint(30, 50), QPoint(30, 84)})
+        EXPECT_TRUE(IsNear(shown.pixel(edge), clGreen)) << edge.x() << ' ' << edge.y();
+}
+
 TEST_F(LayerMaking, ConvertedLayersLookAsBefore) {
     view.LayersAdd(pxsEllipse, TRect{10, 10, 50, 40}, clWhite, 3, clFuchsia);
     view.LayersAdd(TPoint{60, 10}, TPoint{100, 40}, clLime, 6);

@@ -208,11 +208,21 @@ void SmoothEdges(TPlacedBitmap& look, const TPXLayer& layer, double scale, const
         ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(color)});
 }
 
+// Edges become soft beside transparent pixels, and a photograph has none: they lie around it.
+void ClearOutermostPixels(TPXBitmap& alpha) {
+    const int right = alpha.Width() - 1, bottom = alpha.Height() - 1;
+    for (const TRect side :
+         {TRect{0, 0, right, 0}, {0, bottom, right, bottom}, {0, 0, 0, bottom}, {right, 0, right, bottom}})
+        alpha.FillRect(side.Left, side.Top, side.Right, side.Bottom, clBlack);
+}
+
 void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
+        const int depth = std::max(RoundCoordinate(layer.AlphaEdgeFeathering() * scale), 1);
+        if (depth > 1)
+            ClearOutermostPixels(*look.Change().AlphaChannel());
         look.Change().AlphaChannel();
-        look.Change().FeatherAlphaEdges(std::max(RoundCoordinate(layer.AlphaEdgeFeathering() * scale), 1),
-                                        false);
+        look.Change().FeatherAlphaEdges(depth, false);
     }
     if (!how.Shades)
         return;

@@ -169,7 +169,7 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
     UpdateClientAreaBox(true);
     const auto showsBitmap = [this](const TPXLayerPainting& painting) {
         return !painting.Mask && ShowsPlainBitmap(*this) &&
-               (IsOriginalSize() || painting.SizeFilter == rfNone);
+               (IsOriginalSize() || (painting.Filter == rfNone && painting.SizeFilter == rfNone));
     };
     TPXLayerPainting painting = asked;
     painting.FastDrawing = false;

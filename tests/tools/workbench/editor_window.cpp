@@ -88,7 +88,7 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (!text || !(text->Selected() || i == changed))
             continue;
         if (event == pxlRotated || event == pxlEditedProps)
-            text->SizeToText(/*enlargeOnly=*/true);
+            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
         if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
         if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
