@@ -237,6 +237,7 @@ private:
         for (TPixolanView* shown : {&fresh, &view}) {
             bool hasArrived = false;
             shown->OnImageChangeEx = [&](TPixolanView&, int source) { hasArrived |= source == 0; };
+            shown->SetModified(false); // or it would be kept
             grid.SetAttachedPixolanView(shown);
             grid.SetSelectedImage(-1);
             grid.SetSelectedImage(0);
