@@ -208,7 +208,8 @@ void SmoothEdges(TPlacedBitmap& look, const TPXLayer& layer, double scale, const
         ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(color)});
 }
 
-// Edges become soft beside transparent pixels, and a photograph has none: they lie around it.
+// Edges become soft beside transparent pixels. A pasted photograph has none, but they lie around it; around
+// the background lies nothing.
 void ClearOutermostPixels(TPXBitmap& alpha) {
     const int right = alpha.Width() - 1, bottom = alpha.Height() - 1;
     for (const TRect side :
@@ -219,7 +220,7 @@ void ClearOutermostPixels(TPXBitmap& alpha) {
 void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
         const int depth = std::max(RoundCoordinate(layer.AlphaEdgeFeathering() * scale), 1);
-        if (depth > 1)
+        if (depth > 1 && !IsBackground(layer))
             ClearOutermostPixels(*look.Change().AlphaChannel());
         look.Change().AlphaChannel();
         look.Change().FeatherAlphaEdges(depth, false);
