@@ -1,5 +1,7 @@
 #include "editor_window.h"
 
+#include <cmath>
+
 #include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QDockWidget>
@@ -88,7 +90,8 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (!text || !(text->Selected() || i == changed))
             continue;
         if (event == pxlRotated || event == pxlEditedProps)
-            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+            // The lines stay, but on a slant they would get less room than their longest word needs.
+            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/std::fmod(text->Rotate(), 90) == 0);
         if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
         if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
