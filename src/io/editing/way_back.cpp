@@ -76,8 +76,8 @@ bool IsMedicalReport(const QString& fileName) {
     return file.ParamsFromFile(fileName, ioDICOM) && !file.Params().DICOM_ContainsImage;
 }
 
-// Layers or pages in a file whose name promises a picture, which would be all that is left after a save. Or a
-// text without one.
+// Layers, pages or a report in a file whose name promises a picture, which would be all that is left after a
+// save.
 bool HidesDocument(const QString& fileName) {
     if (HoldsLayers(fileName))
         return false;

@@ -220,9 +220,9 @@ void ClearOutermostPixels(TPXBitmap& alpha) {
 void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
         const int depth = std::max(RoundCoordinate(layer.AlphaEdgeFeathering() * scale), 1);
+        TPXBitmap& alpha = *look.Change().AlphaChannel();
         if (depth > 1 && !IsBackground(layer))
-            ClearOutermostPixels(*look.Change().AlphaChannel());
-        look.Change().AlphaChannel();
+            ClearOutermostPixels(alpha);
         look.Change().FeatherAlphaEdges(depth, false);
     }
     if (!how.Shades)
