@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <thread>
 
 #include <QApplication>
@@ -33,6 +34,14 @@ protected:
 TEST_F(Settings, AreReadWhileTheyChange) {
     std::atomic<bool> isDone = false;
     std::atomic<int> torn = 0;
+    // A handler is set while no worker asks for it. It may go with its instance while one calls it.
+    std::vector<std::unique_ptr<TPXGlobalSettings>> leaving(100);
+    for (std::unique_ptr<TPXGlobalSettings>& each : leaving) {
+        each = std::make_unique<TPXGlobalSettings>();
+        each->OnGetLanguageWord = [text = QString(60, 'x')](TMsgLanguageWords, QString& word) {
+            word = text;
+        };
+    }
     std::vector<std::thread> readers;
     for (int i = 0; i < 4; ++i)
         readers.emplace_back([&] {
@@ -44,12 +53,10 @@ TEST_F(Settings, AreReadWhileTheyChange) {
         });
     for (int i = 0; i < 100000; ++i) {
         fSettings.SetTempPath(QString(40, QChar('a' + i % 26)));
-        if (i % 10 == 0) {
-            TPXGlobalSettings further;
-            further.OnGetLanguageWord = [text = QString(60, 'x')](TMsgLanguageWords, QString& word) {
-                word = text;
-            };
-        }
+        if (i % 10 == 0)
+            TPXGlobalSettings();
+        if (i % 1000 == 0)
+            leaving.pop_back();
     }
     isDone = true;
     for (std::thread& reader : readers)
