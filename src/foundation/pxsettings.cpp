@@ -8,7 +8,6 @@
 #include <QDate>
 #include <QLocale>
 #include <QPointer>
-#include <QThread>
 #include <QWidget>
 
 #include "foundation/pxwords.h"
@@ -237,8 +236,7 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
             if (handled)
                 return given(password);
         }
-        const bool hasWindows = qobject_cast<QApplication*>(QCoreApplication::instance());
-        if (!AutoPromptForPassword() || !hasWindows || QThread::currentThread() != qApp->thread())
+        if (!AutoPromptForPassword() || !CanShowDialogs())
             return std::nullopt;
         const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
         return given(ExecutePasswordDialog(FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),

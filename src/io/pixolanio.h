@@ -455,9 +455,10 @@ public:
     int OpenAVIFile(const QString& fileName);
     bool LoadFromAVI(int frameIndex);
     bool IsOpenAVI();
-    // `codec` is four letters, "DIB " for no compression; without one the user is asked. The first picture
-    // decides the size. An older file stays until `CloseAVIFile` has completed the new one; what a full disk
-    // has cut short is kept beside it, as "name (2).avi".
+    // `codec` is four letters, "DIB " for no compression. Without one the user is asked; a program without
+    // windows compresses nothing. The first picture decides the size. An older file stays until
+    // `CloseAVIFile` has completed the new one; what a full disk has cut short is kept beside it, as
+    // "name (2).avi".
     TPXCreateAVIFileResult CreateAVIFile(const QString& fileName, double framesPerSecond,
                                          const QByteArray& codec, const QString& wavFileName);
     void SaveToAVI();

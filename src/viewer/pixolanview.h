@@ -986,6 +986,7 @@ public:
     void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override;
     void UnsubscribeBitmapChange(void* subscription) override;
     TPXBitmap* FileBitmap() override { return fPXBitmap; }
+    bool GetLookOfOnlyLayer(TPXBitmap& look) override;
     const TPXBitmap* BackgroundBelowFile() override;
     void MoveFileLayer(int x, int y) override;
     void BeginPicture() override;

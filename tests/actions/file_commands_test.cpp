@@ -529,6 +529,11 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
         EXPECT_EQ(user.Count, 0) << "smooth edges are no loss";
         EXPECT_FALSE(view.Modified());
     }
+    // So it is when the layer alone makes it translucent.
+    view.GetLayer(0).SetOpacity(0.5);
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0);
+    EXPECT_TRUE(view.Modified());
+
     const auto openAndAddShadow = [&] {
         ASSERT_TRUE(OpenPicture(view, {Path("logo.gif")}));
         view.Proc().AddSoftShadow(5, 4, 4);
@@ -570,6 +575,7 @@ TEST_F(FileCommands, APhotographBecomesASmallIconOnlyWhenTheUserAgrees) {
         return user.Count;
     };
     ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
+    EXPECT_EQ(saveAs("photo.wbmp", QMessageBox::Cancel), 1);
     EXPECT_EQ(saveAs("photo.ico", QMessageBox::Cancel), 1);
     EXPECT_FALSE(QFile::exists(Path("photo.ico")));
     EXPECT_EQ(saveAs("photo.ico", QMessageBox::Yes), 1);
@@ -591,6 +597,7 @@ TEST_F(FileCommands, APhotographBecomesASmallIconOnlyWhenTheUserAgrees) {
     view.Proc().Resample(64, 48, rfLinear);
     view.IO().Params().ICO_Sizes[0] = {};
     EXPECT_EQ(saveAs("tiny.ico", QMessageBox::Cancel), 0);
+    EXPECT_EQ(saveAs("tiny.wbmp", QMessageBox::Cancel), 0);
     EXPECT_EQ(Shell("identify -format '%wx%h ' small.ico tiny.ico"), "32x24 64x48");
 }
 

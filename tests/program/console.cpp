@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "platform/errors.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
@@ -45,6 +46,15 @@ TEST(ProgramWithoutWindows, HasNobodyToAskForAPassword) {
     TPixolanIO io;
     EXPECT_FALSE(io.LoadFromFile(TestData("pdf/protected.pdf"), true));
     EXPECT_FALSE(io.FailureText().isEmpty());
+}
+
+TEST(ProgramWithoutWindows, HasNobodyToAskForACompressor) {
+    const QTemporaryDir folder;
+    const QString film = folder.filePath("film.avi");
+    TPixolanMIO pictures;
+    pictures.LoadFromFiles(TestData("png/gray1.png"));
+    pictures.SaveToFile(film);
+    EXPECT_EQ(TPixolanIO().OpenAVIFile(film), 1);
 }
 
 int main(int argc, char** argv) {

@@ -56,12 +56,12 @@ void WbmpReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     });
 }
 
-// Black and white, and no larger than the devices that show such files can take.
+// Black and white, and no larger than such a file may be.
 static std::unique_ptr<TPXBitmap> CopyForFile(const TPXBitmap& bitmap) {
-    constexpr int64_t LongestSide = 255;
+    const int64_t longest = FormatRow(ioWBMP).LongestSide;
     auto copy = std::make_unique<TPXBitmap>(bitmap);
-    if (const int longer = std::max(bitmap.Width(), bitmap.Height()); longer > LongestSide) {
-        auto scaled = [=](int side) { return std::max(int(side * LongestSide / longer), 1); };
+    if (const int longer = std::max(bitmap.Width(), bitmap.Height()); longer > longest) {
+        auto scaled = [=](int side) { return std::max(int(side * longest / longer), 1); };
         copy->Resample(scaled(bitmap.Width()), scaled(bitmap.Height()),
                        bitmap.PixelFormat() == px1g ? rfNone : rfFastLinear);
     }

@@ -66,6 +66,9 @@ public:
     // The one that files are read into and written from: that of the current layer, or of layer 0 where the
     // current one has none.
     virtual TPXBitmap* FileBitmap() = 0;
+    // What the view's only layer makes of that bitmap, such as soft edges; so it is saved. False where the
+    // layer shows the bitmap as it is, and where there are several.
+    virtual bool GetLookOfOnlyLayer(TPXBitmap& /*look*/) { return false; }
     // That bitmap is to stay a TBitmap, whatever is loaded. Also called on worker threads.
     virtual bool LegacyBitmap() const { return false; }
     // The background, where that bitmap is a picture over it: what is loaded there gets its colours.

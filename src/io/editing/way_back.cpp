@@ -319,15 +319,25 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
                    : FormatText("%s holds more than this picture. All the rest would be lost.", name);
 }
 
+// Whether that is true of the picture that is going to be saved.
+static bool IsSaved(TPixolanIO& io, const std::function<bool(TPXBitmap& picture)>& is) {
+    TPXBitmap look;
+    const bool hasLook = io.AttachedPixolan() && io.AttachedPixolan()->GetLookOfOnlyLayer(look);
+    TPXBitmap* const picture = hasLook ? &look : io.PXBitmap();
+    return picture && is(*picture);
+}
+
 bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
-    TPXBitmap* const alpha = io.PXBitmap() ? io.PXBitmap()->AlphaChannelOpt() : nullptr;
-    return alpha && !alpha->SyncFull() &&
-           !KeepsTransparency(FormatRow(TypeToWrite(fileName, io)), io.Params(), *io.PXBitmap());
+    const TFormatRow& format = FormatRow(TypeToWrite(fileName, io));
+    return IsSaved(io, [&](TPXBitmap& picture) {
+        TPXBitmap* const alpha = picture.AlphaChannelOpt();
+        return alpha && !alpha->SyncFull() && !KeepsTransparency(format, io.Params(), picture);
+    });
 }
 
 bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io) {
-    return FormatRow(TypeToWrite(fileName, io)).Alpha == TAlphaKept::OnOff && io.PXBitmap() &&
-           HasTranslucentParts(*io.PXBitmap());
+    return FormatRow(TypeToWrite(fileName, io)).Alpha == TAlphaKept::OnOff &&
+           IsSaved(io, HasTranslucentParts);
 }
 
 bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture) {

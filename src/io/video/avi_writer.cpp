@@ -30,6 +30,8 @@ static std::optional<uint32_t> AskForAVICoding() {
     IVideoEngine* engine = VideoEngineOpt();
     if (!engine)
         return std::nullopt;
+    if (!CanShowDialogs())
+        return 0;
     QStringList names{"Full Frames (Uncompressed)"};
     std::vector<uint32_t> codings{0};
     for (const TCodecName& codec : engine->Encoders())

@@ -11,7 +11,7 @@ class TIOParams;
 class TPXBitmap;
 
 // The engine's coding for four letters in any case, or without any the one that the user chooses; 0 stands
-// for no compression. Nothing when there is no such encoder, or he cancels.
+// for no compression, also where nobody can be asked. Nothing when there is no such encoder, or he cancels.
 std::optional<uint32_t> ChooseAVICoding(const QByteArray& codec);
 // Nothing for a rate that no film can have.
 std::optional<TRatio> AVIRate(double framesPerSecond);

@@ -8,6 +8,7 @@
 #include <QFontInfo>
 #include <QInputDialog>
 #include <QLineEdit>
+#include <QThread>
 
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/message_box.h"
@@ -127,6 +128,11 @@ std::optional<QString> ExecutePasswordDialog(const QString& title, const QString
     QInputDialog dialog(QApplication::activeWindow());
     dialog.setTextEchoMode(QLineEdit::Password);
     return Ask(dialog, title, prompt);
+}
+
+bool CanShowDialogs() {
+    return qobject_cast<QApplication*>(QCoreApplication::instance()) &&
+           QThread::currentThread() == qApp->thread();
 }
 
 std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prompt,

@@ -31,6 +31,9 @@ QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
 QString ExecuteSaveDialog(const TFileDialogOptions& options);
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
 
+// The program has windows, and this is their thread. The dialogs below need both.
+bool CanShowDialogs();
+
 // One line of text, which starts as `text`. Nothing when the user cancels or the parent goes meanwhile;
 // without one the active window is it.
 std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text,

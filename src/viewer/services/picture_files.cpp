@@ -278,6 +278,10 @@ static bool IsFlat(TPixolanView& view) {
     return view.LayersCount() == 1 && (view.AttachedPdfViewer() || LooksLikeItsBitmap(view.GetLayer(0)));
 }
 
+bool TPixolanView::GetLookOfOnlyLayer(TPXBitmap& look) {
+    return LayersCount() == 1 && !IsFlat(*this) && LayersSaveMergedTo(look, false);
+}
+
 // `save` gets the component that has the picture which the view shows.
 static void SaveShown(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
     if (IsFlat(view))

@@ -35,6 +35,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
+#include "viewer/tools/fill_tool.h"
 #include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
@@ -114,6 +115,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.SetBackgroundStyle(pxbsChessboard);
     view.DelayZoomFilter = true;
     view.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
+    view.FillTool().Tolerance = view.MagicWandTolerance; // in a photograph no two pixels are quite alike
     view.SetAutoShrink(true);
     view.IO().Params().PSD_LoadLayers = true;
     // The background is a layer too, but its menu is that of the picture.
