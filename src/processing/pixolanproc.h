@@ -250,8 +250,9 @@ public:
 
     // ---- Undo and redo ------------------------------------------------------------------------------------
     //
-    // Position 0 is the newest entry; others outside the list do nothing. A snapshot that can't be taken is
-    // left out without a word, and nothing else is lost for it.
+    // Position 0 is the newest entry; others outside the list do nothing. Where neither memory nor disk has
+    // room for a snapshot, older ones make it: the last change is undone first, or none. Where there is
+    // nothing to keep, none is taken, and nothing else is lost for it.
 
     bool AutoUndo() const { return fAutoUndo; }
     void SetAutoUndo(bool value) { fAutoUndo = value; }

@@ -132,6 +132,28 @@ TEST(LayerRecords, HoldAColorProfileWhereOldReadersPassOverIt) {
     }
 }
 
+// Its size has 32 bits, which a large picture would go beyond.
+TEST(LayerRecords, DontCountThePixelsInMemory) {
+    TMemoryStream stream;
+    std::array<int, 2> sizes{};
+    for (const int side : {1, 2}) {
+        const int64_t start = stream.Position();
+        TPXImageLayer(nullptr, std::make_unique<TPXBitmap>(side * 100, side, px24RGB, clRed, 100))
+            .SaveToStream(stream, false, -2, MemoryLayerVersion);
+        stream.SetPosition(start);
+        sizes[size_t(side - 1)] = ReadLayerHeader(stream, true).Size;
+        stream.SetPosition(stream.Size());
+    }
+    EXPECT_EQ(sizes[0], sizes[1]);
+    stream.SetPosition(0);
+    for (const int side : {1, 2}) {
+        TPXImageLayer read(nullptr);
+        read.LoadFromStream(stream);
+        EXPECT_TRUE(read.Bitmap()->Equals(TPXBitmap(side * 100, side, px24RGB, clRed, 100)));
+    }
+    EXPECT_EQ(stream.Position(), stream.Size());
+}
+
 TEST(LayerRecords, KeepTheAlphaOfAGreyPicture) {
     TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(16, 8, clGray, 100)), read(nullptr);
     layer.Bitmap()->SetPixelFormat(px8g);

@@ -136,6 +136,48 @@ TEST(Undo, NeedsNoRoom) {
 }
 #endif
 
+TEST(Undo, TakesNoOlderStepInPlaceOfOneThatHadNoRoom) {
+    constexpr int Always = 1000;
+    const struct {
+        const char* Name;
+        int SavesWithoutRoom, Steps, Place; // what is left, and where undoing the last change leads
+    } cases[] = {{"the other place has room", 1, 5, 4},
+                 {"half of the steps make room", 2, 3, 4},
+                 {"there is none at all", Always, 0, 5}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Name);
+        TFakeDocument document;
+        const auto proc = NewProc(document, 10);
+        const auto change = [&] {
+            proc->SaveUndo(pxuLayer);
+            ++document.Places[0];
+        };
+        for (int i = 0; i < 5; ++i)
+            change();
+        proc->Undo();
+        document.SavesWithoutRoom = c.SavesWithoutRoom;
+        change();
+        EXPECT_EQ(proc->UndoCount(), c.Steps);
+        EXPECT_FALSE(proc->CanRedo());
+        document.SavesWithoutRoom = 0;
+        proc->Undo();
+        EXPECT_EQ(document.Places[0], c.Place);
+    }
+
+    // What is redone without a way back ends undoing, too.
+    TFakeDocument document;
+    const auto proc = NewProc(document, 10);
+    for (const TPXUndoSource source : {pxuImage, pxuLayer}) {
+        proc->SaveUndo(source);
+        document.Places[0] = source;
+    }
+    proc->Undo();
+    document.SavesWithoutRoom = Always;
+    proc->Redo();
+    EXPECT_EQ(document.Places[0], pxuLayer);
+    EXPECT_FALSE(proc->CanUndo());
+}
+
 TEST(Undo, BringsARectangleBack) {
     TPXBitmap image(10, 10, clWhite);
     TPixolanProc proc(image);

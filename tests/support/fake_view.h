@@ -15,6 +15,7 @@ struct TFakeDocument {
     std::array<int, 3> Places{}; // stands for the properties of the layers
     int Current = 0;
     int Edits = 0; // that the view was told of
+    int SavesWithoutRoom = 0; // those that come next
     bool IsSelected = false;
     TPXMask Mask;
     std::function<void(bool)> OnBitmapChange;
@@ -71,7 +72,11 @@ public:
     void LoadSelection(TStream&) override {}
     void SaveLayers(TStream&) override {}
     void LoadLayers(TStream&) override {}
-    void SaveLayerRecords(TStream& stream) override { stream.WriteValue(fDocument.Places); }
+    void SaveLayerRecords(TStream& stream) override {
+        if (fDocument.SavesWithoutRoom > 0 && fDocument.SavesWithoutRoom-- > 0)
+            throw std::bad_alloc();
+        stream.WriteValue(fDocument.Places);
+    }
     void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) override {
         fDocument.Places = stream.ReadValue<std::array<int, 3>>();
         if (loadMore)

@@ -4,7 +4,6 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/storage/zlib_streams.h"
-#include "foundation/text/numbers.h"
 #include "layers/pxxLayers.h"
 #include "layers/records/layer_record.h"
 #include "params/format_table.h"
@@ -54,10 +53,10 @@ struct TStorage {
     QByteArray Profile = {};
 };
 
-TStorage StorageOf(TPXBitmap& bitmap, TIOFileType asked, bool inMemory) {
+TStorage StorageOf(TPXBitmap& bitmap, TIOFileType asked) {
     TStorage storage{StorageFormat(asked, bitmap)};
     // Inks that a reader has made colours of still name the press.
-    const TPXICC* const profile = inMemory ? nullptr : bitmap.ColorProfileOpt();
+    const TPXICC* const profile = bitmap.ColorProfileOpt();
     if (profile && (profile->InputColorSpace() == "CMYK") == (bitmap.PixelFormat() == pxCMYK))
         storage.Profile = ProfileOf(bitmap);
     if (storage.Format == RawPlain && !storage.Profile.isEmpty()) {
@@ -91,7 +90,7 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, const TStorage& storage,
     }
     const int64_t end = stream.Position();
     stream.SetPosition(start);
-    stream.WriteValue(Int64ToIntChecked(end - start - 4));
+    stream.WriteValue(int32_t(end - start - 4)); // a record that is too long for it is refused as a whole
     stream.SetPosition(end);
 }
 
@@ -126,11 +125,15 @@ void Apply(const TAttributes& attributes, TPXBitmap& bitmap) {
     bitmap.AssignColorMap({colors, colors + size_t(attributes.ColorMap.size()) / sizeof(TRGB)});
 }
 
-std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType format, bool isMask) {
+// `behind`: the stream behind the record.
+std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TStream& behind, TIOFileType format,
+                                       bool isMask) {
     auto picture = std::make_unique<TPXBitmap>();
     TStream& stream = record.Stream();
     bool complete = false;
-    if (format == RawDeflated || format == RawPlain) {
+    if (IsMemoryVersion(record.Version())) {
+        complete = picture->LoadRawFromStream(behind);
+    } else if (format == RawDeflated || format == RawPlain) {
         int count = 0;
         record.Field(count);
         if (count < 0 || count > stream.Size() - stream.Position())
@@ -154,7 +157,6 @@ std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType forma
         TPXLayerRecord::RaiseCorrupt();
     return picture;
 }
-
 }
 
 void TPXImageLayer::TransferFields(TPXLayerRecord& record) {
@@ -177,17 +179,20 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
     TransferFields(record);
-    bool hasPicture = !metaOnly && (!fBitmap->IsEmpty() || IsMemoryVersion(version));
+    const bool isInMemory = IsMemoryVersion(version);
+    bool hasPicture = !metaOnly && (!fBitmap->IsEmpty() || isInMemory);
     TStorage storage;
-    if (hasPicture)
-        storage = StorageOf(*fBitmap, compressionFormat, IsMemoryVersion(version));
+    if (hasPicture && !isInMemory)
+        storage = StorageOf(*fBitmap, compressionFormat);
     record.Field(hasPicture);
     record.Field(storage.Format);
-    if (hasPicture) {
+    if (hasPicture)
         AttributesOf(*fBitmap).Transfer(record);
+    if (hasPicture && !isInMemory)
         WritePicture(stream, *fBitmap, storage, jpegQuality);
-    }
     record.EndWriting();
+    if (hasPicture && isInMemory)
+        fBitmap->SaveRawToStream(stream);
     fLayerSize = record.Size();
 }
 
@@ -203,11 +208,14 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
     if (hasPicture) {
         TAttributes attributes;
         attributes.Transfer(record);
-        const std::unique_ptr<TPXBitmap> picture = ReadPicture(record, format, trial.fIsMask);
+        const std::unique_ptr<TPXBitmap> picture = ReadPicture(record, stream, format, trial.fIsMask);
         Apply(attributes, *picture);
         if (fOwner)
             fOwner->WaitForImageReady();
-        fBitmap->AssignEx(*picture, false);
+        if (fBitmap->ExchangeImage(*picture)) // needs no room for another copy
+            fBitmap->Changed();
+        else
+            fBitmap->AssignEx(*picture, false);
     } else if (fBitmap->IsEmpty()) {
         fBitmap->Allocate(1, 1, clWhite); // older files leave out a blank picture
     } else if (trial.fMaskInverted != fMaskInverted) {
@@ -262,7 +270,7 @@ void TPXImageLayer::LoadFromStreamLegacy(TStream& stream, int version, TIOFileTy
         TPXLayerRecord::RaiseCorrupt();
     const int64_t next = stream.Position();
     stream.SetPosition(picturePosition);
-    read.fBitmap->Swap(*ReadPicture(record, compressionFormat, read.fIsMask));
+    read.fBitmap->Swap(*ReadPicture(record, stream, compressionFormat, read.fIsMask));
     stream.SetPosition(next);
 
     Assign(read);

@@ -88,7 +88,9 @@ void TPXLayerRecord::Rewind() {
 
 void TPXLayerRecord::EndWriting() {
     const int64_t end = fStream.Position();
-    fSize = Int64ToIntChecked(end - fStart);
+    if (end - fStart > INT32_MAX)
+        throw EPXException("The layers format has no room for a layer of more than 2 GB");
+    fSize = int(end - fStart);
     fStream.SetPosition(fStart);
     Field(fSize);
     fStream.SetPosition(end);

@@ -14,7 +14,8 @@ namespace pixolan {
 
 inline constexpr int OldestLayerVersion = 6400;
 inline constexpr int NewestLayerVersion = 13600;
-// Of records that never leave the program, such as those of undo steps: they keep fractions of a pixel too.
+// Of records that never leave the program, such as those of undo steps: they keep fractions of a pixel too,
+// and a picture of any size. That lies behind its record, whose own size has 32 bits.
 inline constexpr int MemoryLayerVersion = 1'000'000;
 // Of those that are only compared: without what changes while a layer stays the same.
 inline constexpr int ComparedLayerVersion = MemoryLayerVersion + 1;

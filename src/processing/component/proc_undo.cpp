@@ -30,14 +30,34 @@ std::unique_ptr<TPXBitmap> TPixolanProc::CopyForUndo(const TPXBitmap& bitmap) co
     return nullptr;
 }
 
+// The same for what the view writes of its selection or layers.
 std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const {
-    if (fUndoLocation != pxFile || source != pxuObjectsAndLayers)
-        return std::make_unique<TMemoryStream>();
-    auto file = std::make_unique<TTemporaryFile>();
-    file->Unlink();
-    return file;
+    const bool prefersFile = fUndoLocation == pxFile && source == pxuObjectsAndLayers;
+    for (const bool isFile : {prefersFile, !prefersFile}) {
+        try {
+            std::unique_ptr<TStream> stream;
+            if (isFile) {
+                auto file = std::make_unique<TTemporaryFile>();
+                file->Unlink();
+                stream = std::move(file);
+            } else {
+                stream = std::make_unique<TMemoryStream>();
+            }
+            if (source == pxuSelection)
+                fView->SaveSelection(*stream);
+            else if (source == pxuObjectsAndLayers)
+                fView->SaveLayers(*stream);
+            else if (source == pxuLayer || source == pxuFullLayer)
+                fView->SaveLayerRecords(*stream);
+            return stream;
+        } catch (const std::exception&) {
+            // No room here.
+        }
+    }
+    return nullptr;
 }
 
+// Nothing where there is nothing to keep, and an entry without a state where there is no room for one.
 // `bitmap`: the image to keep in place of the present one. `parts`: those to keep in place of all of it.
 std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap,
                                                        std::shared_ptr<TImagePatch> parts) {
@@ -46,10 +66,12 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
         if (!parts && (info.Source == pxuImage || info.Source == pxuFullLayer)) {
             if (!bitmap)
                 bitmap = BitmapOf(info);
-            entry.Bitmap = bitmap ? CopyForUndo(*bitmap) : nullptr;
             // A text has no image to be kept.
-            if (!entry.Bitmap && (bitmap || info.Source == pxuImage))
+            if (!bitmap && info.Source == pxuImage)
                 return {};
+            entry.Bitmap = bitmap ? CopyForUndo(*bitmap) : nullptr;
+            if (bitmap && !entry.Bitmap)
+                return TPXUndoEntry();
         }
         if (parts) {
             entry.Parts = std::move(parts);
@@ -57,20 +79,8 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
             if (!fView || !fView->HasLayers())
                 return {};
             entry.Stream = StreamForUndo(info.Source);
-            switch (info.Source) {
-            case pxuSelection:
-                fView->SaveSelection(*entry.Stream);
-                break;
-            case pxuLayer:
-            case pxuFullLayer:
-                fView->SaveLayerRecords(*entry.Stream);
-                break;
-            case pxuObjectsAndLayers:
-                fView->SaveLayers(*entry.Stream);
-                break;
-            default:
-                return {};
-            }
+            if (!entry.Stream)
+                return TPXUndoEntry();
             // A view that can't save this kind has nothing to bring back later.
             if (entry.Stream->Size() == 0)
                 return {};
@@ -78,7 +88,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
         if (fView)
             entry.Selected = fView->SaveSelected();
     } catch (const std::exception&) {
-        return {};
+        return TPXUndoEntry();
     }
     entry.Info = std::move(info);
     return entry;
@@ -94,8 +104,17 @@ bool TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap*
     if (fUndoLimit == 0)
         return false;
     info.Id = ++fLastUndoId;
-    std::optional<TPXUndoEntry> entry = TakeSnapshot(std::move(info), bitmap, std::move(parts));
-    if (!entry)
+    std::optional<TPXUndoEntry> entry = TakeSnapshot(info, bitmap, parts);
+    // Without it the step before would be taken back in its place. Those that are there make room for it, the
+    // older half first, or all go.
+    while (entry && !entry->HasState() && store.Count() + fRedoList.Count() > 0) {
+        fDisplaced = {};
+        ClearAllRedo();
+        for (int going = (store.Count() + 1) / 2; going > 0; --going)
+            store.ClearAt(0);
+        entry = TakeSnapshot(info, bitmap, parts);
+    }
+    if (!entry || !entry->HasState())
         return false;
     // Most steps in a row have the same selection: they share its mask.
     if (store.Count() > 0 && store[store.Count() - 1].Selected == entry->Selected)
@@ -275,11 +294,9 @@ bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     TPXBitmap* picture = entry.Bitmap ? BitmapOf(entry.Info) : nullptr;
     const QByteArray selected = picture && fView ? fView->SaveSelected() : QByteArray();
     std::unique_ptr<TStream> records;
-    if (picture && entry.Stream) {
+    if (picture && entry.Stream)
         records = StreamForUndo(entry.Info.Source);
-        fView->SaveLayerRecords(*records);
-    }
-    if (!picture || !picture->ExchangeImage(*entry.Bitmap))
+    if (!picture || (entry.Stream && !records) || !picture->ExchangeImage(*entry.Bitmap))
         return false;
     const QByteArray formerlySelected = std::exchange(entry.Selected, selected);
     const int timesForgotten = fTimesForgotten;
@@ -307,7 +324,7 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
         // The handler's own step has gone on from the present state: what was to come back lies before that.
         if (fLastUndoId != lastId)
             return false;
-        const bool hasRoom = present || !entry.Bitmap;
+        const bool hasRoom = (present && present->HasState()) || !entry.Bitmap;
         if (!(hasRoom && Restore(entry))) {
             // The layers may have had room, but not the image of one.
             if (entry.Bitmap && present && present->Stream) {
@@ -422,6 +439,9 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
         std::swap(run[i].Info, run[i - 1].Info);
     }
     const bool hasWayBack = run.front().HasState();
+    // Nothing would bring the steps before it back in their turn.
+    if (!hasWayBack && direction == TUndoDirection::Redo)
+        other.Clear([&](const TPXUndoInfo& info) { return info.Id < run.front().Info.Id; });
     for (TPXUndoEntry& entry : run)
         FillPlace(other, fDisplaced.Redo, entry);
     if (hasWayBack && direction == TUndoDirection::Redo)

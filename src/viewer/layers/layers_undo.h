@@ -20,14 +20,14 @@ public:
                    int operation)
         : fView(&view) {
         TPixolanProc& proc = view.Proc();
-        const int limit = proc.UndoLimit(), steps = proc.UndoCount();
+        const int limit = proc.UndoLimit(), newest = proc.GetUndoInfo(0).Id;
         if (!wanted || limit == 0)
             return;
         const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
-        proc.SetUndoLimit(steps + 1);
+        proc.SetUndoLimit(proc.UndoCount() + 1);
         view.Fire(std::function([&] { proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
-        if (proc.UndoCount() > steps)
-            fId = proc.GetUndoInfo(0).Id;
+        if (const int step = proc.GetUndoInfo(0).Id; step != newest)
+            fId = step;
     }
     ~TTentativeUndo() {
         for (int i = 0; fId != 0 && fView && i < fView->Proc().UndoCount(); ++i)
