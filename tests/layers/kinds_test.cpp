@@ -219,12 +219,34 @@ TEST(TextLayer, TurnsFormattedText) {
     EXPECT_EQ(text.LayerRect(), (TRect{0, 0, 64, 24}));
     EXPECT_EQ(Ink(*Rendering(text, 2), {4, 4, 64, 44}), 60 * 40);
     text.SetRotate(90);
-    EXPECT_EQ(text.LayerRect(), (TRect{0, 0, 24, 64}));
+    EXPECT_EQ(text.LayerRect(), (TRect{20, -20, 44, 44})) << "around its middle";
     EXPECT_EQ(Ink(*Rendering(text), {2, 32, 22, 62}), 30 * 20);
     text.SetRotate(30);
     EXPECT_NEAR(Ink(*Rendering(text)), 30 * 20, 40);
     text.SetText("other");
     EXPECT_FALSE(text.IsFormatted());
+}
+
+TEST(TextLayer, KeepsItsLinesWhenItsBoxFollowsThem) {
+    TPixolanView view;
+    view.resize(600, 400);
+    for (const bool isFormatted : {false, true}) {
+        SCOPED_TRACE(isFormatted);
+        TPXTextLayer text(&view);
+        text.SetEnableFormatting(isFormatted);
+        const QString words = "one two three four five six seven eight nine ten";
+        isFormatted ? text.SetRichText(words) : text.SetText(words);
+        text.SetMaxWidth(120);
+        text.SetAutoSize(true);
+        const int width = text.Width(), height = text.Height(), ink = Ink(*Rendering(text));
+        EXPECT_GT(height, 50);
+        text.SetPosX(560); // next to the view's edge
+        text.SetRotate(90);
+        EXPECT_NEAR(text.Width(), height, 2);
+        EXPECT_NEAR(text.Height(), width, 2);
+        text.SetRotate(30);
+        EXPECT_NEAR(Ink(*Rendering(text)), ink, ink / 8);
+    }
 }
 
 TEST(LayerKinds, AssignAndSwapTakeEverythingAlong) {

@@ -37,6 +37,18 @@ QString OutputOf(const QString& program, const QStringList& arguments) {
     return judge.readAllStandardOutput();
 }
 
+QImage MergedOf(TPixolanView& view) {
+    TPXBitmap merged;
+    view.LayersSaveMergedTo(merged, false);
+    QImage picture(merged.Width(), merged.Height(), QImage::Format_RGB32);
+    for (int y = 0; y < picture.height(); ++y)
+        for (int x = 0; x < picture.width(); ++x) {
+            const TRGB pixel = merged.Pixels(x, y);
+            picture.setPixel(x, y, qRgb(pixel.r, pixel.g, pixel.b));
+        }
+    return picture;
+}
+
 // Lenient, as JPEG thins out the colour of fine lines.
 QRect RedWithin(const QImage& picture, QRect area) {
     QRect box;
@@ -258,17 +270,7 @@ public:
 
 private:
     QImage Merged() {
-        return Look([&] {
-            TPXBitmap merged;
-            fView.LayersSaveMergedTo(merged, false);
-            QImage picture(merged.Width(), merged.Height(), QImage::Format_RGB32);
-            for (int y = 0; y < picture.height(); ++y)
-                for (int x = 0; x < picture.width(); ++x) {
-                    const TRGB pixel = merged.Pixels(x, y);
-                    picture.setPixel(x, y, qRgb(pixel.r, pixel.g, pixel.b));
-                }
-            return picture;
-        });
+        return Look([&] { return MergedOf(fView); });
     }
     const TPXTextLayer* Caption() {
         return dynamic_cast<TPXTextLayer*>(&fView.GetLayer(fView.LayersCount() - 1));
@@ -329,6 +331,48 @@ private:
     TEditorWindow fWindow{fView, fView};
     QImage fEdited;
 };
+
+TEST(Workbench, CaptionsTurnAsTheyStand) {
+    auto& view = *new TPixolanView;
+    TEditorWindow window(view, view);
+    view.Assign(TPXBitmap(600, 400, clWhite));
+    view.LayersAdd(QString("Caption"), 24, clRed, QString("Arial"), TFontStyles{}, 200, 120);
+    auto& caption = static_cast<TPXTextLayer&>(view.GetLayer(1));
+    const auto turned = [&](double angle) {
+        caption.SetRotate(angle);
+        view.DoLayerNotify(1, pxlRotated);
+        return MergedOf(view);
+    };
+    for (const bool isFormatted : {false, true}) {
+        SCOPED_TRACE(isFormatted);
+        if (isFormatted) {
+            caption.SetEnableFormatting(true);
+            caption.SetRichText(
+                R"({\rtf1{\colortbl;\red255\green0\blue0;}\fs48\cf1 A long summer by the sea})");
+        } else {
+            caption.SetText("A long summer by the sea");
+        }
+        caption.SetBounds(200, 120, 220, 150);
+        const QImage upright = MergedOf(view);
+        const QRect text = RedWithin(upright, upright.rect());
+        ASSERT_GT(text.height(), 40) << "two lines";
+        for (const double angle : {5., 30., 90., -135.}) {
+            QImage expected(upright.size(), QImage::Format_RGB32);
+            expected.fill(Qt::white);
+            QPainter painter(&expected);
+            painter.translate(QRectF(text).center());
+            painter.rotate(-angle);
+            painter.translate(-QRectF(text).center());
+            painter.drawImage(0, 0, upright);
+            painter.end();
+            const QRect wanted = RedWithin(expected, expected.rect()),
+                        seen = RedWithin(turned(angle), expected.rect());
+            EXPECT_LE((seen.topLeft() - wanted.topLeft()).manhattanLength(), 8) << angle;
+            EXPECT_LE((seen.bottomRight() - wanted.bottomRight()).manhattanLength(), 8) << angle;
+        }
+        EXPECT_EQ(turned(0), upright);
+    }
+}
 
 TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
     UseSimulatedScanners();

@@ -98,6 +98,7 @@ struct TPXTextStyle {
     bool WordWrap = false;
     int MaxLineWidth = 0; // 0: from the box
     int WrapWidth = 0;    // while a label is measured; 0: none
+    int LineWidth = 0;    // where wrapped lines end at every angle; 0: where the box ends them
     bool AutoSize = false;
     bool AutoHeight = false; // the box keeps its width and takes the height of the text
     double HorzMargin = 0;   // fractions of the box

@@ -65,9 +65,9 @@ public:
         if (fStyle.Font)
             fCanvas.Font() = *fStyle.Font;
         SetBox();
-        if (BreaksLines())
+        if (fStyle.WordWrap)
             BreakLines();
-        Measure();
+        SetTextSize(Measured(fText));
         if (fStyle.AutoSize)
             GrowToText();
         else if (fStyle.AutoHeight)
@@ -89,8 +89,6 @@ private:
     }
     static int RoundUp(double value) { return int(std::ceil(value - 1e-6)); }
 
-    bool BreaksLines() const { return fStyle.WordWrap && !fIsLabel; }
-
     // Between border and margins, in pixels of the text at its own size.
     TSize RoomForText() const {
         const auto unzoomed = [this](int side, double zoom) {
@@ -106,6 +104,15 @@ private:
     }
 
     void BreakLines() {
+        if (fStyle.LineWidth > 0)
+            fText = fCanvas.WrapText(fText, {fStyle.LineWidth, kUnboundedHeight}, 0);
+        else if (!fIsLabel)
+            BreakLinesInBox();
+        else if (fStyle.WrapWidth > 0)
+            fText = fCanvas.WrapText(fText, {fStyle.WrapWidth, kUnboundedHeight}, -fAngle);
+    }
+
+    void BreakLinesInBox() {
         TSize room = RoomForText();
         if (fStyle.AutoHeight || room.Height < 1)
             room.Height = kUnboundedHeight;
@@ -139,12 +146,6 @@ private:
     void SetTextSize(TSize size) {
         fTextWidth = size.Width + 2 * fPad;
         fTextHeight = size.Height;
-    }
-
-    void Measure() {
-        if (fIsLabel && fStyle.WordWrap && fStyle.WrapWidth > 0)
-            fText = fCanvas.WrapText(fText, {fStyle.WrapWidth, kUnboundedHeight}, -fAngle);
-        SetTextSize(Measured(fText));
     }
 
     void GrowToText() {

@@ -174,6 +174,13 @@ void TPXTextLayer::TurnBy(bool alternate, double delta) {
         SetBorderRotate(fRotate);
 }
 
+// A box that follows the text is turned around its middle.
+void TPXTextLayer::Rotated() {
+    const TDPoint before(WidthD(), HeightD());
+    ContentChanged();
+    MoveTo(PosXD() + (before.X - WidthD()) / 2, PosYD() + (before.Y - HeightD()) / 2);
+}
+
 // The size
 
 void TPXTextLayer::SetAutoSize(bool autoSize) {
@@ -190,7 +197,18 @@ void TPXTextLayer::ContentChanged() {
         SizeToText();
 }
 
+// They don't run towards the view's edge, and their box says nothing about their length.
+bool TPXTextLayer::HasTurnedLines() const {
+    return fAutoSize && fRotate != 0 && fWordWrap && fMaxWidth > 0;
+}
+
+TPXAlignment TPXTextLayer::LineAlignment() const {
+    return fAutoSize && !HasTurnedLines() ? pxjCenter : fAlignment;
+}
+
 int TPXTextLayer::GetWrapWidth() const {
+    if (HasTurnedLines())
+        return fMaxWidth;
     if (fMaxWidth == -1 || !fWordWrap || !fOwner)
         return 0;
     constexpr int gap = 20; // to the view's edge
@@ -217,7 +235,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
 }
 
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
-    int wrapWidth = lengthenOnly && fWordWrap ? Width() : GetWrapWidth();
+    int wrapWidth = lengthenOnly && fWordWrap && !HasTurnedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins take their part of the layer's own width, or it would creep at each call.
     const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
@@ -261,6 +279,7 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Angle = RoundCoordinate(fRotate),
             .Overflow = fTextOverflow,
             .WordWrap = fWordWrap,
+            .LineWidth = HasTurnedLines() ? fMaxWidth : 0,
             .AutoSize = fAutoSize,
             .HorzMargin = fHorzMargin,
             .VertMargin = fVertMargin,
@@ -303,7 +322,7 @@ TPXTextResult TPXTextLayer::DrawText(TPXCanvas& canvas, const TRect& box, const 
     TPXTextStyle style = Style();
     // The box has its size already. The engine would let it grow once more, beyond the bitmap.
     if (std::exchange(style.AutoSize, false)) {
-        style.Align = pxjCenter;
+        style.Align = LineAlignment();
         style.Layout = pxlCenter;
         style.HorzMargin = style.VertMargin = 0;
         style.Overflow = pxoTruncate;

@@ -104,7 +104,8 @@ public:
     bool AutoSize() const { return fAutoSize; }
     void SetAutoSize(bool autoSize);
     // Where text wraps when the box is sized to it. -1: nowhere. 0: at the layer's width. Others: at so many
-    // pixels, or at the view's edge if that comes first; a negative one never before the layer's width.
+    // pixels, or at the view's edge if that comes first and the text isn't turned; a negative one never
+    // before the layer's width.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
     // `lengthenOnly`: wrapped text keeps the width that the layer has.
@@ -133,7 +134,7 @@ protected:
     void AssignKind(TPXLayer& source) override;
     void SwapKind(TPXLayer& other) override;
     void ContentChanged() override;
-    void Rotated() override { ContentChanged(); }
+    void Rotated() override;
     void TurnBy(bool alternate, double delta) override;
     void Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) override;
     double ProportionsAngle() const override { return fAspectRatioLocked ? fBorderRotate : 0; }
@@ -149,6 +150,8 @@ private:
     void Restyle(double& field, double value);
     TPXFrameStyle Frame() const;
     TPXTextStyle Style() const;
+    bool HasTurnedLines() const; // that end at MaxWidth
+    TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);

@@ -187,7 +187,7 @@ QString TPXTextLayer::GetAsSVG() {
         const TDPoint reach(size.Width / 2.0, size.Height / 2.0);
         const TSvgTextPlace place{
             .Box = {middle.X - reach.X, middle.Y - reach.Y, middle.X + reach.X, middle.Y + reach.Y},
-            .Alignment = AutoSize() ? pxjCenter : Alignment(),
+            .Alignment = LineAlignment(),
             .Angle = double(RoundCoordinate(Rotate())),
             .Flip = Flip(),
             .FlipBox = LayerRect()};

@@ -1,7 +1,5 @@
 #include "editor_window.h"
 
-#include <cmath>
-
 #include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QDockWidget>
@@ -33,6 +31,7 @@
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
+#include "turned_captions.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/fill_tool.h"
@@ -90,9 +89,9 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
         if (!text || !(text->Selected() || i == changed))
             continue;
-        if (event == pxlRotated || event == pxlEditedProps)
-            // The lines stay, but on a slant they would get less room than their longest word needs.
-            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/std::fmod(text->Rotate(), 90) == 0);
+        KeepLines(*text, event);
+        if (event == pxlEditedProps && text->Rotate() == 0)
+            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
         if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
         if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {

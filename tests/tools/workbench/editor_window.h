@@ -3,6 +3,7 @@
 //
 //   toolbars, docks, menus, status bar    editor_window.cpp
 //   opening, saving, scanning, printing   editor_files.cpp
+//   captions on a slant                   turned_captions.cpp
 #pragma once
 
 #include <functional>

@@ -1,0 +1,118 @@
+// The box of an upright caption is the user's, and says where its lines end. A box around turned lines can't
+// say that: it follows the text, and the lines end at MaxWidth. Meanwhile the upright box stays in the
+// layer's user data, also in its file.
+#include "turned_captions.h"
+
+#include <cmath>
+#include <cstdio>
+#include <optional>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/measuring.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/rich_text/formatted_text.h"
+#include "processing/geometry/cropping.h"
+
+namespace pixolan {
+
+namespace {
+
+void StoreUprightBox(TPXTextLayer& caption) {
+    if (caption.UserData().isEmpty()) // else it belongs to another program
+        caption.SetUserData(QStringLiteral("upright %1 %2 %3")
+                                .arg(caption.Width())
+                                .arg(caption.Height())
+                                .arg(caption.MaxWidth())
+                                .toLatin1());
+}
+
+// Since then the whole picture may have been enlarged, or the lines made longer.
+std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
+    int width = 0, height = 0, lineWidth = 0;
+    std::sscanf(caption.UserData().constData(), "upright %5d %5d %5d", &width, &height, &lineWidth);
+    if (lineWidth < 1)
+        return {};
+    const double factor = double(caption.MaxWidth()) / lineWidth;
+    return TSize{RoundCoordinate(width * factor), RoundCoordinate(height * factor)};
+}
+
+TSize TurnedBox(TPXTextLayer& caption) {
+    TSize box = caption.SizeOfText();
+    if (const std::optional<TSize> upright = UprightBox(caption); upright && caption.HasFrame())
+        box = {std::max(box.Width, upright->Width), std::max(box.Height, upright->Height)};
+    return box;
+}
+
+TDPoint MiddleOfBox(const TPXLayer& layer) {
+    return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
+}
+
+// The text may fill only a part of its box.
+TDPoint MiddleOfPicture(TPXLayer& layer) {
+    std::unique_ptr<TPXBitmap> picture;
+    layer.CopyToBitmap(picture, layer.Width(), layer.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
+    const TRect seen = GetAlphaBoundingRect(*picture, 0);
+    if (seen.Right < 0)
+        return MiddleOfBox(layer);
+    return {layer.PosXD() + (seen.Left + seen.Right + 1) / 2.0,
+            layer.PosYD() + (seen.Top + seen.Bottom + 1) / 2.0};
+}
+
+// As much as the user has lengthened the box in their direction.
+void LengthenLines(TPXTextLayer& caption) {
+    const double angle = DegreesToRadians(caption.Rotate());
+    const auto length = [angle](TSize box) {
+        return std::abs(box.Width * std::cos(angle)) + std::abs(box.Height * std::sin(angle));
+    };
+    const double factor = length({caption.Width(), caption.Height()}) / length(TurnedBox(caption));
+    caption.SetMaxWidth(std::max(RoundCoordinate(caption.MaxWidth() * factor), 1));
+}
+
+// Returns the middle that the caption is to keep.
+TDPoint LeaveUprightBox(TPXTextLayer& caption) {
+    const double angle = caption.Rotate();
+    caption.SetRotate(0);
+    const TDPoint middle = MiddleOfPicture(caption);
+    const int lineWidth = caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
+    constexpr int edges = 4; // that only formatted text keeps free
+    caption.SetMaxWidth(std::max(lineWidth + (caption.IsFormatted() ? 0 : edges), 1));
+    StoreUprightBox(caption);
+    caption.SetRotate(angle);
+    return middle;
+}
+
+void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
+    const TDPoint middle = MiddleOfBox(caption);
+    caption.SetAutoSize(false);
+    caption.SetMaxWidth(-1);
+    caption.SetUserData({});
+    caption.SetBounds(caption.PosXD(), caption.PosYD(), box.Width, box.Height);
+    caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+    const TDPoint now = MiddleOfPicture(caption);
+    caption.MoveTo(caption.PosXD() + middle.X - now.X, caption.PosYD() + middle.Y - now.Y);
+}
+
+}
+
+void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
+    const bool mayTurn = event == pxlRotating || event == pxlRotated || event == pxlEditedProps;
+    if (!mayTurn && event != pxlResized && event != pxlEdited)
+        return;
+    TDPoint middle = MiddleOfBox(caption);
+    if (const std::optional<TSize> upright = UprightBox(caption)) {
+        if (caption.Rotate() == 0)
+            return ReturnToUprightBox(caption, *upright);
+        if (event == pxlResized)
+            LengthenLines(caption);
+    } else {
+        if (!mayTurn || caption.Rotate() == 0 || caption.AutoSize())
+            return;
+        middle = LeaveUprightBox(caption);
+    }
+    caption.SetAutoSize(true);
+    const TSize box = TurnedBox(caption);
+    caption.SetBounds(middle.X - box.Width / 2.0, middle.Y - box.Height / 2.0, box.Width, box.Height);
+}
+
+}
