@@ -88,6 +88,29 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
             }
 }
 
+// Files get all pixels of a photograph that is shown smaller, and figures those of the screen.
+TEST(LayerLook, HasSoftEdgesOfTheSameWidthAtEveryScale) {
+    TPixolanView view;
+    TPXBitmap red(90, 70, clRed);
+    TPXLayer& layer = view.GetLayer(view.LayersAdd(red, 10, 10));
+    layer.SetAlphaEdgeFeathering(20);
+    const auto alphas = [&](double scale) {
+        const TPlacedBitmap look = LookOf(layer, nullptr, {scale, scale}, {});
+        const uint8_t* row = look.Alpha()->Scanline(int(35 * scale));
+        std::vector<int> result;
+        for (double x = 0.5; x < 90; ++x)
+            result.push_back(row[int(x * scale)]);
+        return result;
+    };
+    const std::vector<int> plain = alphas(1);
+    EXPECT_GT(plain[45], 250);
+    for (const double scale : {0.5, 3.0, 7.0, 14.0}) {
+        const std::vector<int> scaled = alphas(scale);
+        for (size_t x = 0; x < plain.size(); ++x)
+            EXPECT_NEAR(scaled[x], plain[x], 12) << x << " at " << scale;
+    }
+}
+
 // Large looks give way where memory is short. What the screen showed of them is painted as before.
 TEST(LayerLook, IsPaintedAlikeFromThePartThatWasSeen) {
     const TPXRectangle places[] = {{10, 20, 300, 200},   {-170, -90, 300, 200}, {15, 25, 100, 67},

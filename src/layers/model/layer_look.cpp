@@ -19,6 +19,7 @@
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/transparency/transparency.h"
 
 namespace pixolan {
 
@@ -219,11 +220,11 @@ void ClearOutermostPixels(TPXBitmap& alpha) {
 
 void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
-        const int depth = std::max(RoundCoordinate(layer.AlphaEdgeFeathering() * scale), 1);
+        const int depth = layer.AlphaEdgeFeathering();
         TPXBitmap& alpha = *look.Change().AlphaChannel();
-        if (depth > 1 && !IsBackground(layer))
+        if (RoundCoordinate(depth * scale) > 1 && !IsBackground(layer))
             ClearOutermostPixels(alpha);
-        look.Change().FeatherAlphaEdges(depth, false);
+        FeatherAlphaEdgesRect(look.Change(), {0, 0, alpha.Width(), alpha.Height()}, depth, true, scale);
     }
     if (!how.Shades)
         return;

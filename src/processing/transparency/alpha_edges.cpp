@@ -49,23 +49,25 @@ void SetTransparentColorRange(TPXBitmap& bitmap, const TRect& region, TRGB minCo
 namespace {
 
 // The highest alpha that a pixel may have so near to a transparent one. It rises by `step` from pixel to
-// pixel.
+// pixel, which may be less than one level.
 class TRamp {
 public:
-    void Pass(uint8_t& alpha, int step) {
-        if (fLevel < alpha) {
-            fLevel = std::min(fLevel + step, 255);
-            alpha = uint8_t(std::min<int>(alpha, fLevel));
+    static constexpr uint32_t Level = 1 << 16;
+
+    void Pass(uint8_t& alpha, uint32_t step) {
+        if (fLimit < alpha * Level) {
+            fLimit = std::min(fLimit + step, 255 * Level);
+            alpha = std::min(alpha, uint8_t(fLimit / Level));
         } else {
-            fLevel = alpha;
+            fLimit = alpha * Level;
         }
     }
 
 private:
-    int fLevel = 255;
+    uint32_t fLimit = 255 * Level;
 };
 
-void LimitRises(TPXBitmap& alpha, const TRect& area, int step) {
+void LimitRises(TPXBitmap& alpha, const TRect& area, uint32_t step) {
     const int bands = GetImageProcThreadCount(area.Width(), area.Height());
     RunRowsInBands(area.Top, area.Bottom, bands, [&](int, int first, int end) {
         for (int y = first; y < end; ++y) {
@@ -112,14 +114,14 @@ void Soften(TPXBitmap& alpha, const TRect& area) {
 
 }
 
-void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bool smooth) {
+void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bool smooth, double scale) {
     if (bitmap.IsEmpty() || (!bitmap.HasAlphaChannel() && bitmap.AlphaLocation() != iaRGBA))
         return;
     TPXBitmap& alpha = *bitmap.AlphaChannel();
     const TRect area = ClipToBitmap(region, alpha);
     if (!area.IsEmpty()) {
         if (depth > 0)
-            LimitRises(alpha, area, 256 / depth);
+            LimitRises(alpha, area, uint32_t(std::min(256 / depth / scale, 256.0) * TRamp::Level));
         if (smooth || depth == 0)
             Soften(alpha, area);
     }

@@ -50,7 +50,8 @@ void ChromaKeyToMask(const TPXBitmap& bitmap, const TChromaKey& key, TPXMask& ma
 void RemoveChromaKeyInRect(TPXBitmap& bitmap, const TRect& region, bool inEllipse, const TChromaKey& key,
                            uint8_t alpha);
 
-void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bool smooth);
+// The bitmap has `scale` pixels for each one of the depth.
+void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bool smooth, double scale = 1);
 
 // Gives the pixels whose channels all lie within the two colours the alpha value.
 void SetTransparentColorRange(TPXBitmap& bitmap, const TRect& region, TRGB minColor, TRGB maxColor, int alpha,
