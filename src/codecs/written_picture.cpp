@@ -75,7 +75,7 @@ bool TWrittenPicture::CarriesProfile() const {
     const char* colors = ProfileColorsOf(fBitmap->PixelFormat());
     if (fRow.FileType == ioJPEG)
         colors = ProfileColorsOf(fParams.JPEG_ColorSpace);
-    else if (fRow.FileType == ioTIFF && (coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG))
+    else if (fRow.FileType == ioTIFF && IsJpegCoding(coding))
         colors = ProfileColorsOf(fParams.TIFF_JPEGColorSpace);
     else if (fRow.FileType == ioTIFF && (tiffColors == ioTIFF_CMYK || tiffColors == ioTIFF_CIELAB))
         colors = tiffColors == ioTIFF_CMYK ? "CMYK" : "Lab ";
@@ -128,9 +128,18 @@ void LayOverWhite(TPXBitmap& picture) {
 }
 
 bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture) {
-    if (format.FileType == ioTIFF && IsFaxCoding(params.TIFF_Compression) && picture.PixelFormat() == px1g)
+    const TIOTIFFCompression coding = params.TIFF_Compression;
+    const bool isCallers = coding == params.WantedByCaller(&TIOFileForm::TIFF_Compression);
+    if (format.FileType == ioTIFF && ((IsFaxCoding(coding) && (isCallers || picture.PixelFormat() == px1g)) ||
+                                      (IsJpegCoding(coding) && isCallers)))
         return false;
     return format.Alpha != TAlphaKept::None || (format.FileType == ioBMP && params.BMP_HandleTransparency);
+}
+
+bool KeepsTranslucentParts(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture) {
+    const bool hasPalette = format.FileType == ioPNG && params.IsDepthSetByCaller() &&
+                            params.SamplesPerPixel == 1 && params.BitsPerSample <= 8;
+    return format.Alpha != TAlphaKept::OnOff && (!hasPalette || IndexExactly(picture, 256).Bitmap);
 }
 
 void TWrittenPicture::AdjustAlpha() {
@@ -141,7 +150,7 @@ void TWrittenPicture::AdjustAlpha() {
     if (!KeepsTransparency(fRow, fParams, *fBitmap)) {
         LayOverWhite(Copy());
         fHasAlpha = false;
-    } else if (fRow.Alpha == TAlphaKept::OnOff && HasPartialAlpha(*fBitmap)) {
+    } else if (HasPartialAlpha(*fBitmap) && !KeepsTranslucentParts(fRow, fParams, *fBitmap)) {
         MakeAlphaOnOff();
     }
 }
@@ -285,9 +294,8 @@ void TWrittenPicture::ChooseCompression() {
     if (coding == fParams.WantedByCaller(&TIOFileForm::TIFF_Compression))
         return;
     const TPXPixelFormat format = fBitmap->PixelFormat();
-    const bool isJPEG = coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG;
     if ((IsFaxCoding(coding) && format != px1g) ||
-        (isJPEG && (fHasAlpha || (format != px8g && format != px24RGB))))
+        (IsJpegCoding(coding) && (fHasAlpha || (format != px8g && format != px24RGB))))
         coding = ioTIFF_LZW;
 }
 

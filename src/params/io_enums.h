@@ -41,6 +41,9 @@ enum TIOTIFFCompression : uint8_t {
 };
 
 // For black and white only.
+constexpr bool IsJpegCoding(TIOTIFFCompression coding) {
+    return coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG;
+}
 constexpr bool IsFaxCoding(TIOTIFFCompression coding) {
     return coding >= ioTIFF_CCITT1D && coding <= ioTIFF_G4FAX;
 }

@@ -98,7 +98,9 @@ double TIOParams::ExactDpiY() const {
 }
 
 QSizeF TIOParams::InchesOf(TSize pixels) const {
-    const double perInch = std::max(fDpiX, 1);
+    // Beyond that it is the resolution of what a microscope shows, and no paper's.
+    constexpr int MostOfScanners = 10'000;
+    const double perInch = fDpiX > MostOfScanners ? PXGlobalSettings().DefaultDpiX() : std::max(fDpiX, 1);
     return {pixels.Width / perInch, pixels.Height * PixelHeight() / perInch};
 }
 

@@ -9,6 +9,7 @@
 
 #include "actions/command_fixture.h"
 #include "dialogs/iopreviews.h"
+#include "io/editing/way_back.h"
 #include "pdf/pdf_viewer.h"
 #include "support/full_disk.h"
 #include "support/test_data.h"
@@ -542,6 +543,24 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
     EXPECT_EQ(SaveAndAnswer(QMessageBox::No, "shadow.png"), 1);
     EXPECT_EQ(Bytes("logo.gif"), logo);
     EXPECT_GT(Shell("convert shadow.png -alpha extract -format %k info:").toInt(), 50);
+
+    // Nor can forms that are chosen among a file's options.
+    Shell("convert -size 60x60 gradient:red-blue -rotate 90 gradient:lime -compose screen -composite -alpha "
+          "set -channel A "
+          "-evaluate multiply 0.5 colors.png");
+    ASSERT_TRUE(OpenPicture(view, {Path("colors.png")}));
+    const auto countQuestions = [&](const QString& name) {
+        const hand::TInDialog<QMessageBox> user([](QMessageBox& box) { box.reject(); });
+        Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+        return user.Count;
+    };
+    view.IO().Params().TIFF_Compression = ioTIFF_JPEG;
+    EXPECT_EQ(countQuestions("as jpeg.tif"), 1);
+    view.IO().Params().TIFF_Compression = ioTIFF_LZW;
+    EXPECT_EQ(countQuestions("full.tif"), 0);
+    view.IO().Params().AskForDepth(8, 1);
+    EXPECT_TRUE(LosesTranslucentParts("few colors.png", view.IO()));
+    EXPECT_EQ(countQuestions("few colors.png"), 1);
 
     openAndAddShadow();
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);

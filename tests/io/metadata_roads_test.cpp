@@ -354,6 +354,18 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
         EXPECT_EQ(again.Params().ExactDpiX(), 170) << name;
     }
 
+    // That of a microscope, which fits no JPEG header.
+    io.Params().SetDpi(254'000);
+    for (const char* name : {"m.jpg", "m.tif", "m.png"}) {
+        io.SaveToFile(Path(name), 0);
+        ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
+        EXPECT_EQ(again.Params().DpiX(), 254'000) << name;
+    }
+    io.SaveToFile(Path("m.pcx"), 0);
+    ASSERT_TRUE(again.LoadFromFile(Path("m.pcx"), false));
+    EXPECT_EQ(again.Params().DpiX(), PXGlobalSettings().DefaultDpiX()) << "better none than a wrong one";
+    EXPECT_NEAR(io.Params().InchesOf({600, 300}).width(), 2, 0.01) << "on paper";
+
     // An image editor's own record of it counts where nothing else does.
     io.Params().SetDefaultParams();
     io.SaveToFile(Path("c.jpg"), 0);

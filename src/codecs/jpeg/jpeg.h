@@ -19,6 +19,9 @@ struct TProgressRec;
 void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
+// More than the header holds, such as a microscope's resolution, stands in the EXIF data alone.
+bool FitsJpegHeader(int dpi);
+
 // How CMYK samples are stored: inverted in JPEG files, as they are inside TIFF files.
 enum TJpegInk : uint8_t { jiInverted, jiPlain };
 void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,

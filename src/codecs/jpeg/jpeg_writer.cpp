@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <limits>
+
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
@@ -33,12 +36,23 @@ static bool IsInk(TIOJPEGColorspace colorSpace) {
     return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
 }
 
-static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
+bool FitsJpegHeader(int dpi) {
+    return dpi <= std::numeric_limits<uint16_t>::max();
+}
+
+static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {
+    constexpr uint8_t OnlyShape = 0, DotsPerInch = 1;
     const TPXGlobalSettings& settings = PXGlobalSettings();
-    constexpr uint8_t DotsPerInch = 1;
-    engine.Comp_SetDensityUnit(DotsPerInch);
-    engine.Comp_SetXDensity(uint16_t(params.DpiX() ? params.DpiX() : settings.DefaultDpiX()));
-    engine.Comp_SetYDensity(uint16_t(params.DpiY() ? params.DpiY() : settings.DefaultDpiY()));
+    const int x = params.DpiX() ? params.DpiX() : settings.DefaultDpiX(),
+              y = params.DpiY() ? params.DpiY() : settings.DefaultDpiY();
+    const bool fits = FitsJpegHeader(std::max(x, y));
+    engine.Comp_SetDensityUnit(fits ? DotsPerInch : OnlyShape);
+    engine.Comp_SetXDensity(fits ? uint16_t(x) : 1);
+    engine.Comp_SetYDensity(fits ? uint16_t(y) : 1);
+}
+
+static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
+    WriteResolution(engine, params);
     engine.Comp_SetDCTMethod(PXJ_DCT_METHOD(params.JPEG_DCTMethod));
     engine.Comp_SetOptimizeCoding(params.JPEG_OptimalHuffman);
     engine.Comp_SetSmoothingFactor(params.JPEG_Smooth);

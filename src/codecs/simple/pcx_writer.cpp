@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <limits>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
@@ -60,8 +63,10 @@ TPcxWriter::TPcxWriter(TStream& stream, TPXBitmap& bitmap, const TIOParams& para
     fHeader.BitsPerPixel = uint8_t(std::min(depth, 8));
     fHeader.XMax = uint16_t(bitmap.Width() - 1);
     fHeader.YMax = uint16_t(bitmap.Height() - 1);
-    fHeader.HDpi = uint16_t(params.DpiX());
-    fHeader.VDpi = uint16_t(params.DpiY());
+    if (std::max(params.DpiX(), params.DpiY()) <= std::numeric_limits<uint16_t>::max()) {
+        fHeader.HDpi = uint16_t(params.DpiX());
+        fHeader.VDpi = uint16_t(params.DpiY());
+    }
     fHeader.Planes = depth == 24 ? 3 : 1;
     fHeader.BytesPerLine = uint16_t(CalcRowLength(bitmap.Width(), fHeader.BitsPerPixel, 16));
     fHeader.PaletteInfo = depth != 24;

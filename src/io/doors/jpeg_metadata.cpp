@@ -1,10 +1,13 @@
 #include "io/doors/jpeg_metadata.h"
 
+#include <algorithm>
+
 #include <QtEndian>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
@@ -76,7 +79,7 @@ static void UpdateIPTC(TIOParams& params) {
 }
 
 static void UpdateEXIF(TIOParams& params) {
-    if (HasExifToWrite(params))
+    if (HasExifToWrite(params) || !FitsJpegHeader(std::max(params.DpiX(), params.DpiY())))
         ReplaceMarker(params.JPEG_MarkerList(), jmAPP1, FindAPP1(params.JPEG_MarkerList(), IsExifMarker),
                       BuildExifMarker(params));
 }

@@ -336,8 +336,10 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
 }
 
 bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io) {
-    return FormatRow(TypeToWrite(fileName, io)).Alpha == TAlphaKept::OnOff &&
-           IsSaved(io, HasTranslucentParts);
+    const TFormatRow& format = FormatRow(TypeToWrite(fileName, io));
+    return IsSaved(io, [&](const TPXBitmap& picture) {
+        return HasTranslucentParts(picture) && !KeepsTranslucentParts(format, io.Params(), picture);
+    });
 }
 
 bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture) {

@@ -205,6 +205,9 @@ void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title
 
 // A grid that nobody sees loads them one by one, as they are printed.
 void TEditorWindow::PrintPages() {
+    // They come from the file.
+    if (fView.Modified() && !Open(FileName(), fView.IO().Params().ImageIndex()))
+        return;
     TPixolanMView pages;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
         pages.SetImageFileName(pages.AppendImage(), FileName() + "::" + QString::number(page));

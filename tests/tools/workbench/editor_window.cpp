@@ -495,10 +495,18 @@ void TEditorWindow::AddStatusBar() {
     frames->setFixedWidth(300);
     frames->setFocusPolicy(Qt::ClickFocus);
     connect(frames, &QSlider::actionTriggered, [=, this] {
+        const int frame = frames->sliderPosition();
         if (fView.IsPdfViewerEnabled())
-            fView.PdfViewer().SetPageIndex(frames->sliderPosition());
-        else if (frames->sliderPosition() != fView.IO().Params().ImageIndex())
-            Open(FileName(), frames->sliderPosition());
+            return fView.PdfViewer().SetPageIndex(frame);
+        if (frame == fView.IO().Params().ImageIndex())
+            return;
+        // The question that comes then gets the release of the mouse, and the slider would go on for ever.
+        if (fView.Modified()) {
+            const QSignalBlocker silence(frames);
+            frames->setEnabled(false);
+            frames->setEnabled(true);
+        }
+        Open(FileName(), frame);
     });
     auto* facts = new QLabel;
     statusBar()->addPermanentWidget(facts);
