@@ -351,6 +351,14 @@ int TPixolanView::ImageDpi() const {
 }
 
 void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
+    // Whoever draws or writes a layer goes on with it when the handler has removed it.
+    const TControlScope kept = AtEnd([this, stack = fLayers] {
+        if (stack == fLayers)
+            return;
+        auto* keeper = new QObject(this);
+        connect(keeper, &QObject::destroyed, [stack] {});
+        keeper->deleteLater();
+    });
     Fire(OnBeforeDrawLayer, *this, rendering, layerIndex);
 }
 

@@ -38,8 +38,8 @@ static void GiveTrueShape(TSvgLayers& layers, const TIOParams& params) {
 
 TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress) {
     TSvgLayers result;
-    for (int i = 0, count = view.LayersCount(); i < count; ++i) {
-        if (!NotifyProgress(progress, RoundCoordinate(100.0 * i / count)))
+    for (int i = 0; i < view.LayersCount(); ++i) {
+        if (!NotifyProgress(progress, RoundCoordinate(100.0 * i / view.LayersCount())))
             return {};
         TPXLayer& layer = view.GetLayer(i);
         if (!layer.Visible() || layer.IsMask() || IsEmptyBackground(layer))
