@@ -494,19 +494,23 @@ void TEditorWindow::AddStatusBar() {
     auto* frames = new QSlider(Qt::Horizontal);
     frames->setFixedWidth(300);
     frames->setFocusPolicy(Qt::ClickFocus);
-    connect(frames, &QSlider::actionTriggered, [=, this] {
-        const int frame = frames->sliderPosition();
+    const auto show = [=, this](int frame) {
         if (fView.IsPdfViewerEnabled())
             return fView.PdfViewer().SetPageIndex(frame);
         if (frame == fView.IO().Params().ImageIndex())
             return;
-        // The question that comes then gets the release of the mouse, and the slider would go on for ever.
+        // The question that comes then gets the release of the mouse, and the slider would step on for ever.
         if (fView.Modified()) {
             const QSignalBlocker silence(frames);
             frames->setEnabled(false);
             frames->setEnabled(true);
         }
         Open(FileName(), frame);
+    };
+    // Later, as the slider only begins to repeat a step when it has told of the first.
+    connect(frames, &QSlider::actionTriggered, [=, this] {
+        const int frame = frames->sliderPosition();
+        QMetaObject::invokeMethod(this, [=] { show(frame); }, Qt::QueuedConnection);
     });
     auto* facts = new QLabel;
     statusBar()->addPermanentWidget(facts);
