@@ -16,6 +16,7 @@ const char* const Looks[] = {
     "Kind=image",
     "Kind=image|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowOffsetY=8|SoftShadowRadius=4",
     "Kind=image|InnerGlowEnabled=1|InnerGlowOffsetX=6|InnerGlowRadius=5",
+    "Kind=image|InnerGlowEnabled=1|InnerGlowRadius=20",
     "Kind=image|AlphaEdgeFeathering=12",
     "Kind=image|Opacity=0.5|Transparency=200",
     "Kind=image|Operation=4",
@@ -62,9 +63,10 @@ TEST(Looks, AreTheSameInEveryKindOfFile) {
             view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
             const TPXLayerKind kind = KindOf(look);
             const int share = change == 3 ? 1 : 2; // a picture that isn't resized is read from its own pixels
-            const int index = kind == pxlkImage
-                                  ? view.LayersAdd(*Ramp(90 / share, 70 / share, px24RGB), 50, 40, 90, 70)
-                                  : view.LayersAdd(kind, 50, 40, 90, 70);
+            const int finer = look.contains("Radius=20") ? 16 : 1; // as a photograph in a small picture
+            const auto ramp = Ramp(90 * finer / share, 70 * finer / share, px24RGB);
+            const int index = kind == pxlkImage ? view.LayersAdd(*ramp, 50, 40, 90, 70)
+                                                : view.LayersAdd(kind, 50, 40, 90, 70);
             Change(view.GetLayer(index), look.section('|', 1) + turned);
             if (change == 3) {
                 TPXBitmap opening(70, 60, clWhite);
