@@ -219,7 +219,7 @@ TEST(TextLayer, TurnsFormattedText) {
     EXPECT_EQ(text.LayerRect(), (TRect{0, 0, 64, 24}));
     EXPECT_EQ(Ink(*Rendering(text, 2), {4, 4, 64, 44}), 60 * 40);
     text.SetRotate(90);
-    EXPECT_EQ(text.LayerRect(), (TRect{20, -20, 44, 44})) << "around its middle";
+    EXPECT_EQ(text.LayerRect(), (TRect{0, 0, 24, 64}));
     EXPECT_EQ(Ink(*Rendering(text), {2, 32, 22, 62}), 30 * 20);
     text.SetRotate(30);
     EXPECT_NEAR(Ink(*Rendering(text)), 30 * 20, 40);
@@ -237,6 +237,7 @@ TEST(TextLayer, KeepsItsLinesWhenItsBoxFollowsThem) {
         const QString words = "one two three four five six seven eight nine ten";
         isFormatted ? text.SetRichText(words) : text.SetText(words);
         text.SetMaxWidth(120);
+        text.SetKeepsLines(true);
         text.SetAutoSize(true);
         const int width = text.Width(), height = text.Height(), ink = Ink(*Rendering(text));
         EXPECT_GT(height, 50);
@@ -246,6 +247,15 @@ TEST(TextLayer, KeepsItsLinesWhenItsBoxFollowsThem) {
         EXPECT_NEAR(text.Height(), width, 2);
         text.SetRotate(30);
         EXPECT_NEAR(Ink(*Rendering(text)), ink, ink / 8);
+        for (const bool keepsLines : {true, false}) {
+            text.SetKeepsLines(keepsLines);
+            TMemoryStream file;
+            text.SaveToStream(file, false, -1, 0);
+            file.SetPosition(0);
+            TPXTextLayer reopened(&view);
+            reopened.LoadFromStream(file);
+            EXPECT_TRUE(Rendering(reopened)->Equals(*Rendering(text))) << keepsLines;
+        }
     }
 }
 

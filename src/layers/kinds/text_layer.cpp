@@ -174,11 +174,11 @@ void TPXTextLayer::TurnBy(bool alternate, double delta) {
         SetBorderRotate(fRotate);
 }
 
-// A box that follows the text is turned around its middle.
 void TPXTextLayer::Rotated() {
     const TDPoint before(WidthD(), HeightD());
     ContentChanged();
-    MoveTo(PosXD() + (before.X - WidthD()) / 2, PosYD() + (before.Y - HeightD()) / 2);
+    if (HasFixedLines())
+        MoveTo(PosXD() + (before.X - WidthD()) / 2, PosYD() + (before.Y - HeightD()) / 2);
 }
 
 // The size
@@ -197,17 +197,16 @@ void TPXTextLayer::ContentChanged() {
         SizeToText();
 }
 
-// They don't run towards the view's edge, and their box says nothing about their length.
-bool TPXTextLayer::HasTurnedLines() const {
-    return fAutoSize && fRotate != 0 && fWordWrap && fMaxWidth > 0;
+bool TPXTextLayer::HasFixedLines() const {
+    return fKeepsLines && fAutoSize && fMaxWidth > 0;
 }
 
 TPXAlignment TPXTextLayer::LineAlignment() const {
-    return fAutoSize && !HasTurnedLines() ? pxjCenter : fAlignment;
+    return fAutoSize && !HasFixedLines() ? pxjCenter : fAlignment;
 }
 
 int TPXTextLayer::GetWrapWidth() const {
-    if (HasTurnedLines())
+    if (HasFixedLines())
         return fMaxWidth;
     if (fMaxWidth == -1 || !fWordWrap || !fOwner)
         return 0;
@@ -235,7 +234,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
 }
 
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
-    int wrapWidth = lengthenOnly && fWordWrap && !HasTurnedLines() ? Width() : GetWrapWidth();
+    int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins take their part of the layer's own width, or it would creep at each call.
     const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
@@ -279,7 +278,7 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Angle = RoundCoordinate(fRotate),
             .Overflow = fTextOverflow,
             .WordWrap = fWordWrap,
-            .LineWidth = HasTurnedLines() ? fMaxWidth : 0,
+            .LineWidth = HasFixedLines() ? fMaxWidth : 0,
             .AutoSize = fAutoSize,
             .HorzMargin = fHorzMargin,
             .VertMargin = fVertMargin,

@@ -15,6 +15,7 @@ struct TPXTextLayerFields {
     QString fRichText;
     bool fEnableFormatting = false;
     bool fAutoSize = false;
+    bool fKeepsLines = false;
     TPXShape fBorderShape = pxsRectangle;
     TPXAlignment fAlignment = pxjLeft;
     TPXLayout fLayout = pxlTop;
@@ -104,10 +105,13 @@ public:
     bool AutoSize() const { return fAutoSize; }
     void SetAutoSize(bool autoSize);
     // Where text wraps when the box is sized to it. -1: nowhere. 0: at the layer's width. Others: at so many
-    // pixels, or at the view's edge if that comes first and the text isn't turned; a negative one never
-    // before the layer's width.
+    // pixels, or at the view's edge if that comes first; a negative one never before the layer's width.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
+    // With AutoSize and a positive MaxWidth: the text turns as it stands. That is around its middle, aligned
+    // as ever, and with lines that end at MaxWidth, wherever the view does.
+    bool KeepsLines() const { return fKeepsLines; }
+    void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
     // `lengthenOnly`: wrapped text keeps the width that the layer has.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // that the box would get
@@ -150,7 +154,7 @@ private:
     void Restyle(double& field, double value);
     TPXFrameStyle Frame() const;
     TPXTextStyle Style() const;
-    bool HasTurnedLines() const; // that end at MaxWidth
+    bool HasFixedLines() const;
     TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);

@@ -22,6 +22,17 @@ void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& unit
         mode = isRuler ? pxrmLabel : pxrmNone;
 }
 
+// Who doesn't know about kept lines sees a box that follows its text all the same.
+void TransferAutoSize(TPXLayerRecord& record, bool& autoSize, bool& keepsLines) {
+    enum : uint8_t { No, Yes, YesWithKeptLines };
+    uint8_t stored = !autoSize ? No : keepsLines ? YesWithKeptLines : Yes;
+    record.Plain(stored);
+    if (!record.IsReading())
+        return;
+    autoSize = stored != No;
+    keepsLines = stored == YesWithKeptLines;
+}
+
 void CheckExtent(const TPXLayerRecord& record, const TDRect& bounds) {
     record.CheckSize(bounds.Width(), bounds.Height());
 }
@@ -176,7 +187,7 @@ void TPXTextLayer::TransferFields(TPXLayerRecord& record) {
     }
     record.Shape(fBorderShape, pxsRectangle);
     record.Field(*fFont);
-    record.Field(fAutoSize);
+    TransferAutoSize(record, fAutoSize, fKeepsLines);
     record.Field(fReadOnly);
     record.Ordinal(fAlignment, pxjLeft);
     record.Ordinal(fLayout, pxlTop);

@@ -74,9 +74,12 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     const double angle = caption.Rotate();
     caption.SetRotate(0);
     const TDPoint middle = MiddleOfPicture(caption);
-    const int lineWidth = caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
+    const int lineWidth = caption.WordWrap()
+                              ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
+                              : caption.Width();
     constexpr int edges = 4; // that only formatted text keeps free
     caption.SetMaxWidth(std::max(lineWidth + (caption.IsFormatted() ? 0 : edges), 1));
+    caption.SetKeepsLines(true);
     StoreUprightBox(caption);
     caption.SetRotate(angle);
     return middle;
@@ -86,6 +89,7 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     const TDPoint middle = MiddleOfBox(caption);
     caption.SetAutoSize(false);
     caption.SetMaxWidth(-1);
+    caption.SetKeepsLines(false);
     caption.SetUserData({});
     caption.SetBounds(caption.PosXD(), caption.PosYD(), box.Width, box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
