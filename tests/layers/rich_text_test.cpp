@@ -197,6 +197,14 @@ TEST(RichText, CentredTextIsSeenWithoutWrappingAndFitsItsOwnSize) {
     EXPECT_NEAR(bitmap.Width(), size.Width, 3);
 }
 
+TEST(RichText, WrappedTextKeepsItsLinesAtTheWidthThatTheyNeed) {
+    const auto text = Read(R"({\rtf1\fs24 A long summer by the sea})");
+    for (int width = 40; width < 200; ++width) {
+        const TSize size = text->TextSize(width);
+        EXPECT_EQ(text->TextSize(size.Width).Height, size.Height) << width;
+    }
+}
+
 TEST(RichText, LayersAreDrawnOnAnyThread) {
     const auto draw = [] {
         TPXTextLayer layer(nullptr);

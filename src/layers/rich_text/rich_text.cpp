@@ -161,7 +161,12 @@ void TPXRichText::SetContent(TPXTextContent content) {
 TSize TPXRichText::TextSize(int wrapWidth) {
     SetLineWidth(*fDocument, wrapWidth > 0 ? wrapWidth : -1);
     const double height = fDocument->size().height();
-    return {RoundCoordinate(std::ceil(fDocument->idealWidth())), RoundCoordinate(std::ceil(height))};
+    int width = RoundCoordinate(std::ceil(fDocument->idealWidth()));
+    if (width < wrapWidth) { // a line may need a fraction of a pixel more than it fills
+        SetLineWidth(*fDocument, width);
+        width += fDocument->size().height() > height;
+    }
+    return {width, RoundCoordinate(std::ceil(height))};
 }
 
 void TPXRichText::Draw(QPainter& painter, const QRectF& area) const {
