@@ -130,15 +130,21 @@ void LayOverWhite(TPXBitmap& picture) {
 bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture) {
     const TIOTIFFCompression coding = params.TIFF_Compression;
     const bool isCallers = coding == params.WantedByCaller(&TIOFileForm::TIFF_Compression);
-    if (format.FileType == ioTIFF && ((IsFaxCoding(coding) && (isCallers || picture.PixelFormat() == px1g)) ||
-                                      (IsJpegCoding(coding) && isCallers)))
+    const bool asksForBilevel =
+        params.IsDepthSetByCaller() && params.BitsPerSample * params.SamplesPerPixel == 1;
+    const bool isBilevel = asksForBilevel || picture.PixelFormat() == px1g;
+    if (format.FileType == ioTIFF &&
+        ((IsFaxCoding(coding) && isBilevel) || (IsJpegCoding(coding) && isCallers)))
         return false;
     return format.Alpha != TAlphaKept::None || (format.FileType == ioBMP && params.BMP_HandleTransparency);
 }
 
+bool AsksForPalette(const TIOParams& params) {
+    return params.IsDepthSetByCaller() && params.SamplesPerPixel == 1 && params.BitsPerSample <= 8;
+}
+
 bool KeepsTranslucentParts(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture) {
-    const bool hasPalette = format.FileType == ioPNG && params.IsDepthSetByCaller() &&
-                            params.SamplesPerPixel == 1 && params.BitsPerSample <= 8;
+    const bool hasPalette = format.FileType == ioPNG && AsksForPalette(params);
     return format.Alpha != TAlphaKept::OnOff && (!hasPalette || IndexExactly(picture, 256).Bitmap);
 }
 

@@ -17,7 +17,9 @@ class TPXICC;
 void LayOverWhite(TPXBitmap& picture);
 // Otherwise that happens when it is written. A fax stays one: what was wiped off is white paper.
 bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture);
-// Otherwise all of it becomes opaque, over white, or clear.
+bool AsksForPalette(const TIOParams& params);
+// Otherwise all of it becomes opaque, over white, or clear. The palette of a PNG file may have no room for
+// each colour in each transparency.
 bool KeepsTranslucentParts(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture);
 
 class TWrittenPicture {

@@ -40,10 +40,10 @@ enum TIOTIFFCompression : uint8_t {
     ioTIFF_UNKNOWN
 };
 
-// For black and white only.
 constexpr bool IsJpegCoding(TIOTIFFCompression coding) {
     return coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG;
 }
+// For black and white only.
 constexpr bool IsFaxCoding(TIOTIFFCompression coding) {
     return coding >= ioTIFF_CCITT1D && coding <= ioTIFF_G4FAX;
 }

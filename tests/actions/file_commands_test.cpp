@@ -556,8 +556,9 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
     };
     view.IO().Params().TIFF_Compression = ioTIFF_JPEG;
     EXPECT_EQ(countQuestions("as jpeg.tif"), 1);
-    view.IO().Params().TIFF_Compression = ioTIFF_LZW;
+    view.IO().Params().TIFF_Compression = ioTIFF_G4FAX; // which colors don't get
     EXPECT_EQ(countQuestions("full.tif"), 0);
+    EXPECT_NEAR(Shell("convert full.tif -format '%[fx:p{9,9}.a]' info:").toDouble(), 0.5, 0.01);
     view.IO().Params().AskForDepth(8, 1);
     EXPECT_TRUE(LosesTranslucentParts("few colors.png", view.IO()));
     EXPECT_EQ(countQuestions("few colors.png"), 1);
@@ -645,6 +646,11 @@ TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
         EXPECT_EQ(Shell("identify -format '%Q %[jpeg:sampling-factor]' photo.jpg"),
                   QString("95 %1,1x1,1x1").arg(after));
     }
+    // Also when it comes out of an archive.
+    Shell("convert -size 32x32 plasma: -quality 95 photo.jpg; tar cf album.tar photo.jpg");
+    ASSERT_TRUE(OpenPicture(view, {Path("album.tar/photo.jpg")}));
+    EXPECT_EQ(Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.jpg")), 1);
+    EXPECT_EQ(Shell("identify -format %Q copy.jpg"), "95");
     Shell("convert -size 32x32 plasma: -compress jpeg fine.tif; tiffcp -c jpeg fine.tif coarse.tif");
     for (const auto& [name, sampling] : {std::pair{"fine.tif", "1, 1"}, {"coarse.tif", "2, 2"}}) {
         OpenAndChange(name);

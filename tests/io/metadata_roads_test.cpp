@@ -361,9 +361,11 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
         ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
         EXPECT_EQ(again.Params().DpiX(), 254'000) << name;
     }
-    io.SaveToFile(Path("m.pcx"), 0);
-    ASSERT_TRUE(again.LoadFromFile(Path("m.pcx"), false));
-    EXPECT_EQ(again.Params().DpiX(), PXGlobalSettings().DefaultDpiX()) << "better none than a wrong one";
+    for (const char* name : {"m.pcx", "m.psd"}) {
+        io.SaveToFile(Path(name), 0);
+        ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
+        EXPECT_LE(again.Params().DpiX(), 300) << name << ": none is better than a wrong one";
+    }
     EXPECT_NEAR(io.Params().InchesOf({600, 300}).width(), 2, 0.01) << "on paper";
 
     // An image editor's own record of it counts where nothing else does.

@@ -102,6 +102,9 @@ TEST(LayerLook, HasSoftEdgesOfTheSameWidthAtEveryScale) {
             result.push_back(row[int(x * scale)]);
         return result;
     };
+    layer.SetAlphaEdgeFeathering(300); // as when a document with soft edges was enlarged
+    EXPECT_GT(alphas(1)[45], 20);
+    layer.SetAlphaEdgeFeathering(20);
     const std::vector<int> plain = alphas(1);
     EXPECT_GT(plain[45], 250);
     for (const double scale : {0.5, 3.0, 7.0, 14.0}) {

@@ -153,10 +153,14 @@ static void WriteResource(TStream& stream, TResourceId id, const QByteArray& dat
         stream.WriteValue(uint8_t(0));
 }
 
+// Empty where it has no room for them, as for those of a microscope.
 static QByteArray ResolutionBlock(const TIOParams& params) {
+    constexpr double Most = 32767;
+    if (std::max(params.ExactDpiX(), params.ExactDpiY()) > Most)
+        return {};
     TMemoryStream block;
     for (const double dpi : {params.ExactDpiX(), params.ExactDpiY()}) {
-        WriteBigEndian<uint32_t>(block, uint32_t(std::min(dpi, 32767.0) * 65536));
+        WriteBigEndian<uint32_t>(block, uint32_t(dpi * 65536));
         for (int word : {1, 1}) // shown in inches
             WriteBigEndian<uint16_t>(block, uint16_t(word));
     }

@@ -82,7 +82,7 @@ static bool IsPadding(const QByteArray& beginning) {
     return beginning.size() >= 4096 && beginning.count('\0') == beginning.size();
 }
 
-TArchivedPicture ExtractPicture(T7zInArchive& archive, int index) {
+TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::function<bool()>& goesOn) {
     if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
         return {};
     const TIOFileType named =
@@ -93,7 +93,8 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index) {
         bytes.truncate(position);
         bytes += piece;
         // A name alone is no reason to unpack gigabytes of zeros.
-        return isWanted = position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0;
+        return isWanted = (!goesOn || goesOn()) &&
+                          (position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0);
     };
     archive.ExtractItem(index, collect, true);
     if (!isWanted)

@@ -1,6 +1,8 @@
 // What both IO components do with an archive.
 #pragma once
 
+#include <functional>
+
 #include "io/formats/format_methods.h"
 #include "io/pxxSevenZip.h"
 
@@ -40,8 +42,9 @@ struct TArchivedPicture {
     bool IsCertain = false;
 };
 
-// Of a member that is no picture little more than its beginning is unpacked. Raises as ExtractItem does.
-TArchivedPicture ExtractPicture(T7zInArchive& archive, int index);
+// Of a member that is no picture little more than its beginning is unpacked. No picture comes when `goesOn`
+// answers false, which is asked between the pieces of a member. Raises as ExtractItem does.
+TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::function<bool()>& goesOn = {});
 
 TPXFormatMethods ArchiveMethods();
 // Enters archives among the formats of both components.

@@ -6,6 +6,7 @@
 #include "io/archives/archive_pictures.h"
 #include "io/component/codec_frame.h"
 #include "io/component/operation.h"
+#include "io/editing/fineness.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 
@@ -31,13 +32,13 @@ static void FindPicture(const TArchiveSource& source, TArchiveCache& found,
     const bool searches = source.Member.isEmpty() && found.Wanted == -1;
     found.Index =
         !source.Member.isEmpty() ? archive.FindItemByPath(opened.Member) : std::max(found.Wanted, 0);
+    const auto searchGoesOn = [&] { return goesOn(int(int64_t(found.Index) * 100 / found.Count)); };
     try {
         for (;; ++found.Index) {
-            TArchivedPicture picture = ExtractPicture(archive, found.Index);
+            TArchivedPicture picture = ExtractPicture(archive, found.Index, searchGoesOn);
             if (picture.FileType != 0 && (!searches || picture.IsCertain || found.Index + 1 >= found.Count))
                 return void(found.Picture = std::move(picture));
-            if (!searches || found.Index + 1 >= found.Count ||
-                !goesOn(int(int64_t(found.Index) * 100 / found.Count)))
+            if (!searches || found.Index + 1 >= found.Count || !searchGoesOn())
                 return;
         }
     } catch (const EPX7zException& error) {
@@ -88,6 +89,10 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
         if (!isLoaded)
             return;
         Params().FileType = cache->Picture.FileType;
+        if (fPixolanView) {
+            TMemoryStream bytes(cache->Picture.Bytes);
+            PictureSource.Fineness = FinenessOf(bytes, isNamed ? Params().ImageIndex() : 0);
+        }
         if (!isNamed)
             Params().TieImageIndexTo(source.Path);
         if (!source.Stream)

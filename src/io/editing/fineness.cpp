@@ -224,8 +224,8 @@ bool IsLosslessHEVC(const QByteArray& headers) {
 
 }
 
-TFineness FinenessOfFile(const QString& fileName, int page) try {
-    TFileStream file(fileName, fmOpenRead);
+TFineness FinenessOf(TStream& file, int page) try {
+    file.SetPosition(0);
     const QByteArray start = Start(file, UsualHeaders);
     if (start.startsWith("\xFF\xD8"))
         return FinenessOfJpeg(JpegHeaders(file));
@@ -237,6 +237,13 @@ TFineness FinenessOfFile(const QString& fileName, int page) try {
         return FinenessOfJpeg(JpegHeadersOfDICOM(file));
     file.SetPosition(0);
     return FinenessOfJpeg(JpegHeadersOfTIFF(file, page));
+} catch (const std::exception&) {
+    return {};
+}
+
+TFineness FinenessOfFile(const QString& fileName, int page) try {
+    TFileStream file(fileName, fmOpenRead);
+    return FinenessOf(file, page);
 } catch (const std::exception&) {
     return {};
 }

@@ -8,9 +8,11 @@
 namespace pixolan {
 
 class TIOParams;
+class TStream;
 
 // Reads its headers alone; nothing is known of a file that can't be read. `page` counts in a TIFF file.
 TFineness FinenessOfFile(const QString& fileName, int page);
+TFineness FinenessOf(TStream& file, int page);
 // Has the writer compress no harder than the file is compressed now or, when it is gone, was when it was
 // loaded. Of JPEG 2000 and HD Photo nothing tells how hard that is: they are written without loss.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded = {});

@@ -329,6 +329,9 @@ static bool IsSaved(TPixolanIO& io, const std::function<bool(TPXBitmap& picture)
 
 bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
     const TFormatRow& format = FormatRow(TypeToWrite(fileName, io));
+    // The layer's look takes time.
+    if (!io.PXBitmap() || KeepsTransparency(format, io.Params(), *io.PXBitmap()))
+        return false;
     return IsSaved(io, [&](TPXBitmap& picture) {
         TPXBitmap* const alpha = picture.AlphaChannelOpt();
         return alpha && !alpha->SyncFull() && !KeepsTransparency(format, io.Params(), picture);
@@ -337,6 +340,8 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
 
 bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io) {
     const TFormatRow& format = FormatRow(TypeToWrite(fileName, io));
+    if (format.Alpha != TAlphaKept::OnOff && !AsksForPalette(io.Params()))
+        return false;
     return IsSaved(io, [&](const TPXBitmap& picture) {
         return HasTranslucentParts(picture) && !KeepsTranslucentParts(format, io.Params(), picture);
     });

@@ -120,8 +120,10 @@ void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bo
     TPXBitmap& alpha = *bitmap.AlphaChannel();
     const TRect area = ClipToBitmap(region, alpha);
     if (!area.IsEmpty()) {
-        if (depth > 0)
-            LimitRises(alpha, area, uint32_t(std::min(256 / depth / scale, 256.0) * TRamp::Level));
+        if (depth > 0) {
+            const double rise = depth <= 256 ? 256 / depth : 256.0 / depth; // a pixel: in whole levels
+            LimitRises(alpha, area, uint32_t(std::min(rise / scale, 256.0) * TRamp::Level));
+        }
         if (smooth || depth == 0)
             Soften(alpha, area);
     }

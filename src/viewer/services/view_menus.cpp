@@ -16,6 +16,7 @@
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/view_extensions.h"
 #include "viewer/tools/layer_creation.h"
+#include "viewer/tools/layer_points.h"
 
 namespace pixolan {
 
@@ -141,8 +142,9 @@ std::optional<TPXViewMode> TPixolanView::AutoToolbarMode() {
         return RectWithinRectTolerance(box, area, 0.5) ? std::optional(mode) : std::nullopt;
     };
     if (fAutoToolbars.Has(pxvLayerSelection) && fLayersCurrent > 0 && CurrentLayer()->Selected())
-        return LayerCreateTool().Active() ? std::nullopt
-                                          : whenSeen(pxvLayerSelection, FirstSelectedLayer().ClientAreaBox());
+        return LayerCreateTool().Active() || LayerPointsTool().Active()
+                   ? std::nullopt
+                   : whenSeen(pxvLayerSelection, FirstSelectedLayer().ClientAreaBox());
     if (fAutoToolbars.Has(pxvSelection) && fSelected)
         return fSelectionMouse->IsMakingFigure() ? std::nullopt
                                                  : whenSeen(pxvSelection, SelectionScreenBox());

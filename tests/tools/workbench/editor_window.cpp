@@ -502,15 +502,19 @@ void TEditorWindow::AddStatusBar() {
         // The question that comes then gets the release of the mouse, and the slider would step on for ever.
         if (fView.Modified()) {
             const QSignalBlocker silence(frames);
+            const bool hadFocus = frames->hasFocus();
             frames->setEnabled(false);
             frames->setEnabled(true);
+            if (hadFocus)
+                frames->setFocus();
         }
         Open(FileName(), frame);
     };
     // Later, as the slider only begins to repeat a step when it has told of the first.
     connect(frames, &QSlider::actionTriggered, [=, this] {
         const int frame = frames->sliderPosition();
-        QMetaObject::invokeMethod(this, [=] { show(frame); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [=] { show(frame); }, Qt::QueuedConnection);
     });
     auto* facts = new QLabel;
     statusBar()->addPermanentWidget(facts);
