@@ -405,6 +405,7 @@ public:
 
     bool LoadFromFileQZN(const QString& fileName, bool append);
     bool LoadFromStreamQZN(TStream& stream, bool append);
+    // `selectedOnly`: a copy of those layers; the document stays that of its own file.
     void SaveToFileQZN(const QString& fileName, bool selectedOnly);
     void SaveToStreamQZN(TStream& stream, bool selectedOnly);
     bool ImportFromFileSVG(const QString& fileName, int width, int height, bool maintainAR);

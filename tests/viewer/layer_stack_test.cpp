@@ -855,6 +855,17 @@ TEST_F(LayerStack, ALayersFileKeepsTheResolution) {
     EXPECT_EQ(other.DpiY(), 119);
 }
 
+TEST_F(LayerStack, NotesThatAreSavedAloneAreNotTheDocument) {
+    const QTemporaryDir folder;
+    view.IO().SaveToFile(folder.filePath("plan.png"), 0);
+    view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+    view.SetModified(true);
+    view.LayersSelectAll(false);
+    view.IO().SaveToFileQZN(folder.filePath("notes.qzn"), true);
+    EXPECT_EQ(view.IO().Params().Filename, folder.filePath("plan.png"));
+    EXPECT_TRUE(view.Modified());
+}
+
 TEST_F(LayerStack, ALayersFileKeepsWhatIsSaidOfThePhotograph) {
     const QTemporaryDir folder;
     const QString file = folder.filePath("a.qzn");

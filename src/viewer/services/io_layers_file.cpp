@@ -184,7 +184,9 @@ void TPixolanIO::SaveToFileQZN(const QString& fileName, bool selectedOnly) {
         if (Aborting())
             return;
         file.Commit();
-        TakeNameOfSaved(fileName, ioPXN);
+        // The next save of the document must not replace notes that were saved alone.
+        if (!selectedOnly)
+            TakeNameOfSaved(fileName, ioPXN);
     });
 }
 
