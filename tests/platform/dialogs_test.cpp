@@ -3,14 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDir>
 #include <QFile>
 #include <QFileDialog>
 #include <QFontDialog>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListView>
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QShortcut>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -221,6 +224,34 @@ TEST(FileDialogs, AskAboutANameAsItStands) {
     user.start(50);
     EXPECT_FALSE(ExecuteModal(dialog));
     EXPECT_EQ(questions, 1);
+}
+
+TEST(FileDialogs, DeleteNothing) {
+    QTemporaryDir folder;
+    ASSERT_TRUE(QDir(folder.path()).mkdir("photos"));
+    QFileDialog dialog(nullptr, {}, folder.path());
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.selectFile("photos");
+    int questions = 0, keys = 0;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, &user, [&] {
+        if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+            ++questions;
+            return box->reject();
+        }
+        if (!dialog.isVisible())
+            return;
+        if (keys > 0)
+            return dialog.reject();
+        for (QShortcut* key : dialog.findChild<QListView*>("listView")->findChildren<QShortcut*>()) {
+            ++keys;
+            QApplication::postEvent(key, new QShortcutEvent(key->key(), key->id()));
+        }
+    });
+    user.start(200);
+    EXPECT_FALSE(ExecuteModal(dialog));
+    EXPECT_GT(keys, 0);
+    EXPECT_EQ(questions, 0);
 }
 
 TEST(Windows, StayOnTheMonitor) {

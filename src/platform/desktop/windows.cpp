@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include <QAction>
 #include <QApplication>
 #include <QChildEvent>
-#include <QDialog>
+#include <QFileDialog>
 #include <QMessageBox>
 #include <QScreen>
+#include <QShortcut>
 #include <QStyle>
 #include <QWidget>
 
@@ -77,7 +79,18 @@ class TPlainQuestions : public QObject {
     }
 };
 
+// Qt's own would delete a file, or a folder with all that is in it, for good.
+static void LetNothingBeDeleted(QFileDialog& dialog) {
+    for (QShortcut* key : dialog.findChildren<QShortcut*>())
+        if (key->key() == QKeySequence(QKeySequence::Delete))
+            key->setEnabled(false);
+    if (auto* command = dialog.findChild<QAction*>("qt_delete_action"))
+        command->setVisible(false);
+}
+
 bool ExecuteModal(QDialog& dialog) {
+    if (auto* files = qobject_cast<QFileDialog*>(&dialog))
+        LetNothingBeDeleted(*files);
     const TParentGuard guard(dialog);
     TPlainQuestions plain;
     dialog.installEventFilter(&plain);
