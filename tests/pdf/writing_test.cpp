@@ -14,6 +14,7 @@
 #include "processing/pixolanproc.h"
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
+#include "support/picture_font.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
 #include "viewer/pixolanview.h"
@@ -244,6 +245,41 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
         const QRect shown = InkOf(ImageOf(merged));
         EXPECT_FALSE(shown.isEmpty()) << properties;
         EXPECT_LE((InkOf(PictureOf(file)).center() - shown.center()).manhattanLength(), 4) << properties;
+    }
+}
+
+TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {
+    const TPictureFont installed;
+    const QString words = QStringLiteral("Hot ") + TPictureFont::Letter + " yes";
+    QFont font("Picture Letters");
+    font.setPixelSize(50);
+    const double width = QFontMetricsF(font).horizontalAdvance(words);
+    const std::tuple<TPXLayerKind, const char*, const char*> cases[] = {
+        {pxlkText, "WordWrap=0", "Hot yes"},
+        {pxlkText, "TextBorderWidth=2|TextBorderColor=clWhite", ""},
+        {pxlkText,
+         "EnableFormatting=1|RichText={\\rtf1{\\fonttbl{\\f0 Picture Letters;}}{\\colortbl;"
+         "\\red255\\green255\\blue255;}\\f0\\fs60\\cf1 Hot \\u-8192? yes}",
+         ""},
+        {pxlkLine, "LinePoints=20,100,280,100|LineColor=clWhite|LabelPosition=3", "Hot yes"}};
+    for (const auto& [kind, properties, text] : cases) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(300, 200, clWhite));
+        view.LayersAdd(kind, 20, 20, 260, 160);
+        Change(view.GetLayer(1), QString("Text=%1|LabelText=%1|BorderColor=clNone|FontName=Picture Letters|"
+                                         "FontSize=30|FontColor=clWhite|%2")
+                                     .arg(words, properties));
+        view.IO().Params().PDF_PaperWidth = 300;
+        view.IO().Params().PDF_PaperHeight = 200;
+        view.IO().SaveToFile(file, 0);
+        TPXBitmap merged;
+        view.LayersSaveMergedTo(merged, false);
+        const QRect shown = InkOf(ImageOf(merged)), written = InkOf(PictureOf(file));
+        EXPECT_GT(shown.width(), 20) << properties;
+        EXPECT_LE((written.topLeft() - shown.topLeft()).manhattanLength(), 4) << properties;
+        EXPECT_LE((written.bottomRight() - shown.bottomRight()).manhattanLength(), 4) << properties;
+        EXPECT_EQ(TextOf(file), text) << properties;
+        EXPECT_EQ(QFontMetricsF(font).horizontalAdvance(words), width) << properties;
     }
 }
 

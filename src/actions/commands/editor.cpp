@@ -15,6 +15,7 @@
 
 #include "actions/commands/action_list.h"
 #include "layers/rich_edit/text_printing.h"
+#include "layers/rich_text/rich_text.h"
 #include "viewer/layers/plain_text_editor.h"
 
 namespace pixolan {
@@ -145,7 +146,8 @@ void TEditor::Print(const QString& title) const {
         QAbstractTextDocumentLayout::PaintContext context;
         context.clip = area;
         context.palette.setColor(QPalette::Text, Qt::black);
-        text->documentLayout()->draw(&painter, context);
+        DrawFormattedText(painter, *text, area,
+                          [&](QPainter& dest) { text->documentLayout()->draw(&dest, context); });
     });
 }
 

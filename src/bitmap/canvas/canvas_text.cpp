@@ -97,10 +97,14 @@ void TPXCanvas::DrawTextCore(const QString& text, const QRectF& box, TPXAlignmen
     }
 
     int outline = OutlineWidth(fTextStyling);
-    QPainterPath path = layout.Outline(corner + QPointF(outline / 2, outline / 2));
+    const QPointF start = corner + QPointF(outline / 2, outline / 2);
+    QPainterPath path = layout.Outline(start);
     path.setFillRule(Qt::WindingFill);
     double spikes = 5 * outline;
-    TSmoothPainting painting(*this, path.boundingRect().adjusted(-spikes, -spikes, spikes, spikes));
+    QRectF touched = path.boundingRect().adjusted(-spikes, -spikes, spikes, spikes);
+    if (layout.HasPictures())
+        touched |= layout.Area(start);
+    TSmoothPainting painting(*this, touched);
     painting.UsePixelCorners();
     painting->setRenderHint(QPainter::Antialiasing, IsSmooth(fTextRendering));
     if (outline > 0) {
@@ -110,6 +114,7 @@ void TPXCanvas::DrawTextCore(const QString& text, const QRectF& box, TPXAlignmen
         pen.SetLineJoin(fTextStyling.BorderLineJoin);
         painting->strokePath(path, pen.ToQPen());
     }
+    layout.DrawPictures(*painting, start);
     if (fTextStyling.FillGradient == gpgNone && color == clNone)
         return;
     TPXBrush brush;

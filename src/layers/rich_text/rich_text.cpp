@@ -11,6 +11,7 @@
 
 #include "layers/rich_text/decorations.h"
 #include "layers/rtf/rtf.h"
+#include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -53,6 +54,18 @@ void SetLineWidth(QTextDocument& document, double width) {
         document.setTextWidth(width);
 }
 
+}
+
+void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
+                       const std::function<void(QPainter&)>& draw) {
+    constexpr double Sharpness = 3; // of 96 dots per inch
+    bool hasOutlines = true;
+    for (QTextBlock block = text.begin(); TakesOnlyOutlines(painter) && block.isValid(); block = block.next())
+        hasOutlines &= HasOutlines(*block.layout());
+    if (hasOutlines)
+        draw(painter);
+    else
+        DrawAsPicture(painter, area, Sharpness, draw);
 }
 
 QString DecodeTextFile(const QByteArray& bytes) {
@@ -174,8 +187,10 @@ void TPXRichText::Draw(QPainter& painter, const QRectF& area) const {
     context.palette.setColor(QPalette::Text, Qt::black);
     context.clip = area;
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    fDocument->documentLayout()->draw(&painter, context);
-    DrawDecorations(painter, *fDocument, area);
+    DrawFormattedText(painter, *fDocument, area, [&](QPainter& dest) {
+        fDocument->documentLayout()->draw(&dest, context);
+        DrawDecorations(dest, *fDocument, area);
+    });
 }
 
 void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {

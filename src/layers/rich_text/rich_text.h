@@ -1,6 +1,7 @@
 // Formatted text without a window: a document, its RTF, its size and its picture.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include <QTextDocument>
@@ -56,6 +57,10 @@ private:
     std::unique_ptr<QTextDocument> fDocument = std::make_unique<QTextDocument>();
     TPXCharStyle fDefaultStyle;
 };
+
+// `draw` paints the part `area` of `text`: on paper as a picture where its letters can't go there otherwise.
+void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
+                       const std::function<void(QPainter&)>& draw);
 
 // Of a text file: by its byte order mark, else UTF-8, else Windows-1252.
 QString DecodeTextFile(const QByteArray& bytes);

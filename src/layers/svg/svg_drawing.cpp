@@ -143,9 +143,20 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
         const QString piece = text.Text.sliced(start, end - start);
         const QRectF place(corner, QSizeF(metrics.horizontalAdvance(piece), metrics.height()));
         const QMarginsF overhang = QMarginsF() + kSVGLayoutSize;
-        if (placed.mapRect(place + overhang).intersects(painter.window()))
-            DrawFigure(painter, Transformed(TTextLayout(piece, font).Outline(corner), placed),
+        if (const QRectF area = placed.mapRect(place + overhang); area.intersects(painter.window())) {
+            const TTextLayout letters(piece, font);
+            DrawFigure(painter, Transformed(letters.Outline(corner), placed),
                        {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color}, context);
+            if (letters.HasPictures()) {
+                if (context.Covered)
+                    *context.Covered |= area;
+                painter.save();
+                painter.setOpacity(text.Style.Opacity);
+                painter.setTransform(placed, true);
+                letters.DrawPictures(painter, corner);
+                painter.restore();
+            }
+        }
         corner = place.topRight();
         start = end;
     }

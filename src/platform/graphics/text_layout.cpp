@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include <QFontMetricsF>
 #include <QGlyphRun>
+#include <QPaintEngine>
 #include <QPainter>
 #include <QRawFont>
 #include <QTextLine>
@@ -36,6 +38,63 @@ double InkWidth(const QTextLine& line, const QString& text) {
     return line.naturalTextWidth() - std::abs(line.cursorToX(end) - line.cursorToX(last));
 }
 
+bool HasOutlines(const QGlyphRun& run) {
+    const QRawFont font = run.rawFont();
+    const auto has = [&](const char* table) { return !font.fontTable(table).isEmpty(); };
+    return !(has("CBLC") || has("EBLC")) || has("loca") || has("CFF ");
+}
+
+// Readers that shrink a picture mix in the colours of what is fully transparent: those go on from the pixels
+// before.
+void ContinueColors(QImage& picture) {
+    picture.convertTo(QImage::Format_ARGB32);
+    const std::span pixels(reinterpret_cast<QRgb*>(picture.bits()), size_t(picture.sizeInBytes()) / 4);
+    const auto isSeen = [](QRgb pixel) { return qAlpha(pixel) > 127; };
+    const auto first = std::ranges::find_if(pixels, isSeen);
+    QRgb last = first == pixels.end() ? 0 : *first;
+    for (QRgb& pixel : pixels)
+        if (isSeen(pixel))
+            last = pixel;
+        else if (qAlpha(pixel) == 0)
+            pixel = last & RGB_MASK;
+}
+
+}
+
+bool HasOutlines(const QTextLayout& text) {
+    // By line: asked as a whole, a paragraph of a document names no glyphs.
+    for (int i = 0; i < text.lineCount(); ++i)
+        for (const QGlyphRun& run : text.lineAt(i).glyphRuns())
+            if (!HasOutlines(run))
+                return false;
+    return true;
+}
+
+bool TakesOnlyOutlines(const QPainter& painter) {
+    return painter.paintEngine()->type() == QPaintEngine::Pdf;
+}
+
+void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
+                   const std::function<void(QPainter&)>& draw) {
+    constexpr double MostPixels = 32e6;
+    scale = std::min(scale, std::sqrt(MostPixels / std::max(area.width() * area.height(), 1.0)));
+    QImage picture((area.size() * scale).toSize().expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
+    if (picture.isNull())
+        throw std::bad_alloc();
+    picture.fill(Qt::transparent);
+    {
+        QPainter letters(&picture);
+        letters.setRenderHints(painter.renderHints());
+        letters.setPen(painter.pen());
+        letters.scale(picture.width() / area.width(), picture.height() / area.height());
+        letters.translate(-area.topLeft());
+        draw(letters);
+    }
+    ContinueColors(picture);
+    const bool wasLossless = painter.testRenderHint(QPainter::LosslessImageRendering);
+    painter.setRenderHint(QPainter::LosslessImageRendering);
+    painter.drawImage(area, picture);
+    painter.setRenderHint(QPainter::LosslessImageRendering, wasLossless);
 }
 
 TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, TTextAlign align,
@@ -87,13 +146,33 @@ QRectF TTextLayout::Area(QPointF position) const {
 }
 
 void TTextLayout::Draw(QPainter& painter, QPointF position) const {
-    fLayout.draw(&painter, position);
+    if (!TakesOnlyOutlines(painter) || !HasPictures())
+        return fLayout.draw(&painter, position);
+    for (const QGlyphRun& run : fLayout.glyphRuns())
+        if (HasOutlines(run))
+            painter.drawGlyphRun(position, run);
+    DrawPictures(painter, position);
+}
+
+void TTextLayout::DrawPictures(QPainter& painter, QPointF position) const {
+    for (int i = 0; i < fLayout.lineCount(); ++i)
+        for (const QGlyphRun& run : fLayout.lineAt(i).glyphRuns()) {
+            if (HasOutlines(run))
+                continue;
+            const auto draw = [&](QPainter& dest) { dest.drawGlyphRun(position, run); };
+            if (TakesOnlyOutlines(painter))
+                DrawAsPicture(painter, run.boundingRect().translated(position).toAlignedRect(), 1, draw);
+            else
+                draw(painter);
+        }
 }
 
 QPainterPath TTextLayout::Outline(QPointF position) const {
     QPainterPath path;
     QFontMetricsF metrics(fLayout.font());
     for (const QGlyphRun& run : fLayout.glyphRuns()) {
+        if (!HasOutlines(run))
+            continue;
         // At small sizes an outline is rounded, by a little more or less as other text has been drawn before.
         QRawFont font = run.rawFont();
         const double size = font.pixelSize();

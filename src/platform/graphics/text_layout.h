@@ -1,6 +1,8 @@
 // A text broken into lines once, for measuring and drawing alike.
 #pragma once
 
+#include <functional>
+
 #include <QFont>
 #include <QPainterPath>
 #include <QPointF>
@@ -12,6 +14,14 @@
 class QPainter;
 
 namespace pixolan {
+
+// Coloured emoji are pictures in their font. A PDF file or a printer can't take them as letters: asked for
+// their outlines, Qt's engine spoils the widths of that font until the program ends.
+bool HasOutlines(const QTextLayout& text);
+bool TakesOnlyOutlines(const QPainter& painter);
+// Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
+void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
+                   const std::function<void(QPainter&)>& draw);
 
 enum class TTextAlign : uint8_t { Near, Center, Far };
 
@@ -33,6 +43,9 @@ public:
     void Draw(QPainter& painter, QPointF position) const;
     // The outlines of the same glyphs, underlines included.
     QPainterPath Outline(QPointF position) const;
+    // The glyphs that have none.
+    bool HasPictures() const { return !HasOutlines(fLayout); }
+    void DrawPictures(QPainter& painter, QPointF position) const;
 
 private:
     QTextLayout fLayout;
