@@ -648,9 +648,12 @@ TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
     }
     // Also when it comes out of an archive.
     Shell("convert -size 32x32 plasma: -quality 95 photo.jpg; tar cf album.tar photo.jpg");
-    ASSERT_TRUE(OpenPicture(view, {Path("album.tar/photo.jpg")}));
-    EXPECT_EQ(Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.jpg")), 1);
-    EXPECT_EQ(Shell("identify -format %Q copy.jpg"), "95");
+    for (const char* name : {"album.tar/photo.jpg", "album.tar"}) {
+        ASSERT_TRUE(OpenPicture(view, {Path(name)}));
+        QFile::remove(Path("copy.jpg"));
+        EXPECT_EQ(Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.jpg")), 1);
+        EXPECT_EQ(Shell("identify -format %Q copy.jpg"), "95") << name;
+    }
     Shell("convert -size 32x32 plasma: -compress jpeg fine.tif; tiffcp -c jpeg fine.tif coarse.tif");
     for (const auto& [name, sampling] : {std::pair{"fine.tif", "1, 1"}, {"coarse.tif", "2, 2"}}) {
         OpenAndChange(name);

@@ -4,6 +4,7 @@
 #include "codecs/guard.h"
 #include "codecs/row_progress.h"
 #include "foundation/storage/bits.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 
 namespace pixolan {

@@ -11,6 +11,7 @@
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/desktop/file_names.h"
+#include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "params/io_params.h"
@@ -250,8 +251,8 @@ TFineness FinenessOfFile(const QString& fileName, int page) try {
 
 void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded) {
     const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    const TFineness fineness =
-        CheckFileExists(fileName) ? FinenessOfFile(fileName, params.ImageIndex()) : asLoaded;
+    const bool isFile = CheckFileExists(fileName) && !IsArchiveName(fileName);
+    const TFineness fineness = isFile ? FinenessOfFile(fileName, params.ImageIndex()) : asLoaded;
     if (type == ioJP2 || type == ioJ2K)
         params.J2000_Rate = 1;
     if (type == ioDICOM)
