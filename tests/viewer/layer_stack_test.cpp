@@ -740,7 +740,11 @@ TEST_F(LayerStack, FormattedTextIsEditedWhereItStands) {
     EXPECT_FALSE(view.Modified());
 
     view.LayersActivateTextEditor(1);
+    auto* rich = static_cast<TPXRichEdit*>(editor);
+    EXPECT_EQ(rich->Color(), clWhite);
+    rich->SelAttributes().SetColor(clWhite);
     Key(Qt::Key_Y, "y", editor);
+    EXPECT_NE(rich->Color(), clWhite) << "or nobody sees what he types";
     view.LayersCancelEditor(true);
     EXPECT_EQ(layer.Text(), "Words that wrap in the narrow layery");
     EXPECT_TRUE(layer.IsFormatted() && layer.RichText().contains("\\b\\cf1 that wrap"));

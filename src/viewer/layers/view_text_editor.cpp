@@ -299,6 +299,11 @@ void TPixolanView::TextEditorChange() {
     TakeTypedText();
     if (fTextEditingLayer < 0)
         return;
+    // The user may have chosen white for what is typed from here on.
+    if (fRichEditor && IsLayerIndex(fTextEditingLayer))
+        fRichEditor->SetColor(
+            EditorBackground(static_cast<TPXTextLayer&>(LayerAt(fTextEditingLayer)).FillColor(),
+                             fRichEditor->SelAttributes().Color()));
     PositionTextEditor(false);
     RenderAgain();
     DoLayerNotify(fTextEditingLayer, pxlTextEditorChange);
