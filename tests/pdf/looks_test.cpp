@@ -17,6 +17,7 @@ const char* const Looks[] = {
     "Kind=image|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowOffsetY=8|SoftShadowRadius=4",
     "Kind=image|InnerGlowEnabled=1|InnerGlowOffsetX=6|InnerGlowRadius=5",
     "Kind=image|InnerGlowEnabled=1|InnerGlowRadius=20",
+    "Kind=image|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowRadius=20",
     "Kind=image|AlphaEdgeFeathering=12",
     "Kind=image|Opacity=0.5|Transparency=200",
     "Kind=image|Operation=4",
@@ -92,6 +93,9 @@ TEST(Looks, AreTheSameInEveryKindOfFile) {
                 // Programs draw edges their own way. A shadow that is missing would be 500 pixels.
                 EXPECT_LE(CountDifferent(shown, *merged->Bitmap(), 16), 200);
             }
+            if (look.contains("GlowRadius=20")) // the photograph keeps its pixels
+                EXPECT_TRUE(Output("pdfimages", {"-list", folder.filePath("document.pdf")})
+                                .contains(' ' + QByteArray::number(ramp->Width()) + ' '));
         }
 }
 

@@ -94,6 +94,26 @@ TEST(InnerShadow, DarkensTheSideThatTheLightComesFrom) {
     }
 }
 
+TEST(Shadows, OfReducedMasksAreTheSame) {
+    for (const bool isInner : {false, true}) {
+        TPXBitmap whole(601, 403, clRed), reduced(whole);
+        for (auto [bitmap, reduction] : {std::pair(&whole, 1), std::pair(&reduced, 4)})
+            if (isInner)
+                ApplyInnerShadow(*bitmap, {8, 0, 20, {}, reduction});
+            else
+                ApplySoftShadow(*bitmap, {8, 0, 20, {}, reduction}, {});
+        const auto strength = [=](TPXBitmap& bitmap, int x, int y) {
+            return isInner ? bitmap.Pixels(x, y).r : bitmap.Alpha(x, y);
+        };
+        int most = 0;
+        for (int y = 0; y < whole.Height(); ++y)
+            for (int x = 0; x < whole.Width(); ++x)
+                most = std::max(most, std::abs(strength(whole, x, y) - strength(reduced, x, y)));
+        EXPECT_LE(most, 3) << isInner;
+        EXPECT_EQ(reduced.Pixels(whole.Width() / 2, whole.Height() / 2), Red);
+    }
+}
+
 TEST(Shadows, OfTheComponentKnowTheirCorners) {
     struct {
         TPXShadowPosition Position;

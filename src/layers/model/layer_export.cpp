@@ -14,8 +14,6 @@ namespace pixolan {
 namespace {
 
 constexpr double Sharpness = 3; // of what could have been drawn
-// Blurs end 100 pixels away. Larger radii would make shadows narrower than in the window.
-constexpr double LargestWholeBlur = 33;
 
 bool HasGradient(TPXLayer& layer) {
     return layer.SupportsFeature(pxlfFill) && layer.FillColor() != clNone && layer.FillColor2() != clNone &&
@@ -46,10 +44,7 @@ double ScaleFor(const TPXLayer& layer) {
                              ? std::max(std::ceil(double(layer.OriginalWidth()) / layer.Width()), 1.0)
                          : layer.AlphaEdgeFeathering() > 0 ? 1 // what is thin fades by its number of pixels
                                                            : Sharpness;
-    double most = std::sqrt(MostRenderedPixels / (double(layer.Width()) * layer.Height()));
-    for (const TPXVSoftShadow* shadow : {&layer.SoftShadow, &layer.InnerGlow})
-        if (shadow->Enabled && shadow->Radius > 0)
-            most = std::min(most, LargestWholeBlur / shadow->Radius);
+    const double most = std::sqrt(MostRenderedPixels / (double(layer.Width()) * layer.Height()));
     return std::min(scale, std::max(std::floor(most), 1.0));
 }
 

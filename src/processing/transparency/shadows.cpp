@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "processing/filters/blur.h"
+#include "processing/resample/resampling.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -20,6 +21,15 @@ bool IsTrueColor(const TPXBitmap& bitmap) {
 // `share` of 255 of the second colour.
 uint8_t Mix(int color, int other, int share) {
     return uint8_t(((255 - share) * color + share * other) / 255);
+}
+
+void Blur(TPXBitmap& mask, const TShadow& shadow, const TPercentEvent& onPercent) {
+    const TSize size{mask.Width(), mask.Height()};
+    const int reduction = std::max(shadow.Reduction, 1);
+    const auto reduced = [=](int length) { return (length - 1) / reduction + 1; };
+    ResampleBitmapInPlace(mask, {reduced(size.Width), reduced(size.Height)}, rfTriangle);
+    GaussianBlurBitmap(mask, shadow.Radius / reduction, onPercent);
+    ResampleBitmapInPlace(mask, size, rfTriangle);
 }
 
 void Move(TPXBitmap& channel, const TShadow& shadow) {
@@ -49,7 +59,7 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     alpha.SetFull(false);
     const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
     TPXBitmap blurred(alpha);
-    GaussianBlurBitmap(blurred, shadow.Radius, onPercent);
+    Blur(blurred, shadow, onPercent);
 
     // The shadow is as weak below the soft edge of the figure as beside it, or a dark rim would stand there.
     const int divisor = 300 - 2 * std::clamp(options.Intensity, 0, 100);
@@ -97,7 +107,7 @@ void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEv
     TPXBitmap light; // what falls through the shape's outline
     light.AssignImage(alpha);
     light.Resize(light.Width() + extent, light.Height() + extent, 0, 255, pxhCenter, pxvCenter);
-    GaussianBlurBitmap(light, shadow.Radius, onPercent);
+    Blur(light, shadow, onPercent);
     Move(light, shadow);
 
     const int width = bitmap.Width(), step = bitmap.BitCount() / 8;

@@ -13,6 +13,7 @@ struct TShadow {
     int OffsetY = 0;
     double Radius = 0;
     TRGB Color{};
+    int Reduction = 1; // the blur is made of a mask so many times smaller, and reaches as much farther
 };
 
 // The border in pixels that a soft shadow needs on every side.
