@@ -23,7 +23,7 @@ struct TArchiveCache {
 };
 
 // `Wanted` -1 is the first picture, whatever stands before it. That may take a while: `goesOn` is asked
-// behind each member.
+// behind each member, and between the pieces of one.
 static void FindPicture(const TArchiveSource& source, TArchiveCache& found,
                         const std::function<bool(int percent)>& goesOn) {
     const TOpenArchive opened = source.Open();

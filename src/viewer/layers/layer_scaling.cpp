@@ -96,7 +96,7 @@ void ScaleDetails(TPXLayer& layer, double factor) {
     }
     if (!layer.Font())
         return;
-    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && text->KeepsLines())
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && text->KeepsLines() && text->MaxWidth() > 0)
         text->SetMaxWidth(scaled(text->MaxWidth()));
     layer.TextStyling().SetBorderWidth(scaled(layer.TextStyling().BorderWidth()));
     TLetters(layer).ScaleTo(layer, factor);
