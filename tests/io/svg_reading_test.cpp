@@ -11,6 +11,7 @@
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
 #include "params/io_params.h"
+#include "support/picture_font.h"
 #include "support/printing.h"
 
 using namespace pixolan;
@@ -171,6 +172,24 @@ TEST(SvgReading, TextStandsOnItsAnchor) {
         EXPECT_EQ(InkOf(font.arg(same)), plain) << same;
 }
 
+TEST(SvgReading, LettersThatArePicturesAreSeenHoweverTheyLie) {
+    const TPictureFont installed;
+    const auto inkOf = [](double size, const char* transform) {
+        return InkOf(
+            QStringLiteral(R"(<text font-family="Picture Letters" font-size="%1" transform="%2">%3</text>)")
+                .arg(size)
+                .arg(transform)
+                .arg(TPictureFont::Letter));
+    };
+    const QRect plain = inkOf(20, "translate(20 60)"), enlarged = inkOf(2, "translate(20 60) scale(10)"),
+                skewed = inkOf(20, "translate(20 60) skewX(-45)");
+    EXPECT_GT(plain.width(), 15);
+    EXPECT_LE((enlarged.topLeft() - plain.topLeft()).manhattanLength(), 2);
+    EXPECT_LE((enlarged.bottomRight() - plain.bottomRight()).manhattanLength(), 2);
+    EXPECT_NEAR(skewed.width(), plain.width() + plain.height(), 4);
+    EXPECT_EQ(inkOf(90000, "translate(-9000 9000)"), QRect(0, 0, 100, 100));
+}
+
 TEST(SvgReading, DocumentIsFittedIntoThePicture) {
     const struct {
         const char* Header;
@@ -246,6 +265,11 @@ TEST(SvgReading, DocumentWithoutSizeIsCutToItsFigures) {
 }
 
 TEST(SvgReading, HostileDocumentsEnd) {
+    const TPictureFont installed;
+    QString hugeLetters = "<g font-family='Picture Letters'>";
+    for (int size = 5000; size < 5060; ++size)
+        hugeLetters +=
+            QStringLiteral("<text y='%1' font-size='%1'>%2</text>").arg(size).arg(TPictureFont::Letter);
     QString tenOfTen = R"(<defs><rect id="0" width="99" height="99"/>)";
     for (int level = 1; level <= 10; ++level)
         tenOfTen += QStringLiteral("<g id='%1'>%2</g>")
@@ -256,6 +280,7 @@ TEST(SvgReading, HostileDocumentsEnd) {
         {tenOfTen + "</defs><use href='#10'/>", false},
         {QString("<g>").repeated(100000), false},
         {"</rect>", false},
+        {hugeLetters + "</g>", true},
         {"<text y='20'>" + QString("wide words ").repeated(20000) + "</text>", true},
         {"<style>" + QString(".a{fill:red}").repeated(64) + "</style><defs><g id='a' class='" +
              QString("a ").repeated(990) + "'/><g id='b'>" + QString("<use href='#a'/>").repeated(100) +

@@ -17,6 +17,7 @@
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
 #include "rich_samples.h"
+#include "support/picture_font.h"
 #include "support/printed_pages.h"
 #include "support/printing.h"
 #include "support/read_file.h"
@@ -390,6 +391,20 @@ TEST_F(RichEdit, PrintsEveryLineOnce) {
     const QString text = pages.Text();
     EXPECT_EQ(text.count(u'\f'), 2);
     EXPECT_EQ(text.count("line"), 100);
+}
+
+TEST_F(RichEdit, OnlyThePageWithALetterThatIsAPictureIsPrintedAsOne) {
+    const TPictureFont installed;
+    const TPrintedPages pages;
+    edit.DefAttributes().SetName("Picture Letters");
+    for (int line = 0; line < 100; ++line)
+        edit.AddLine(line == 99 ? QString(TPictureFont::Letter) : QString("line%1.").arg(line));
+    edit.Print("Lines");
+    const QStringList texts = pages.Text().split(u'\f');
+    ASSERT_EQ(texts.size(), 3);
+    EXPECT_TRUE(texts[0].contains("line0."));
+    EXPECT_EQ(texts[1], "");
+    EXPECT_FALSE(BoxOfColor(pages.Pages()[1], Qt::red).isNull());
 }
 
 TEST_F(RichEdit, OpensTheWordsOfAPDF) {

@@ -24,9 +24,12 @@ public:
     bool TakeLayer(const QPainterPath& figure) { return TakeArea(figure, false); }
     // Of a text. Small ones cost next to nothing, as their pixels are kept.
     bool TakeLetters(qsizetype count, double fontSize);
+    // Of letters that are pictures themselves. Each is slow even to measure, so there may be only a few more
+    // than there are different ones.
+    bool TakeLetterPictures(qsizetype count) { return fLetterPictures.Take(count); }
     // Of a picture of `own` size that is fitted there smoothly.
     bool TakeImage(const QRectF& place, QSize own);
-    bool IsSpent() const { return fBudget.IsSpent(); }
+    bool IsSpent() const { return fBudget.IsSpent() || fLetterPictures.IsSpent(); }
 
 private:
     bool TakeArea(const QPainterPath& figure, bool isOpaque);
@@ -36,6 +39,7 @@ private:
 
     QRectF fPicture;
     TBudget fBudget; // in pixels of opaque colour
+    TBudget fLetterPictures{4000};
 };
 
 }

@@ -156,19 +156,30 @@ QTextBlock OutsideTables(QTextBlock block, bool last) {
 
 }
 
-void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area) {
-    const QAbstractTextDocumentLayout& layout = *document.documentLayout();
+std::vector<QTextBlock> BlocksAround(const QTextDocument& document, const QRectF& area) {
     const auto blockAt = [&](double y) {
-        return document.findBlock(std::max(layout.hitTest({area.left(), y}, Qt::FuzzyHit), 0));
+        const int position = document.documentLayout()->hitTest({area.left(), y}, Qt::FuzzyHit);
+        return document.findBlock(std::max(position, 0));
     };
     QTextBlock block = OutsideTables(blockAt(area.top()), false);
     if (block.previous().isValid())
         block = block.previous();
     const int end = OutsideTables(blockAt(area.bottom()), true).next().position();
-    TPXListCounter counter(block);
+    std::vector<QTextBlock> blocks;
+    for (; block.isValid() && (end == 0 || block.position() <= end); block = block.next())
+        blocks.push_back(block);
+    return blocks;
+}
+
+void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area) {
+    const QAbstractTextDocumentLayout& layout = *document.documentLayout();
+    const std::vector<QTextBlock> blocks = BlocksAround(document, area);
+    if (blocks.empty())
+        return;
+    TPXListCounter counter(blocks.front());
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
-    for (; block.isValid() && (end == 0 || block.position() <= end); block = block.next()) {
+    for (const QTextBlock& block : blocks) {
         const TPXParaStyle style = IsListItem(block) ? ParaStyleOf(block) : TPXParaStyle{};
         const int number = counter.Next(style);
         const QRectF box = layout.blockBoundingRect(block);

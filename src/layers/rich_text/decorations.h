@@ -1,10 +1,16 @@
 // What Qt's layout doesn't draw: list markers, tab leaders and bars, and four kinds of underline.
 #pragma once
 
+#include <vector>
+
 #include <QPainter>
+#include <QTextBlock>
 #include <QTextDocument>
 
 namespace pixolan {
+
+// All that touch `area`, and a few beside it.
+std::vector<QTextBlock> BlocksAround(const QTextDocument& document, const QRectF& area);
 
 // After the text, with the same painter. `area` is in the document's coordinates.
 void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area);

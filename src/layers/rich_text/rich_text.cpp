@@ -59,13 +59,14 @@ void SetLineWidth(QTextDocument& document, double width) {
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw) {
     constexpr double Sharpness = 3; // of 96 dots per inch
-    bool hasOutlines = true;
-    for (QTextBlock block = text.begin(); TakesOnlyOutlines(painter) && block.isValid(); block = block.next())
-        hasOutlines &= HasOutlines(*block.layout());
-    if (hasOutlines)
-        draw(painter);
-    else
+    const auto isPicture = [&](const QTextBlock& block) {
+        return text.documentLayout()->blockBoundingRect(block).intersects(area) &&
+               !HasOutlines(*block.layout());
+    };
+    if (TakesOnlyOutlines(painter) && std::ranges::any_of(BlocksAround(text, area), isPicture))
         DrawAsPicture(painter, area, Sharpness, draw);
+    else
+        draw(painter);
 }
 
 QString DecodeTextFile(const QByteArray& bytes) {

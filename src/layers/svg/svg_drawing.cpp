@@ -1,5 +1,6 @@
 #include "layers/svg/svg_drawing.h"
 
+#include <cmath>
 #include <utility>
 
 #include <QFontMetricsF>
@@ -127,6 +128,31 @@ bool DrawShape(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
     return true;
 }
 
+// Coloured emoji. The painter would make each as large as it is there, however little of it is seen.
+void DrawLetterPicture(QPainter& painter, const QGlyphRun& letters, QPointF corner, const QTransform& placed,
+                       double opacity, const TSVGContext& context) {
+    // Comes first: even their size is slow to learn.
+    if (context.Painted && !context.Painted->TakeLetterPictures(letters.glyphIndexes().size()))
+        return;
+    const QRectF area = letters.boundingRect().translated(corner).toAlignedRect(),
+                 place = placed.mapRect(area);
+    const double scale = std::min(1.0, std::sqrt(std::abs(placed.determinant())));
+    if (area.isEmpty() || !place.intersects(painter.window()) ||
+        place.width() != LimitSVGCoordinate(place.width()) ||
+        place.height() != LimitSVGCoordinate(place.height()))
+        return;
+    if (context.Painted && !context.Painted->TakeImage(place, (area.size() * scale).toSize()))
+        return;
+    if (context.Covered)
+        *context.Covered |= place + QMarginsF(1, 1, 1, 1);
+    painter.save();
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.setOpacity(opacity);
+    painter.setTransform(placed, true);
+    DrawAsPicture(painter, area, scale, [&](QPainter& dest) { dest.drawGlyphRun(corner, letters); });
+    painter.restore();
+}
+
 bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
     TSVGText text;
     if (!ReadSVGTextTag(tag, context, text))
@@ -137,25 +163,23 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
     QTransform placed = text.Box.Transform;
     placed.translate(text.Box.Source.left(), text.Baseline).scale(scale, scale);
     QPointF corner(0, -metrics.ascent());
+    bool wasSeen = false;
     for (qsizetype start = 0; start < text.Text.size();) {
         qsizetype end = std::min(start + kLettersAtOnce, text.Text.size());
         end += end < text.Text.size() && text.Text[end].isLowSurrogate();
         const QString piece = text.Text.sliced(start, end - start);
         const QRectF place(corner, QSizeF(metrics.horizontalAdvance(piece), metrics.height()));
         const QMarginsF overhang = QMarginsF() + kSVGLayoutSize;
-        if (const QRectF area = placed.mapRect(place + overhang); area.intersects(painter.window())) {
+        const bool isSeen = placed.mapRect(place + overhang).intersects(painter.window());
+        if (wasSeen && !isSeen)
+            break; // a straight line doesn't come back
+        wasSeen = isSeen;
+        if (isSeen) {
             const TTextLayout letters(piece, font);
             DrawFigure(painter, Transformed(letters.Outline(corner), placed),
                        {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color}, context);
-            if (letters.HasPictures()) {
-                if (context.Covered)
-                    *context.Covered |= area;
-                painter.save();
-                painter.setOpacity(text.Style.Opacity);
-                painter.setTransform(placed, true);
-                letters.DrawPictures(painter, corner);
-                painter.restore();
-            }
+            for (const QGlyphRun& pictures : letters.Pictures())
+                DrawLetterPicture(painter, pictures, corner, placed, text.Style.Opacity, context);
         }
         corner = place.topRight();
         start = end;

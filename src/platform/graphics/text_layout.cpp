@@ -5,7 +5,6 @@
 #include <span>
 
 #include <QFontMetricsF>
-#include <QGlyphRun>
 #include <QPaintEngine>
 #include <QPainter>
 #include <QRawFont>
@@ -154,17 +153,23 @@ void TTextLayout::Draw(QPainter& painter, QPointF position) const {
     DrawPictures(painter, position);
 }
 
-void TTextLayout::DrawPictures(QPainter& painter, QPointF position) const {
+QList<QGlyphRun> TTextLayout::Pictures() const {
+    QList<QGlyphRun> pictures;
     for (int i = 0; i < fLayout.lineCount(); ++i)
-        for (const QGlyphRun& run : fLayout.lineAt(i).glyphRuns()) {
-            if (HasOutlines(run))
-                continue;
-            const auto draw = [&](QPainter& dest) { dest.drawGlyphRun(position, run); };
-            if (TakesOnlyOutlines(painter))
-                DrawAsPicture(painter, run.boundingRect().translated(position).toAlignedRect(), 1, draw);
-            else
-                draw(painter);
-        }
+        for (const QGlyphRun& run : fLayout.lineAt(i).glyphRuns())
+            if (!HasOutlines(run))
+                pictures += run;
+    return pictures;
+}
+
+void TTextLayout::DrawPictures(QPainter& painter, QPointF position) const {
+    for (const QGlyphRun& run : Pictures()) {
+        const auto draw = [&](QPainter& dest) { dest.drawGlyphRun(position, run); };
+        if (TakesOnlyOutlines(painter))
+            DrawAsPicture(painter, run.boundingRect().translated(position).toAlignedRect(), 1, draw);
+        else
+            draw(painter);
+    }
 }
 
 QPainterPath TTextLayout::Outline(QPointF position) const {

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include <QFont>
+#include <QGlyphRun>
 #include <QPainterPath>
 #include <QPointF>
 #include <QRectF>
@@ -44,6 +45,7 @@ public:
     // The outlines of the same glyphs, underlines included.
     QPainterPath Outline(QPointF position) const;
     // The glyphs that have none.
+    QList<QGlyphRun> Pictures() const;
     bool HasPictures() const { return !HasOutlines(fLayout); }
     void DrawPictures(QPainter& painter, QPointF position) const;
 
