@@ -14,6 +14,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
+#include <QShortcutEvent>
 #include <QTemporaryDir>
 #include <QTimer>
 
