@@ -93,9 +93,11 @@ TEST(Looks, AreTheSameInEveryKindOfFile) {
                 // Programs draw edges their own way. A shadow that is missing would be 500 pixels.
                 EXPECT_LE(CountDifferent(shown, *merged->Bitmap(), 16), 200);
             }
-            if (look.contains("GlowRadius=20")) // the photograph keeps its pixels
+            if (look.contains("GlowRadius=20")) {
                 EXPECT_TRUE(Output("pdfimages", {"-list", folder.filePath("document.pdf")})
-                                .contains(' ' + QByteArray::number(ramp->Width()) + ' '));
+                                .contains(' ' + QByteArray::number(ramp->Width()) + ' '))
+                    << "the photograph keeps its pixels";
+            }
         }
 }
 

@@ -14,7 +14,6 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
-#include <QShortcutEvent>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -246,7 +245,8 @@ TEST(FileDialogs, DeleteNothing) {
             return dialog.reject();
         for (QShortcut* key : dialog.findChild<QListView*>("listView")->findChildren<QShortcut*>()) {
             ++keys;
-            QApplication::postEvent(key, new QShortcutEvent(key->key(), key->id()));
+            if (key->isEnabled())
+                QMetaObject::invokeMethod(key, &QShortcut::activated, Qt::QueuedConnection);
         }
     });
     user.start(200);
