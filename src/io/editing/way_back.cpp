@@ -319,12 +319,12 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
                    : FormatText("%s holds more than this picture. All the rest would be lost.", name);
 }
 
-// Whether that is true of the picture that is going to be saved.
-static bool IsSaved(TPixolanIO& io, const std::function<bool(TPXBitmap& picture)>& is) {
+// Whether the condition holds for the picture that is going to be saved.
+static bool HoldsForSaved(TPixolanIO& io, const std::function<bool(TPXBitmap& picture)>& condition) {
     TPXBitmap look;
     const bool hasLook = io.AttachedPixolan() && io.AttachedPixolan()->GetLookOfOnlyLayer(look);
     TPXBitmap* const picture = hasLook ? &look : io.PXBitmap();
-    return picture && is(*picture);
+    return picture && condition(*picture);
 }
 
 bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
@@ -332,7 +332,7 @@ bool LosesTransparency(const QString& fileName, TPixolanIO& io) {
     // The layer's look takes time.
     if (!io.PXBitmap() || KeepsTransparency(format, io.Params(), *io.PXBitmap()))
         return false;
-    return IsSaved(io, [&](TPXBitmap& picture) {
+    return HoldsForSaved(io, [&](TPXBitmap& picture) {
         TPXBitmap* const alpha = picture.AlphaChannelOpt();
         return alpha && !alpha->SyncFull() && !KeepsTransparency(format, io.Params(), picture);
     });
@@ -342,7 +342,7 @@ bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io) {
     const TFormatRow& format = FormatRow(TypeToWrite(fileName, io));
     if (format.Alpha != TAlphaKept::OnOff && !AsksForPalette(io.Params()))
         return false;
-    return IsSaved(io, [&](const TPXBitmap& picture) {
+    return HoldsForSaved(io, [&](const TPXBitmap& picture) {
         return HasTranslucentParts(picture) && !KeepsTranslucentParts(format, io.Params(), picture);
     });
 }

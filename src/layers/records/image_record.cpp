@@ -157,6 +157,7 @@ std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TStream& behind, 
         TPXLayerRecord::RaiseCorrupt();
     return picture;
 }
+
 }
 
 void TPXImageLayer::TransferFields(TPXLayerRecord& record) {
