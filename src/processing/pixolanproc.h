@@ -64,6 +64,7 @@ class TPX3DLutArray;
 class TPXFtImage;
 class TPXImageEffect;
 class TPXProcessedView;
+struct TPXTurn;
 class TPXTransitionEffects;
 class TPXTransitionParams;
 class TPXView;
@@ -208,7 +209,7 @@ public:
     // the undo step then holds, too.
     using TPlacing = std::function<void(TPXProcessedView& view, const std::function<void()>& change)>;
     static TPlacing FramedAt(TDPoint corner); // the pixel that becomes the first one
-    static TPlacing TurnedBy(double angle);
+    static TPlacing TurnedBy(const TPXTurn& turn);
     static TPlacing Resized();
     bool ProcessAmongLayers(const TCaption& caption, int operation,
                             const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
@@ -281,8 +282,8 @@ public:
     // For strokes, which change little of a large image. `before` is still empty, and gets each part before
     // that is changed for the first time.
     void SaveUndoOfStroke(const QString& caption, int operation, std::shared_ptr<TImagePatch> before);
-    // Before the image is changed without a step of its own. The steps of strokes lead back to the present image
-    // but for what they have changed: the last one gets the whole of it.
+    // Before the image is changed without a step of its own. The steps of strokes lead back to the present
+    // image but for what they have changed: the last one gets the whole of it.
     void PrepareChangeWithoutUndo();
     virtual void SaveRedo(const QString& caption, TPXUndoSource source);
     virtual void SaveRedo(TPXUndoSource source = pxuImage);

@@ -913,11 +913,62 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     EXPECT_EQ(merged.Pixels(50, 10).b, 255);
 }
 
+// What retouches a photograph lies on its place, whatever size and turn it has.
+TEST_F(LayerStack, PicturesTurnWithThePhotographThatTheyLieOn) {
+    const auto turned = [](const QImage& picture, double degrees) {
+        return picture.transformed(QTransform().rotate(-degrees));
+    };
+    const struct {
+        const char* Name;
+        std::function<void(TPixolanProc&)> Turn;
+        std::function<QImage(const QImage&)> Expected;
+    } steps[] = {{"left", [](TPixolanProc& proc) { proc.Rotate(90); },
+                  [&](const QImage& before) { return turned(before, 90); }},
+                 {"mirrored", [](TPixolanProc& proc) { proc.Flip(fdHorizontal); },
+                  [](const QImage& before) { return before.mirrored(true, false); }},
+                 {"right", [](TPixolanProc& proc) { proc.Rotate(-90); },
+                  [&](const QImage& before) { return turned(before, -90); }},
+                 {"upside down", [](TPixolanProc& proc) { proc.Flip(fdVertical); },
+                  [](const QImage& before) { return before.mirrored(false, true); }},
+                 {"half a turn", [](TPixolanProc& proc) { proc.Rotate(180); },
+                  [&](const QImage& before) { return turned(before, 180); }}};
+    for (const TSize size : {TSize{60, 40}, TSize{61, 40}}) {
+        SCOPED_TRACE(size.Width);
+        view.Assign(TPXBitmap(size.Width, size.Height, clRed));
+        view.Proc().SetAutoUndo(true);
+        TPXBitmap retouched(size.Width, size.Height, clLime);
+        retouched.FillRect(0, 0, 9, 4, clBlue);
+        view.LayersAdd(retouched, 0, 0);
+        AddTile({20, 11, 36, 20}, clYellow);
+        AddTile({41, 25, 52, 31}, clBlack).SetRotate(90);
+        AddTile({4, 20, 16, 30}, clAqua);
+        TPXBitmap half(12, 10, clBlack);
+        half.FillRect(0, 0, 4, 9, double(clWhite));
+        TPXLayer& mask = view.GetLayer(view.LayersAdd(half, 4, 20));
+        mask.SetVisible(false);
+        mask.SetIsMask(true);
+        view.SetLayersCurrentEx(0, true, true, true);
+        QList<QImage> seen{Flattened().convertToFormat(QImage::Format_RGB32)};
+        for (const auto& [name, turn, expected] : steps) {
+            SCOPED_TRACE(name);
+            turn(view.Proc());
+            seen << Flattened().convertToFormat(QImage::Format_RGB32);
+            EXPECT_EQ(seen.last(), expected(seen[seen.size() - 2]));
+        }
+        for (int i = int(std::size(steps)) - 1; i >= 0; --i) {
+            view.Proc().Undo();
+            EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), seen[i]) << steps[i].Name;
+        }
+        view.Proc().ClearAllUndo();
+        view.LayersClear(false);
+    }
+}
+
 TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurnedThereAndBack) {
     view.Assign(TPXBitmap(60, 40, clRed));
     view.SetLayersCropped(true);
-    for (const TRect& place : {TRect{70, 10, 80, 20}, {10, 45, 20, 55}, {15, 30, 35, 50}})
-        AddTile(place, place.Left == 15 ? clRed : clBlue); // the last one hangs over the edge
+    for (const TRect& place : {TRect{70, 10, 80, 20}, {10, 45, 20, 55}, {15, 30, 35, 50}}) // over the edge
+        view.LayersAdd(pxsRectangle, place, clNone, 0, place.Left == 15 ? clRed : clBlue);
     view.SetLayersCurrentEx(0, true, true, true);
     const QStringList before = Stack();
     for (const auto& [there, back] : {std::pair{90, -90}, {-90, -90}, {90, 90}}) {

@@ -61,7 +61,8 @@ bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
 TPixolanProc::TPlacing PlacingFor(const TPXImageEffect& effect, TSize picture) {
     switch (effect.Operation) {
     case peRotate:
-        return TPixolanProc::TurnedBy(effect.Rotate_Angle);
+        return TPixolanProc::TurnedBy(
+            {-effect.Rotate_Angle, effect.Rotate_FlipHorizontal, effect.Rotate_FlipVertical});
     case peResize:
         return TPixolanProc::Resized();
     case peCrop: {

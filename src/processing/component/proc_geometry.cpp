@@ -46,7 +46,7 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
             bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
                             OwnProgress());
         },
-        TurnedBy(angle), pxtRotating);
+        TurnedBy({.Angle = angle}), pxtRotating);
 }
 
 void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
@@ -64,14 +64,18 @@ void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rat
             if (size.Width > 0 && size.Height > 0)
                 bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
         },
-        TurnedBy(angle), pxtRotating);
+        TurnedBy({.Angle = angle}), pxtRotating);
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {
-    const bool horizontal = direction == fdHorizontal;
-    const int code = direction == fdNone ? pxopNoUndo : horizontal ? pxopFlipHorizontal : pxopFlipVertical;
-    ProcessWholeImage({}, LookupMsgWord(horizontal ? PXMsg_FlipHorizontal : PXMsg_FlipVertical), code,
-                      [&](TPXBitmap& bitmap) { FlipBitmap(bitmap, direction); });
+    const auto flip = [&](TPXBitmap& bitmap) { FlipBitmap(bitmap, direction); };
+    if (direction == fdNone)
+        ProcessWholeImage({}, {}, pxopNoUndo, flip);
+    else if (direction == fdHorizontal)
+        ProcessAmongLayers(PXMsg_FlipHorizontal, pxopFlipHorizontal, flip,
+                           TurnedBy({.FlipHorizontal = true}));
+    else
+        ProcessAmongLayers(PXMsg_FlipVertical, pxopFlipVertical, flip, TurnedBy({.FlipVertical = true}));
 }
 
 // ---- Cropping ----

@@ -154,9 +154,9 @@ TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner) {
     };
 }
 
-TPixolanProc::TPlacing TPixolanProc::TurnedBy(double angle) {
-    return [angle](TPXProcessedView& view, const std::function<void()>& change) {
-        view.TurnPicture(angle, change);
+TPixolanProc::TPlacing TPixolanProc::TurnedBy(const TPXTurn& turn) {
+    return [turn](TPXProcessedView& view, const std::function<void()>& change) {
+        view.TurnPicture(turn, change);
     };
 }
 

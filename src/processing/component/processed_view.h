@@ -32,6 +32,12 @@ public:
     virtual bool Paste() = 0;
 };
 
+// Mirrored first, then turned by so many degrees counter-clockwise.
+struct TPXTurn {
+    double Angle = 0;
+    bool FlipHorizontal = false, FlipVertical = false;
+};
+
 // All methods are called on the GUI thread.
 class TPXProcessedView {
 public:
@@ -71,8 +77,9 @@ public:
     // Other layers lie on the picture or below it, or it has a size of its own among them. The next three put
     // all layers in place, and leave it to their caller to update the view.
     virtual bool LiesAmongLayers() { return false; }
-    // Runs `change`, which turns the picture. It keeps its scale, and its middle among other layers.
-    virtual void TurnPicture(double /*angle*/, const std::function<void()>& change) { change(); }
+    // Runs `change`, which turns the picture. It keeps its scale, and its middle among other layers. Pictures
+    // that lie on a background turn with it.
+    virtual void TurnPicture(const TPXTurn&, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
     // one. What remains of it stays where it was, seen from the other layers.
     virtual void FramePicture(TDPoint /*corner*/, const std::function<void()>& change) { change(); }

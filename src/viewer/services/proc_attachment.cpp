@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "bitmap/mask/mask.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/pixolanio.h"
@@ -66,7 +67,7 @@ public:
         return Document() != nullptr;
     }
     bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers(); }
-    void TurnPicture(double angle, const std::function<void()>& change) override {
+    void TurnPicture(const TPXTurn& turn, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
         const TLayerRef turned(fView, fView.LayersCurrent());
         const TPXLayer& before = *turned.Layer();
@@ -79,7 +80,8 @@ public:
         if (!layer)
             return;
         // A quarter exchanges the scales of the two axes.
-        const double along = std::cos(DegreesToRadians(angle)), across = std::sin(DegreesToRadians(angle));
+        const double along = std::cos(DegreesToRadians(turn.Angle)),
+                     across = std::sin(DegreesToRadians(turn.Angle));
         const auto scaled = [&](int pixels, double own, double other) {
             return pixels * std::hypot(own * along, other * across);
         };
@@ -91,7 +93,7 @@ public:
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
         if (isBackground)
-            FollowTurn(whole, CoveredRect(*layer));
+            FollowTurn(turn, whole, CoveredRect(*layer));
     }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
@@ -232,14 +234,27 @@ private:
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 
+    // Pictures go with the background: what retouches a photograph has its place on that. Texts and figures
+    // stay upright.
+    void FollowTurn(const TPXTurn& turn, const TRect& before, const TRect& now) {
+        for (int i = 1; i < fView.LayersCount(); ++i)
+            if (TPXLayer& each = fView.GetLayer(i); each.Kind() == pxlkImage) {
+                const bool wasUponIt = IsUpon(each, before);
+                TurnLayer(each, turn, MiddleOf(before), MiddleOf(now));
+                EndAtPicture(each, wasUponIt, now);
+            }
+        if (now != before)
+            StayUpright(before, now);
+    }
+
     // What was seen upon the background still is, as far as there is room, and what was cut off stays out of
     // sight. Turned back, it has all where that was.
-    void FollowTurn(const TRect& before, const TRect& now) {
-        if (now == before)
-            return;
+    void StayUpright(const TRect& before, const TRect& now) {
         const std::vector<TPlaceBeforeTurn> known = std::exchange(fBeforeTurn, {});
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
+            if (each.Kind() == pxlkImage)
+                continue;
             const TDPoint place(each.PosXD(), each.PosYD());
             const TRect covered = CoveredRect(each), seen = Intersection(covered, before);
             const auto past = std::ranges::find_if(known, [&](const TPlaceBeforeTurn& turned) {
@@ -255,6 +270,40 @@ private:
                 EndAtPicture(each, seen == covered, now);
             }
             fBeforeTurn.push_back({before, each.Guid(), place, {each.PosXD(), each.PosYD()}});
+        }
+    }
+
+    static TDPoint MiddleOf(const TRect& rect) {
+        return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
+    }
+
+    // It keeps its pixels, and its place as seen from the middle of the background.
+    static void TurnLayer(TPXLayer& layer, const TPXTurn& turn, TDPoint middle, TDPoint newMiddle) {
+        TDPoint place = MiddleOf(CoveredRect(layer));
+        place.Offset(-middle.X, -middle.Y);
+        if (turn.FlipHorizontal) {
+            MirrorLayer(layer, fdHorizontal);
+            place.X = -place.X;
+        }
+        if (turn.FlipVertical) {
+            MirrorLayer(layer, fdVertical);
+            place.Y = -place.Y;
+        }
+        layer.RotateByDelta(false, turn.Angle);
+        place = RotateDPointXY(place, {}, turn.Angle);
+        const TDPoint now = MiddleOf(CoveredRect(layer));
+        layer.MoveTo(layer.PosXD() + std::nearbyint(newMiddle.X + place.X - now.X),
+                     layer.PosYD() + std::nearbyint(newMiddle.Y + place.Y - now.Y));
+    }
+
+    // A layer is mirrored after it is turned. To mirror it the other way, too, is to turn it upside down.
+    static void MirrorLayer(TPXLayer& layer, TFlipDir direction) {
+        if (layer.Flip() == fdNone) {
+            layer.SetFlip(direction);
+        } else {
+            if (layer.Flip() != direction)
+                layer.RotateByDelta(false, 180);
+            layer.SetFlip(fdNone);
         }
     }
 

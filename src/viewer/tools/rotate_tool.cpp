@@ -174,12 +174,13 @@ void TPXRotateToolInteraction::KeepOriginal() {
     KeepPlacesOfOthers();
 }
 
-// Each turn moves those that would lie beside the picture.
+// Each turn takes pictures along, and moves the others that would lie beside the background.
 void TPXRotateToolInteraction::KeepPlacesOfOthers() {
     fOthers.clear();
     for (int i = 1; fLayer.Index() == 0 && i < fParent.LayersCount(); ++i) {
         const TPXLayer& other = fParent.GetLayer(i);
-        fOthers.push_back({{fParent, i}, {other.PosXD(), other.PosYD()}, other.Cropped()});
+        fOthers.push_back(
+            {{fParent, i}, {other.PosXD(), other.PosYD()}, other.Cropped(), other.Rotate(), other.Flip()});
     }
 }
 
@@ -189,6 +190,11 @@ void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
                     fOriginalBounds.Height());
     for (const TPlace& place : fOthers)
         if (TPXLayer* other = place.Layer.Layer()) {
+            if (other->Kind() == pxlkImage) { // the others stay upright
+                other->SetRotate(place.Rotate);
+                if (other->Flip() != place.Flip)
+                    other->SetFlip(place.Flip);
+            }
             other->MoveTo(place.Position.X, place.Position.Y);
             if (other->Cropped() != place.IsCropped)
                 other->SetCropped(place.IsCropped);

@@ -52,6 +52,8 @@ private:
         TLayerRef Layer;
         TDPoint Position;
         bool IsCropped;
+        double Rotate;
+        TFlipDir Flip;
     };
 
     void Drag(TShiftState shift, TPoint point);
