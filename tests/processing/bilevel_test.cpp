@@ -32,6 +32,20 @@ TEST(Bilevel, AutomaticThresholdsKeepWhatIsThere) {
         }
 }
 
+// The mean of a scanned page is its paper, which is never quite even.
+TEST(Bilevel, PaperDoesNotBecomeNoise) {
+    for (const int ink : {20, 150, 0}) { // 0: none
+        TPXBitmap page(200, 100, px8g);
+        for (int y = 0; y < 100; ++y)
+            for (int x = 0; x < 200; ++x)
+                page.Scanline(y)[x] = uint8_t(229 + x / 20 + (x * 7 + y * 13) % 5);
+        if (ink > 0)
+            page.FillRect(50, 50, 69, 59, ink);
+        const int threshold = ConvertToBilevelThreshold(page, ThresholdMeanGray);
+        EXPECT_EQ(CountWhite(page), ink > 0 ? 19800 : 20000) << ink << ", threshold " << threshold;
+    }
+}
+
 // Equally frequent levels have the most entropy when both sides get as many of them, wherever they lie.
 TEST(Bilevel, MaximumEntropyHalvesEquallyFrequentLevels) {
     TPXBitmap grays(8, 1, px8g);

@@ -27,11 +27,48 @@ std::unique_ptr<TPXBitmap> NewBilevel(const TPXBitmap& source) {
     return NewBitmap(source.Width(), source.Height(), px1g);
 }
 
-// At least 1: black is what lies below, and an all-black image stays black.
+// How much brighter the greys from a level on are than those below; 0 when all are on one side.
+double ContrastAt(int level, const std::array<uint32_t, 256>& histogram, double* variance = nullptr) {
+    double count[2] = {}, sum[2] = {};
+    for (int gray = 0; gray < 256; ++gray) {
+        count[gray >= level] += histogram[size_t(gray)];
+        sum[gray >= level] += double(gray) * histogram[size_t(gray)];
+    }
+    const double contrast = count[0] > 0 && count[1] > 0 ? sum[1] / count[1] - sum[0] / count[0] : 0;
+    if (variance)
+        *variance = count[0] * count[1] * contrast * contrast;
+    return contrast;
+}
+
+// The level with the greatest variance between both sides.
+int PartingLevel(const std::array<uint32_t, 256>& histogram) {
+    int best = 0;
+    double most = 0, variance = 0;
+    for (int level = 1; level < 256; ++level)
+        if (ContrastAt(level, histogram, &variance); variance > most) {
+            most = variance;
+            best = level;
+        }
+    return best;
+}
+
+// At least 1: black is what lies below, and an all-black image stays black. The mean of a scanned letter is
+// the grey of its paper, part of which would become black: there what parts the ink from it counts.
 int MeanThreshold(const TPXBitmap& bitmap) {
-    TChannelAverages mean = CalcAverageRGBAll(bitmap);
-    return std::max<int>(
-        1, TGrayRows(bitmap).GrayOf({uint8_t(mean.Blue), uint8_t(mean.Green), uint8_t(mean.Red)}));
+    constexpr double ClearlyBetter = 1.25, OfBlankPaper = 16;
+    constexpr int Paper = 192;
+    const TChannelAverages average = CalcAverageRGBAll(bitmap);
+    const int mean = std::max<int>(
+        1, TGrayRows(bitmap).GrayOf({uint8_t(average.Blue), uint8_t(average.Green), uint8_t(average.Red)}));
+    const std::array<uint32_t, 256> histogram = CalcLuminanceHistogram(bitmap);
+    const double contrast = ContrastAt(mean, histogram);
+    if (contrast == 0)
+        return mean;
+    const int level = PartingLevel(histogram);
+    const double best = ContrastAt(level, histogram);
+    if (best < OfBlankPaper)
+        return mean >= Paper ? 128 : mean;
+    return best > ClearlyBetter * contrast ? level : mean;
 }
 
 // The level that splits the histogram into the two parts with the most information. An image of two levels

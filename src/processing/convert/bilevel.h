@@ -16,7 +16,7 @@ class TPXMask;
 enum TPXThreshMode : uint8_t { pxtMean, pxtMedian, pxtMeanMinMax };
 
 // Thresholds that are worked out from the image.
-constexpr int ThresholdMeanGray = -1;
+constexpr int ThresholdMeanGray = -1; // of a page that is nearly all paper, what parts the ink from that
 constexpr int ThresholdMaximumEntropy = -2;
 
 // 8 x 8 ordered matrix, in place. px24RGB only, others stay as they are.
