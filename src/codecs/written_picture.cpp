@@ -22,6 +22,8 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
     fIsProfileLent = !params.InputICCProfile_Assigned() && own && own->IsValid() && !own->IsApplied();
     if (fIsProfileLent)
         params.InputICCProfile().Assign(*own);
+    if (picture.IsEmpty()) // the options of a file can be chosen before there is a picture
+        return;
     if (fRow.Pixels.IsEmpty()) {
         ConvertToSRGB();
         return;

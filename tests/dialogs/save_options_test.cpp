@@ -177,6 +177,22 @@ TEST_F(SaveOptions, ThePictureGetsTheChosenDepthOnlyWhereTheSettingsAsk) {
     EXPECT_EQ(view.PXBitmap()->PixelFormat(), px24RGB);
 }
 
+// As before a scan, whose file is asked for first.
+TEST_F(SaveOptions, CanBeChosenBeforeThereIsAPicture) {
+    TPixolanIO chooser;
+    const hand::TInDialog<TfIOPreviews> user([&](TfIOPreviews& form) {
+        for (int page = 0; page < form.PageControl1->count(); ++page) {
+            form.PageControl1->setCurrentIndex(page);
+            form.btnApply->setEnabled(true);
+            form.btnApply->click();
+        }
+        form.PageControl1->setCurrentIndex(0);
+        Choose(form, "cmbTiffCompression", "LZW");
+        form.accept();
+    });
+    EXPECT_TRUE(chooser.DoPreviews({ppALL}));
+}
+
 TEST_F(SaveOptions, GoToAllImagesAfterOKOnly) {
     TPXMultiBitmap pages;
     AppendNumbered(pages, {10, 20, 30});

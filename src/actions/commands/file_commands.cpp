@@ -42,7 +42,12 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
 // Then it keeps its type.
 bool IsPictureWithoutLayers(TPixolanView& view) {
     const QString& name = view.IO().Params().Filename;
-    return !name.isEmpty() && view.LayersCount() == 1 && !HoldsLayers(name);
+    return view.LayersCount() == 1 && (name.isEmpty() || !HoldsLayers(name));
+}
+
+// -1: that of its file. What was pasted has none, and goes into one that every program opens.
+TIOFileType TypeOfPicture(TPixolanView& view) {
+    return view.IO().Params().Filename.isEmpty() ? ioPNG : -1;
 }
 
 // What a file of that name can't hold, or can't give back to whoever opens it.
@@ -369,7 +374,7 @@ bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
-    return SaveBack(view, IsPictureWithoutLayers(view) ? ForPictures() : ForLayers(),
+    return SaveBack(view, IsPictureWithoutLayers(view) ? ForPictures({}, TypeOfPicture(view)) : ForLayers(),
                     AutoSaveMerged ? TMerging::IfAgreed : TMerging::Never);
 }
 
@@ -385,7 +390,7 @@ bool TPixolanViewLayersPromptToSave::CanRun(TPixolanView& view) {
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
     if (!LockToQZN && IsPictureWithoutLayers(view))
-        options.DefaultFileType = -1; // then that of the picture
+        options.DefaultFileType = TypeOfPicture(view);
     return SaveAs(view, options, AutoSaveMerged ? TMerging::IfAgreed : TMerging::Never);
 }
 
