@@ -17,7 +17,7 @@ public:
     TPictureFont(const TPictureFont&) = delete;
     TPictureFont& operator=(const TPictureFont&) = delete;
 
-    static constexpr char16_t Letter = 0xE000;
+    static constexpr QChar Letter = QChar(0xE000);
 
 private:
     static constexpr quint16 Glyph = 36;
@@ -33,7 +33,7 @@ private:
     static quint32 Size(const QByteArray& bytes) { return quint32(bytes.size()); }
 
     static QByteArray Characters() {
-        const QByteArray group = Bytes(quint32(Letter), quint32(Letter), quint32(Glyph));
+        const QByteArray group = Bytes(quint32(Letter.unicode()), quint32(Letter.unicode()), quint32(Glyph));
         return Bytes(quint16(0), quint16(1), quint16(3), quint16(10), quint32(12)) +
                Bytes(quint16(12), quint16(0), 16 + Size(group), quint32(0), quint32(1)) + group;
     }
