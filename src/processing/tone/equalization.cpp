@@ -149,11 +149,21 @@ void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPerce
                 out[x] = through(spans.Low);
                 continue;
             }
-            // The level is split, and the neighbours say where this pixel belongs.
+            // The level is split, and the neighbours say where this pixel belongs. A plain ground, which
+            // takes many levels, keeps its colour; others stay next to the colours around them.
+            constexpr int LevelsOfGround = 16;
             const TRGB mean = MeanAround(rows, x, width);
-            out[x] = greyOf(mean) > high  ? through(spans.High)
-                     : greyOf(mean) < low ? through(spans.Low)
-                                          : mean;
+            const auto between = [&](uint8_t wanted, uint8_t own) {
+                return std::clamp(wanted, spans.Low[own], spans.High[own]);
+            };
+            if (greyOf(mean) > high)
+                out[x] = through(spans.High);
+            else if (greyOf(mean) < low)
+                out[x] = through(spans.Low);
+            else if (high - low >= LevelsOfGround)
+                out[x] = mean;
+            else
+                out[x] = {between(mean.b, color.b), between(mean.g, color.g), between(mean.r, color.r)};
         }
     });
 }
