@@ -46,6 +46,23 @@ TEST(Bilevel, PaperDoesNotBecomeNoise) {
     }
 }
 
+TEST(Bilevel, ThinLinesAndGreyPrintStay) {
+    struct TCase {
+        int Page, Panel, Ink, Faint;
+    };
+    for (const auto& [paper, panel, ink, faint] :
+         {TCase{255, 255, 0, 200}, {245, 225, 30, 180}, {40, 40, 255, 110}}) {
+        TPXBitmap page(200, 100, px8g);
+        page.FillRect(0, 0, 199, 99, paper);
+        page.FillRect(0, 60, 199, 99, panel);
+        page.FillRect(20, 70, 59, 79, ink);
+        page.FillRect(20, 20, 119, 20, faint);
+        ConvertToBilevelThreshold(page, ThresholdMeanGray);
+        const int printed = 40 * 10 + 100;
+        EXPECT_EQ(CountWhite(page), ink < paper ? 20000 - printed : printed) << "paper " << paper;
+    }
+}
+
 // Equally frequent levels have the most entropy when both sides get as many of them, wherever they lie.
 TEST(Bilevel, MaximumEntropyHalvesEquallyFrequentLevels) {
     TPXBitmap grays(8, 1, px8g);

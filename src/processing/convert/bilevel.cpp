@@ -1,6 +1,7 @@
 // Ordered matrix, thresholds for the whole image, and error diffusion.
 #include "processing/convert/bilevel.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -40,16 +41,30 @@ double ContrastAt(int level, const std::array<uint32_t, 256>& histogram, double*
     return contrast;
 }
 
-// The level with the greatest variance between both sides.
+// The level with the greatest variance between both sides; the middle one of a gap.
 int PartingLevel(const std::array<uint32_t, 256>& histogram) {
-    int best = 0;
+    int first = 0, last = 0;
     double most = 0, variance = 0;
     for (int level = 1; level < 256; ++level)
         if (ContrastAt(level, histogram, &variance); variance > most) {
             most = variance;
-            best = level;
+            first = last = level;
+        } else if (variance == most && last == level - 1) {
+            last = level;
         }
-    return best;
+    return (first + last) / 2;
+}
+
+// Nearer to the paper than to the ink, so that what is printed faintly stays: thin lines, and small print in
+// grey. `parting` lies between both. The paper is the first grey from there towards the mean that much of the
+// page has.
+int LevelBesidePaper(int parting, int mean, const std::array<uint32_t, 256>& histogram) {
+    const uint32_t much = *std::ranges::max_element(histogram) / 100;
+    const int step = parting < mean ? 1 : -1;
+    int paper = step > 0 ? parting : parting - 1;
+    while (paper != mean && histogram[size_t(paper)] <= much)
+        paper += step;
+    return paper + (parting - paper) / 4 + (step < 0);
 }
 
 // At least 1: black is what lies below, and an all-black image stays black. The mean of a scanned letter is
@@ -68,7 +83,7 @@ int MeanThreshold(const TPXBitmap& bitmap) {
     const double best = ContrastAt(level, histogram);
     if (best < OfBlankPaper)
         return mean >= Paper ? 128 : mean;
-    return best > ClearlyBetter * contrast ? level : mean;
+    return best > ClearlyBetter * contrast ? LevelBesidePaper(level, mean, histogram) : mean;
 }
 
 // The level that splits the histogram into the two parts with the most information. An image of two levels
