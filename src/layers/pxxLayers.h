@@ -155,7 +155,7 @@ public:
     virtual bool IsOriginalSize() const { return true; }
     // How large the layer shows a pixel of its own; 1 when it wasn't resized.
     TDPoint Stretch() const;
-    // Others lie on it or below it, or it has a size that isn't that of its pixels.
+    // Others lie on it or below it, or it shows its pixels resized, turned or mirrored.
     bool LiesAmongLayers() const;
 
     virtual double Rotate() const { return fRotate; }

@@ -1,6 +1,7 @@
 // The stack of layers: by mouse, by code, undone, flattened and stored.
 #include <random>
 
+#include <QPainter>
 #include <QTemporaryDir>
 #include <QTextBlock>
 #include <QTextEdit>
@@ -962,6 +963,72 @@ TEST_F(LayerStack, PicturesTurnWithThePhotographThatTheyLieOn) {
         view.Proc().ClearAllUndo();
         view.LayersClear(false);
     }
+}
+
+// A layer that turned with its photograph shows its pixels turned or mirrored.
+TEST_F(LayerStack, PicturesTurnAsTheyAreSeenWhateverTurnTheyHave) {
+    const struct {
+        std::function<void(TPixolanProc&)> Turn;
+        QTransform Expected;
+    } steps[] = {{[](TPixolanProc& proc) { proc.Rotate(90); }, QTransform().rotate(-90)},
+                 {[](TPixolanProc& proc) { proc.Flip(fdHorizontal); }, QTransform::fromScale(-1, 1)},
+                 {[](TPixolanProc& proc) { proc.Flip(fdVertical); }, QTransform::fromScale(1, -1)}};
+    view.Assign(TPXBitmap(60, 60, clRed));
+    TPXBitmap sticker(20, 10, clLime);
+    sticker.FillRect(0, 0, 4, 2, clBlue);
+    view.LayersAdd(sticker, 20, 25); // in the middle
+    for (const int index : {0, 1})
+        for (const double turned : {0, 90})
+            for (const TFlipDir flip : {fdNone, fdHorizontal, fdVertical}) {
+                SCOPED_TRACE(QStringLiteral("layer %1, %2 degrees, mirrored %3")
+                                 .arg(index)
+                                 .arg(turned)
+                                 .arg(int(flip))
+                                 .toStdString());
+                view.SetLayersCurrentEx(index, true, true, true);
+                view.GetLayer(index).SetRotate(turned);
+                view.GetLayer(index).SetFlip(flip);
+                const QImage before = Flattened().convertToFormat(QImage::Format_RGB32);
+                for (const auto& [turn, expected] : steps) {
+                    turn(view.Proc());
+                    EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32),
+                              before.transformed(expected));
+                    view.Proc().Undo();
+                    EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), before);
+                }
+            }
+}
+
+TEST_F(LayerStack, WhatTurnedWithAPhotographIsResizedWithItAsItLies) {
+    view.Assign(TPXBitmap(60, 40, clRed));
+    AddTile({10, 10, 30, 20}, clBlue);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Rotate(90);
+    const QImage before = Flattened().convertToFormat(QImage::Format_RGB32);
+    view.Proc().Resample(20, 60, rfBilinear);
+    EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), before.scaled(20, 60));
+}
+
+TEST_F(LayerStack, TurnedPicturesAreAlignedByWhatOneSeesOfThem) {
+    AddTile({100, 100, 160, 120}, clBlue).SetRotate(90);
+    view.LayersAlign(ilaAlignToLeft, 1);
+    view.LayersAlign(ilaAlignToTop, 1);
+    QImage expected(400, 300, QImage::Format_RGB32);
+    expected.fill(Qt::white);
+    QPainter(&expected).fillRect(0, 0, 20, 60, Qt::blue);
+    EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), expected);
+}
+
+TEST_F(LayerStack, PicturesWithoutABackgroundStayWhenThatIsTurned) {
+    TPixolanView collage;
+    TPXBitmap tile(20, 10, clBlue);
+    collage.LayersAdd(tile, 50, 30);
+    collage.LayersAdd(tile, 10, 30);
+    collage.SetLayersCurrentEx(0, true, true, true);
+    collage.Proc().Flip(fdHorizontal);
+    collage.Proc().Rotate(90);
+    EXPECT_EQ(collage.GetLayer(1).LayerRect(), (TRect{50, 30, 70, 40}));
+    EXPECT_EQ(collage.GetLayer(2).LayerRect(), (TRect{10, 30, 30, 40}));
 }
 
 TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurnedThereAndBack) {

@@ -184,7 +184,7 @@ int TPXLayer::LayerIndex() const {
 }
 
 bool TPXLayer::LiesAmongLayers() const {
-    return (fOwner && fOwner->LayersCount() > 1) || !IsOriginalSize();
+    return (fOwner && fOwner->LayersCount() > 1) || !IsOriginalSize() || fRotate != 0 || fFlip != fdNone;
 }
 
 void TPXLayer::SetLayerIndex(int index) {

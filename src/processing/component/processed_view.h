@@ -74,11 +74,11 @@ public:
 
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
-    // Other layers lie on the picture or below it, or it has a size of its own among them. The next three put
-    // all layers in place, and leave it to their caller to update the view.
+    // Other layers lie on the picture or below it, or it is shown resized, turned or mirrored. The next three
+    // put all layers in place, and leave it to their caller to update the view.
     virtual bool LiesAmongLayers() { return false; }
-    // Runs `change`, which turns the picture. It keeps its scale, and its middle among other layers. Pictures
-    // that lie on a background turn with it.
+    // Runs `change`, which turns its pixels. It is seen to turn that way, and keeps its scale, and its middle
+    // among other layers. Pictures that lie on a background turn with it.
     virtual void TurnPicture(const TPXTurn&, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
     // one. What remains of it stays where it was, seen from the other layers.

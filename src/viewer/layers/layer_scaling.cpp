@@ -4,9 +4,11 @@
 #include <cmath>
 #include <optional>
 
+#include "foundation/geometry/measuring.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rtf/rtf.h"
 
@@ -102,6 +104,21 @@ void ScaleDetails(TPXLayer& layer, double factor) {
     TLetters(layer).ScaleTo(layer, factor);
 }
 
+// What is seen of it comes to lie between both points. One that lies on its side becomes wider for that when
+// the picture becomes higher.
+void StretchTurned(TPXLayer& picture, TDPoint from, TDPoint to) {
+    const TRect before = CoveredRect(picture);
+    const double across = (to.X - from.X) / before.Width(), down = (to.Y - from.Y) / before.Height(),
+                 cosine = std::cos(DegreesToRadians(picture.Rotate())),
+                 sine = std::sin(DegreesToRadians(picture.Rotate()));
+    picture.SetBounds(picture.PosXD(), picture.PosYD(),
+                      std::max(picture.WidthD() * std::hypot(across * cosine, down * sine), 1.0),
+                      std::max(picture.HeightD() * std::hypot(down * cosine, across * sine), 1.0));
+    const TRect now = CoveredRect(picture);
+    picture.MoveTo(picture.PosXD() + std::nearbyint((from.X + to.X - now.Left - now.Right) / 2),
+                   picture.PosYD() + std::nearbyint((from.Y + to.Y - now.Top - now.Bottom) / 2));
+}
+
 }
 
 void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
@@ -124,6 +141,12 @@ void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
             point = scaled(TDPoint(point.X, point.Y)).ToPoint();
         ScaleDetails(layer, std::min(across, down));
         angle->SetPoints(points, pxpbBitmap);
+        return;
+    }
+    if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
+        const TRect seen = CoveredRect(layer);
+        ScaleDetails(layer, std::min(across, down));
+        StretchTurned(layer, scaled(TDPoint(seen.Left, seen.Top)), scaled(TDPoint(seen.Right, seen.Bottom)));
         return;
     }
     const TDPoint place(layer.PosXD(), layer.PosYD()),

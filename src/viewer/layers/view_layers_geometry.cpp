@@ -129,7 +129,8 @@ void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
     const auto [vertical, halves] =
         matches ? std::pair{alignment == ilaMatchHeight, 0} : Edges[alignment % 6];
     const auto measure = [&, vertical = vertical, halves = halves](int index) {
-        const TSpan span = SpanOf(LayerAt(index).LayerRect(), vertical);
+        const TPXLayer& each = LayerAt(index);
+        const TSpan span = SpanOf(matches ? each.LayerRect() : CoveredRect(each), vertical);
         return matches ? span.Size : span.At(halves);
     };
     int wanted = measure(toBackground ? 0 : targets.front());

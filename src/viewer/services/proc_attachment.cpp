@@ -75,10 +75,12 @@ public:
         const TDPoint scale = before.Stretch();
         const TDPoint middle(before.PosXD() + before.WidthD() / 2, before.PosYD() + before.HeightD() / 2);
         const TRect whole = CoveredRect(before);
+        const bool isEmpty = IsEmptyBackground(before);
         change();
         TPXLayer* layer = turned.Layer();
-        if (!layer)
+        if (!layer || isEmpty)
             return;
+        KeepTurnAsSeen(*layer, turn);
         // A quarter exchanges the scales of the two axes.
         const double along = std::cos(DegreesToRadians(turn.Angle)),
                      across = std::sin(DegreesToRadians(turn.Angle));
@@ -275,6 +277,14 @@ private:
 
     static TDPoint MiddleOf(const TRect& rect) {
         return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
+    }
+
+    // Its pixels have been turned, before the layer itself turns and mirrors them. What one sees is to turn
+    // the way that was asked for.
+    static void KeepTurnAsSeen(TPXLayer& layer, const TPXTurn& turn) {
+        const bool isMirrored = turn.FlipHorizontal != turn.FlipVertical;
+        layer.SetRotate((isMirrored ? -layer.Rotate() : layer.Rotate()) -
+                        (layer.Flip() == fdNone ? 0 : 2 * turn.Angle));
     }
 
     // It keeps its pixels, and its place as seen from the middle of the background.

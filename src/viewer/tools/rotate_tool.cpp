@@ -171,6 +171,7 @@ void TPXRotateToolInteraction::KeepOriginal() {
     const TPXLayer& layer = *fParent.CurrentLayer();
     const TDPoint size = layer.IsOriginalSize() ? TDPoint() : TDPoint(layer.WidthD(), layer.HeightD());
     fOriginalBounds = {layer.PosXD(), layer.PosYD(), layer.PosXD() + size.X, layer.PosYD() + size.Y};
+    fOriginalTurn = layer.Rotate();
     KeepPlacesOfOthers();
 }
 
@@ -186,6 +187,7 @@ void TPXRotateToolInteraction::KeepPlacesOfOthers() {
 
 void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
     layer.Bitmap()->AssignEx(*fOriginalBitmap, false);
+    layer.SetRotate(fOriginalTurn);
     layer.SetBounds(fOriginalBounds.Left, fOriginalBounds.Top, fOriginalBounds.Width(),
                     fOriginalBounds.Height());
     for (const TPlace& place : fOthers)

@@ -79,6 +79,7 @@ private:
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     std::optional<TPXOperation> fUndoStep;     // that was saved with it
     TDRect fOriginalBounds;                    // without a size where the layer had that of its bitmap
+    double fOriginalTurn = 0;                  // the layer's own
     std::vector<TPlace> fOthers;               // the layers above a background
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
     bool fImageIsPreview = false;              // the view holds a draft, or an older angle
