@@ -94,6 +94,9 @@ TPixolanView::~TPixolanView() {
     if (fSavedScreenCursor)
         SetScreenCursor(*fSavedScreenCursor);
     FreeLayerWorkBitmap();
+    // The view that they have come from may still draw them.
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
+        layer->SetOwner(nullptr);
 }
 
 void TPixolanView::InitializeView() {
@@ -355,6 +358,9 @@ void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
     const TControlScope kept = AtEnd([this, stack = fLayers] {
         if (stack == fLayers)
             return;
+        for (const std::shared_ptr<TPXLayer>& layer : stack)
+            if (!layer->Owner())
+                layer->SetOwner(this);
         auto* keeper = new QObject(this);
         connect(keeper, &QObject::destroyed, [stack] {});
         keeper->deleteLater();

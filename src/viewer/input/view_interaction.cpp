@@ -114,8 +114,7 @@ bool TPixolanView::Seek(TPXIOSeekDestination destination, bool navigateLayers) {
     }
     if (navigateLayers && (LayersCount() > 1 || IsLayerEditingMode()))
         return SelectLayerByUser(back ? PreviousLayer : NextLayer, {}) >= 0;
-    IO().Seek(destination);
-    return !IO().Aborting();
+    return IO().Seek(destination) >= 0;
 }
 
 bool TPixolanView::CanSeek(TPXIOSeekDestination destination, bool navigateLayers) {

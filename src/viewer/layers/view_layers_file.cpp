@@ -172,6 +172,7 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
     if (format == 0)
         format = DetectStreamFormat(stream);
     const TControlScope lock = LockedUpdate();
+    const std::weak_ptr<const void> alive = Life();
     const int kept = append ? LayersCount() : 0;
     // What takes the place of a picture must not be saved over its file unasked.
     const auto imported = [&](int count) {
@@ -196,10 +197,9 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
     case ioPSD: {
         const TControlScope loadLayers = Temporarily(IO().Params().PSD_LoadLayers, true);
         const TControlScope replaceLayers = Temporarily(IO().Params().PSD_ReplaceLayers, !append);
-        return IO().LoadFromStream(stream, ioPSD) ? LayersCount() - kept : -1;
+        return IO().LoadFromStream(stream, ioPSD) && !alive.expired() ? LayersCount() - kept : -1;
     }
     case ioPDF: {
-        const std::weak_ptr<const void> alive = Life();
         TPageLayers page;
         IO().RunOperation([&] {
             IO().FinishWith(pxftAfterOther);

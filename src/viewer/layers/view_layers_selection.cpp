@@ -221,7 +221,8 @@ int TPixolanView::FindLayer(const QString& propertyName, const QString& value, b
 // Finding by where they are
 
 int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTransparent) {
-    for (int i = LayersCount() - 1; i >= 0; --i) {
+    // Whoever hears that one is drawn may remove others.
+    for (int i = LayersCount() - 1; i >= 0; i = std::min(i, LayersCount()) - 1) {
         TPXLayer& layer = LayerAt(i);
         if ((selectablesOnly && LayersSelectConstrains && !layer.Selectable()) ||
             (!ShowsLayer(layer) && !layer.Selected()))

@@ -47,8 +47,9 @@ void TPixolanView::Paint() {
         Canvas().Font() = GetScaledDialogFont(this);
         DrawViewHintBox(Canvas(), InteractionHintBox(), fInteractionHint);
     }
+    // Qt needs the view until it has been painted, and the handler may destroy it.
     if (AutoCursors && std::exchange(fFirstTimeSetCursor, false))
-        SetCursor(fCursor);
+        QTimer::singleShot(0, this, [this] { SetCursor(fCursor); });
     // The first drag writes sizes beside the mouse. All views share the fonts.
     static bool areFontsReady = false;
     if (!std::exchange(areFontsReady, true))

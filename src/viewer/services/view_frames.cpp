@@ -9,6 +9,7 @@
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -54,20 +55,23 @@ void TPixolanView::PlayNextFrame() {
     const TControlScope quiet = Temporarily(io.OnProgress, {});
     // Frames that the handler declines are skipped, once around at the most.
     bool show = false;
+    int next = 0;
     for (int steps = io.Params().ImageCount(); !show && fPlaying && steps > 0; --steps) {
-        const int next = io.Params().ImageIndex() + 1;
+        next = io.Params().ImageIndex() + 1;
         const bool atEnd = next >= io.Params().ImageCount();
+        next = atEnd ? 0 : next;
         show = true;
         if (PlayLoop || !atEnd)
-            Fire(OnPlayFrame, *this, atEnd ? 0 : next, show);
+            Fire(OnPlayFrame, *this, next, show);
         if (show)
-            io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext);
+            Outlive(*this, [&] { io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext); });
         else
-            io.Params().SetImageIndex(atEnd ? 0 : next);
+            io.Params().SetImageIndex(next);
         if (atEnd && !PlayLoop)
             fPlaying = false;
     }
-    if (show && io.Aborting())
+    // What is left of a damaged frame is shown, too.
+    if (show && io.Aborting() && io.PictureSource.ImageIndex != next)
         fPlaying = false;
     StartFrameTimer(int(time.elapsed()));
 }

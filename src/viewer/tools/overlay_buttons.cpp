@@ -9,6 +9,7 @@
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -131,7 +132,8 @@ void TPXButtonInteraction::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool
     handled = true;
     const TPXVButton button = key == VK_PRIOR || key == VK_HOME ? pxbtPrevious : pxbtNext;
     if (Buttons.Has(button))
-        DoButtonClick(button, mbLeft, toTheEnd ? TShiftState{ssShift} : TShiftState{});
+        Outlive(fParent,
+                [&] { DoButtonClick(button, mbLeft, toTheEnd ? TShiftState{ssShift} : TShiftState{}); });
 }
 
 bool TPXButtonInteraction::PopupMenuExclusive(TPoint mousePos) {
