@@ -1,4 +1,6 @@
-// Turning, mirroring and cropping JPEG files without loss.
+// Turning, mirroring and cropping JPEG files without loss. Only whole blocks of a picture can be moved so: a
+// turn or a mirror cuts off up to 15 rows or columns at the edges, unless the options say
+// `KeepsWholePicture`.
 #pragma once
 
 #include <QString>
