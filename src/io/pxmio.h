@@ -49,6 +49,7 @@ struct TPXImageRead {
     // In place of a bitmap, or beside it when it can be made again: see TPXImageInfo. The parameters tell its
     // size.
     TPXPictureMaker Pending = {};
+    bool IsPartial = false; // the rest is damaged in the file
 };
 
 // One that nobody has changed since it came from a file, before it is decoded for a TPXImageWrite.
@@ -301,7 +302,8 @@ public:
     // raises. However many of them run within each other, there is one OnFinishWork.
     bool RunOperation(TPXTask task, const std::function<void()>& body);
     // An operation that adds images: `read` is called for each, until `Aborting` is set. An image that comes
-    // with `Aborting` is dropped. A type of 0 leaves the type and the name in the parameters to `read`.
+    // with `Aborting` is dropped, unless it is known to be partial. A type of 0 leaves the type and the name
+    // in the parameters to `read`.
     bool LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read);
     // An operation that hands `write` one image after the other, then calls `close` unless `Aborting` is set.
     // Without any image it fails. Where `copy` answers true, it has taken the image as its old file has it.

@@ -1,7 +1,8 @@
 // Every picture in tests/data/<format>/ that has a reference beside it must look like it: `name.tif` and
 // `name.tif.png`, or `name.tif.2.png` for page 2 (counted from 0). References are made by other programs.
-// Everything in tests/data/<format>/bad/ must end in an error or a partial picture, everything in
-// refused/ in an error, and soon. The files in blank/ are large, valid and nearly without data.
+// Everything in tests/data/<format>/bad/ must end in an error or a partial picture, which may have a
+// reference as well, and everything in refused/ in an error, and soon. The files in blank/ are large, valid
+// and nearly without data.
 #include <ctime>
 #include <functional>
 
@@ -219,7 +220,8 @@ TEST_F(Pictures, LookLikeTheirReferences) {
                 SCOPED_TRACE(isNative ? "in its own pixel format" : "in 24 bits");
                 TDecoded decoded;
                 Read(format, picture.FileName, picture.Page, decoded, isNative);
-                EXPECT_FALSE(decoded.Aborting) << qPrintable(picture.Reference);
+                EXPECT_EQ(decoded.Aborting, picture.FileName.contains("/bad/"))
+                    << qPrintable(picture.Reference);
                 // Kept as bits, the pixels of a BMP are black and white whatever its palette says.
                 if (isNative && decoded.Bitmap.PixelFormat() == px1g && picture.FileName.endsWith(".bmp"))
                     continue;

@@ -144,11 +144,11 @@ data = sum(code << 12 * at for at, code in enumerate(codes)).to_bytes((len(codes
 write('gif/long_codes.gif', gif(indexes.size, indexes.size, indexes.getpalette(), 11, data))
 save('gif/long_codes.gif.png', indexes.convert('RGB'))
 # Where the file is cut off, the rest has the first colour.
-write('gif/cut_off.gif', read('gif/long_codes.gif')[:-2 - 60])
+write('gif/bad/cut_off.gif', read('gif/long_codes.gif')[:-2 - 60])
 seen = numpy.asarray(indexes).flatten()
 seen[(len(data) - 60) * 8 // 12 - 1:] = 0
 indexes.putdata(seen)
-save('gif/cut_off.gif.png', indexes.convert('RGB'))
+save('gif/bad/cut_off.gif.png', indexes.convert('RGB'))
 write('gif/bad/huge_frame.gif', gif((32, 32), (65535, 65535), [], 8, b'\0\1'))
 
 # The tests ask ImageMagick for the frames.

@@ -73,6 +73,7 @@ protected:
 TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     const QString photo = Save("photo.jpg", 4000, 3000);
     Save("layers.qzn", 4000, 3000);
+    ASSERT_TRUE(QFile::copy(TestData("gif/bad/cut_off.gif"), folder.filePath("half.gif")));
     QFile broken(folder.filePath("broken.png"));
     ASSERT_TRUE(broken.open(QFile::WriteOnly) && broken.write("\x89PNG") && broken.flush());
     TOpenPixolanDialog dialog;
@@ -89,6 +90,8 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
         Child<QComboBox>(window, "ZoomCombo").setCurrentText("100%");
         EXPECT_EQ(std::pair(view.PXBitmap()->Width(), view.Zoom()), std::pair(4000, 100.0));
 
+        TypeName(window, "half.gif");
+        EXPECT_TRUE(label.text().startsWith("40 x 30")) << "half a picture is shown";
         TypeName(window, "broken.png");
         EXPECT_TRUE(label.text().isEmpty() && view.PXBitmap()->Width() == 1);
         dialog.PreviewCheck().setChecked(false);

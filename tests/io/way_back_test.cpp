@@ -95,7 +95,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
         TPixolanIO io;
-        ASSERT_TRUE(io.LoadFromFile(name, true)) << native;
+        ASSERT_NE(io.LoadFromFile(name, true), name.endsWith("half.gif")) << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";

@@ -4,11 +4,13 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QFileInfo>
 #include <QTemporaryDir>
 #include <QTemporaryFile>
 
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "support/test_data.h"
@@ -110,7 +112,7 @@ TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
     const struct {
         const char* Extension;
         int FirstRow = 0;
-    } cases[] = {{"png"}, {"bmp", 199}, {"webp"}, {"tga"}, {"pcx"}, {"ppm"}, {"psd"}, {"jp2"}};
+    } cases[] = {{"png"}, {"bmp", 199}, {"webp"}, {"tga"}, {"pcx"}, {"ppm"}, {"psd"}, {"jp2"}, {"gif"}};
     for (const bool async : {false, true})
         for (const auto& [extension, firstRow] : cases) {
             SCOPED_TRACE(extension);
@@ -149,6 +151,42 @@ TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
             EXPECT_FALSE(view.IO().FailureText().isEmpty());
             EXPECT_EQ(view.PXBitmap()->Width(), 6);
         }
+}
+
+TEST(Loading, WhatIsLeftOfAnAnimationPlaysAndIsNotSavedAsIfItWereWhole) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("half.gif"), copy = folder.filePath("copy.gif");
+    TPXMultiBitmap frames;
+    for (int frame = 0; frame < 3; ++frame) {
+        TPXBitmap picture(60, 40, px8g);
+        for (int y = 0; y < 40; ++y)
+            for (int x = 0; x < 60; ++x)
+                picture.Scanline(y)[x] = uint8_t(60 * frame + (x * x + 7 * y * y) % 59);
+        frames.AppendImage(picture);
+    }
+    ASSERT_TRUE(frames.SaveToFile(name));
+    ASSERT_TRUE(QFile::resize(name, QFileInfo(name).size() - 500));
+
+    TPixolanMIO list;
+    EXPECT_FALSE(list.LoadFromFile(name, true)) << "programs rely on that";
+    EXPECT_EQ(list.PXMBitmap()->Count(), 3);
+    EXPECT_THROW(list.SaveToFile(copy), EPXException);
+    EXPECT_FALSE(QFile::exists(copy));
+
+    for (const TPXGIFFrameCaching caching : {pxfcNever, pxfcAuto, pxfcAllFrames}) {
+        SCOPED_TRACE(int(caching));
+        TPixolanView view;
+        view.IO().GIFFrameCaching = caching;
+        ASSERT_TRUE(OpenPicture(view, {name}));
+        EXPECT_TRUE(view.Seek(pxioSeekNext, false));
+        EXPECT_FALSE(view.Seek(pxioSeekNext, false));
+        EXPECT_EQ(view.PXBitmap()->Pixels(0, 0).g, 120);
+        int rounds = 0;
+        view.OnPlayFrame = [&](TPixolanView&, int index, bool&) { rounds += index == 0; };
+        view.PlaySpeed = 50;
+        view.SetPlaying(true);
+        EXPECT_TRUE(WaitUntil([&] { return rounds == 3; }));
+    }
 }
 
 TEST(Loading, ACopyOfTheViewKnowsWhatWasWrongWithTheFile) {

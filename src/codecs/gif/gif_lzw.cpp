@@ -2,7 +2,6 @@
 #include <array>
 #include <vector>
 
-#include "codecs/failure_reasons.h"
 #include "codecs/gif/gif_lzw.h"
 #include "platform/files/streams.h"
 
@@ -121,8 +120,8 @@ private:
 
 }
 
-// The end of the data ends the pixels, as the end code does. False when a code is impossible, or there is
-// none.
+// The end of the data ends the pixels, as the end code does. False when a code is impossible, there is none,
+// or the file ends first.
 static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count) {
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
@@ -130,10 +129,8 @@ static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int
     int64_t done = 0;
     while (done < count) {
         const int code = reader.Read(width);
-        if (code < 0 && done > 0 && reader.IsCutOff())
-            ReportFailureReason("GIF: the file is cut off, and a part of the picture is missing");
         if (code < 0 || code == end)
-            return code == end || done > 0;
+            return code == end || (done > 0 && !reader.IsCutOff());
         if (code == clear) {
             width = rootBits + 1;
             next = end + 1;

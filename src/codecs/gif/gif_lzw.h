@@ -13,8 +13,8 @@ struct TGifPixels {
     bool Interlaced = false;
 };
 
-// False when the data is damaged or there is none; the pixels decoded until then stand in
-// `pixels`.
+// False when the data is damaged, cut off before the last pixel, or missing; the pixels decoded until then
+// stand in `pixels`.
 bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels);
 void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels);
 

@@ -314,7 +314,8 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     const TIOFileType film = type == 0 ? MediaTypeOfFileName(fFileName) : 0;
     if (fDialog.OnPreviewFile)
         fDialog.Fire(fDialog.OnPreviewFile, fDialog, view, fFileName, false);
-    else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)))
+    else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)) &&
+             io.PXBitmap()->IsBlank()) // what is left of a damaged one is shown
         return false;
     else if (view.LayersCount() > 1)
         view.LayersMergeAll(true);

@@ -48,6 +48,8 @@ void TPixolanIO::TakeKeptGIFFrame(TCodecLoad& load) {
     load.Params.Assign(*frames.Params(index));
     // Not known of a frame before its picture is made.
     load.Params.GIF_FlagTranspColor = load.Bitmap->HasAlphaChannel();
+    if (frames.GetImageInfo(index)->IsPartial)
+        SetAborting(true);
 }
 
 void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {

@@ -335,6 +335,8 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
         } else {
             StoreImageBitmap(idx, image.Bitmap);
             List().SetImageMaker(idx, image.Pending);
+            if (TPXImageInfo* info = List().GetImageInfo(idx))
+                info->IsPartial = image.IsPartial;
         }
         if (image.Background)
             List().SetImageBackground(idx, *image.Background);
@@ -369,7 +371,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
                 params.Filename = fLoadingFileName;
             }
             params.TakeFormAsRead();
-            if (fAborting)
+            if (fAborting && !image.IsPartial)
                 return;
             count = image.Count;
             if (AutoAdjustDPI && fileType != ioICO)

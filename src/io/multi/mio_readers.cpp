@@ -101,7 +101,8 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
         ReadGIFFrame(stream, frame.Bitmap, params, frame.Progress, frame.Count, &bookmark);
         if (frame.Bitmap.IsEmpty())
             SetAborting(true);
-        if (frame.Count > 1 && !Aborting())
+        frame.IsPartial = Aborting() && !frame.Bitmap.IsBlank();
+        if (frame.Count > 1 && (!Aborting() || frame.IsPartial))
             RunCodec(frame.Progress, [&] {
                 composition.Add(frame.Bitmap, params, length);
                 composition.Describe(params);
@@ -113,7 +114,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                     stream.SetPosition(start);
                     stored = std::make_shared<TStoredGIF>(stream);
                 }
-                if (stored) {
+                if (stored && !frame.IsPartial) {
                     frame.Bitmap.FreeImage(); // a part of what is seen
                     frame.Pending = [stored, index = frame.Index, native = NativePixelFormat] {
                         return stored->Compose(index, native);
