@@ -1277,7 +1277,9 @@ private:
     int PointGripSize() const { return (fLayersGripStyle.Size * 3 + 2) / 4; }
     TPXGrip GripOfLayerAt(int layer, int x, int y);
     void ChangeUnlockedLayers(bool selectedOnly, const std::function<void(int index, TPXLayer&)>& change);
-    TPXLayer* SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width, double height);
+    // With all that the layer measures, when it is given how it was `before` (see ScaleLayer).
+    TPXLayer* SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width, double height,
+                             TPXLayer* before = nullptr);
     TMergeSettings MergeSettings() const;
     void MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll);
     void TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layers, bool append, bool withBackground);

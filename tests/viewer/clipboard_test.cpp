@@ -258,3 +258,20 @@ TEST(ProcClipboard, LayersOverTheEdgeOfALargePictureAreSeenOnASmallOneAndStayOnO
         }
     }
 }
+
+TEST(ProcClipboard, AGroupKeepsItsArrangementOnAPictureThatHasNoRoomForIt) {
+    const std::vector<TRect> places{Bounds(10, 20, 60, 50), Bounds(90, 30, 50, 20), Bounds(150, 90, 8, 8)};
+    TPixolanView from, to;
+    from.Assign(TPXBitmap(160, 120, clWhite));
+    to.Assign(TPXBitmap(100, 40, clWhite));
+    for (const TRect& place : places)
+        from.LayersAdd(pxsRectangle, place, clNone, 0, clRed);
+    from.SetLayersSelectedList({1, 2});
+    from.LayersGroup(true);
+    from.SetLayersSelectedList({1, 2, 3});
+    ASSERT_TRUE(from.Proc().CopyToClipboard(pxcpLayer));
+    ASSERT_GT(to.Proc().PasteLayersFromClipboard(), 0);
+    EXPECT_EQ(to.GetLayer(1).LayerRect(), Bounds(0, 0, 60, 50));
+    EXPECT_EQ(to.GetLayer(2).LayerRect(), Bounds(80, 10, 50, 20));
+    EXPECT_EQ(to.GetLayer(3).LayerRect(), Bounds(92, 32, 8, 8)) << "it is in no group";
+}

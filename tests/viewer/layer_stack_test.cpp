@@ -203,6 +203,37 @@ TEST_F(LayerStack, NoWordOfACaptionIsLostWhenItsPhotographIsResized) {
         }
 }
 
+TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {
+    AddTile({0, 0, 320, 240}, 0xE0FFFF);
+    AddEveryKind();
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 20, 180, 300, 60)));
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1\fs64 Sale all week})");
+    const QStringList stack = Stack();
+    const QImage before = Flattened();
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Resample(0.5, rfTriangle);
+    const QImage half = Flattened().copy(0, 0, 160, 120);
+    view.Proc().Undo(true);
+
+    view.SetLayersSelectedList({1, 2, 3, 4, 5, 6, 7, 8});
+    view.SetLayersCurrentEx(1, true, false, true);
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    Shown();
+    const TPoint grip = Grip(pxBottomRight), nowhere{0, 0}, farAway{395, 290}, middle{160, 120};
+    Drag({grip, nowhere, farAway, {grip.X - 2, grip.Y - 1}, grip});
+    EXPECT_EQ(Stack(), stack);
+    EXPECT_EQ(Flattened(), before);
+    for (const std::vector<TPoint>& way : {std::vector{grip, middle}, {grip, nowhere, farAway, middle}}) {
+        Drag(way);
+        EXPECT_EQ(Flattened().copy(0, 0, 160, 120), half);
+        view.Proc().Undo(true);
+        EXPECT_EQ(Flattened(), before);
+    }
+    Drag({grip, {150, 250}});
+    EXPECT_LE(text.SizeOfText(/*lengthenOnly=*/true).Height, text.Height()) << "no word is lost";
+}
+
 TEST_F(LayerStack, AFrameThatReachesIntoThePictureBesideCutsThatToo) {
     view.Assign(TPXBitmap(60, 40, clRed));
     TPXBitmap beside(50, 40, clBlue);
@@ -1029,6 +1060,26 @@ TEST_F(LayerStack, PicturesWithoutABackgroundStayWhenThatIsTurned) {
     collage.Proc().Rotate(90);
     EXPECT_EQ(collage.GetLayer(1).LayerRect(), (TRect{50, 30, 70, 40}));
     EXPECT_EQ(collage.GetLayer(2).LayerRect(), (TRect{10, 30, 30, 40}));
+}
+
+TEST_F(LayerStack, AGroupStaysTogetherWhenItsPhotographIsTurnedAndAtTheEdgeThatStopsIt) {
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    view.LayersAdd(pxsRectangle, Bounds(200, 20, 90, 40), clBlue, 0, clBlue);
+    view.LayersAdd(pxlkText, 210, 25, 60, 30);
+    view.SetLayersSelectedList({1, 2});
+    view.LayersGroup(true);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Rotate(90);
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(110, 20, 90, 40));
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(120, 25, 60, 30)) << "a label in its frame";
+
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loPreventOutOfBounds});
+    view.SetMouseInteractLayers({mlMoveLayers});
+    Drag({{115, 50}, {5, 90}});
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(0, 60, 90, 40));
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(10, 65, 60, 30));
+    Drag({{5, 90}, {250, 90}});
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(120, 65, 60, 30));
 }
 
 TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurnedThereAndBack) {

@@ -476,6 +476,18 @@ TEST_F(Points, TheGripOfAGroupStaysUnderTheMouse) {
     EXPECT_NEAR(Layer(1).Width(), 132, 1);
 }
 
+TEST_F(Points, TheGripOfATurnedPictureResizesItsGroupTheWayTheMouseGoes) {
+    AddPatch(clRed, Bounds(100, 100, 80, 40));
+    AddPatch(clLime, Bounds(200, 80, 40, 40));
+    Layer(1).SetRotate(90); // it is seen from 120, 80 to 160, 160
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    view.SetLayersSelectedList({1, 2});
+    view.Repaint();
+    Drag({{140, 160}, {30, 90}, {140, 240}});
+    EXPECT_EQ(CoveredRect(Layer(1)), Bounds(120, 80, 40, 160));
+    EXPECT_EQ(Layer(2).LayerRect(), Bounds(200, 80, 40, 80));
+}
+
 TEST_F(Points, WhatIsHeldComesBackToTheMouseAfterALimit) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loPreventOutOfBounds});
     AddPatch(clRed, Bounds(100, 100, 120, 60));

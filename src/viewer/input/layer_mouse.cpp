@@ -92,7 +92,7 @@ bool TLayerMouse::BeginResizing(TPoint point) {
         FixRotationsByItself(fView);
     fState = pxisResizingLayer;
     fLayerResizing = grip;
-    HoldAt(HeldGrip());
+    HoldAt(HeldGrip(*fView.CurrentLayer()));
     fView.DoLayerNotify(fView.LayersCurrent(), pxlBeginResizing);
     return true;
 }
@@ -226,6 +226,13 @@ void TLayerMouse::MoveSelectedLayers(int dx, int dy) {
     const auto stopped = [](double from, double to, double first, double last) {
         return to < from ? std::max(to, std::min(first, from)) : std::min(to, std::max(last, from));
     };
+    // What stops one of them stops all, or they would slide over each other.
+    for (const int index : limits ? fView.LayersOf(pxliSelected) : std::vector<int>())
+        if (const TPXLayer& layer = fView.GetLayer(index); !layer.Locked()) {
+            const double x = layer.PosX(), y = layer.PosY();
+            dx = int(stopped(x, x + dx, limits->Left, limits->Right - layer.Width()) - x);
+            dy = int(stopped(y, y + dy, limits->Top, limits->Bottom - layer.Height()) - y);
+        }
     fView.ChangeUnlockedLayers(true, [&](int index, TPXLayer& layer) {
         double x = fView.LayerSnapPos(double(layer.PosX()) + dx),
                y = fView.LayerSnapPos(double(layer.PosY()) + dy);
@@ -272,8 +279,10 @@ void TLayerMouse::RotateSelectedLayers(bool snap, TPoint point) {
 }
 
 void TLayerMouse::Resize(TShiftState shift, TPoint& point) {
-    if (!fMovResRotLayerStarted)
+    if (!fMovResRotLayerStarted) {
         fLayersResizingAR = double(fView.CurrentLayer()->Height()) / fView.CurrentLayer()->Width();
+        fBeforeResizing.clear();
+    }
     SaveUndoOnce(PXMsg_ResizeLayers, pxuLayer, pxopResizeLayers);
     SnapMouseToLayerPos(point);
     ResizeLayersByGrip(point, fView.HasAspectModifier(shift));

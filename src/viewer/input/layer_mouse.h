@@ -1,7 +1,11 @@
 // Moving, resizing and turning layers with the mouse, and selecting them by a rectangle.
 #pragma once
 
+#include <map>
+#include <memory>
 #include <optional>
+
+#include <QUuid>
 
 #include "platform/controls/input.h"
 #include "processing/component/operation_codes.h"
@@ -65,9 +69,11 @@ private:
 
     // layer_resizing.cpp
     struct TStretch;
-    TDPoint HeldGrip() const;
+    // `placed`: the current layer, or how that was before.
+    TDPoint HeldGrip(const TPXLayer& placed) const;
+    std::shared_ptr<TPXLayer> BeforeResizing(TPXLayer& layer);
     bool KeepsAspect(const TPXLayer& layer, bool modifier) const;
-    TStretch StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
+    TStretch StretchOf(const TPXLayer& placed, TPoint point, bool keepAspect,
                        const std::optional<TDRect>& group) const;
     void ResizeLayersByGrip(TPoint point, bool modifier);
     // What layers must stay within, if anything.
@@ -79,6 +85,8 @@ private:
     bool fMovResRotLayerStarted = false;
     TPXGrip fLayerResizing = pxNone;
     double fLayersResizingAR = 1; // height / width
+    // Layers that are resized together, as they were when that began: they come back to it with the mouse.
+    std::map<QUuid, std::shared_ptr<TPXLayer>> fBeforeResizing;
     // From the grip that is held, or from the position of a layer that is moved, to where the mouse took
     // hold, in pixels of the picture.
     TDPoint fFromHeld;

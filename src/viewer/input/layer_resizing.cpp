@@ -4,7 +4,9 @@
 
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
+#include "layers/model/layer_look.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/layers/layer_scaling.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
 
@@ -75,6 +77,19 @@ TDRect BoxOf(const TPXLayer& layer, const TPixolanView& view) {
             layer.PosYD() + std::max(layer.HeightD(), 1.0) * unit.Y};
 }
 
+// Of a layer that is resized with others: what one sees of it.
+TDRect SeenBox(const TPXLayer& layer, const TPixolanView& view) {
+    return layer.Kind() == pxlkImage && layer.Rotate() != 0 ? TDRect(CoveredRect(layer)) : BoxOf(layer, view);
+}
+
+// Where a grip has come to that turned with its picture (see GripSides).
+TPoint SidesAt(TDPoint grip, const TDRect& seen) {
+    const double x = (2 * grip.X - seen.Left - seen.Right) / seen.Width(),
+                 y = (2 * grip.Y - seen.Top - seen.Bottom) / seen.Height(),
+                 most = std::max(std::abs(x), std::abs(y));
+    return {RoundCoordinate(x / most), RoundCoordinate(y / most)};
+}
+
 // `box` as it lies in `to` when `from` is stretched to that.
 TDRect Carried(const TDRect& box, const TDRect& from, const TDRect& to) {
     const auto x = [&](double at) { return to.Left + (at - from.Left) * to.Width() / from.Width(); };
@@ -105,10 +120,17 @@ bool TLayerMouse::KeepsAspect(const TPXLayer& layer, bool modifier) const {
     return false;
 }
 
-TDPoint TLayerMouse::HeldGrip() const {
+std::shared_ptr<TPXLayer> TLayerMouse::BeforeResizing(TPXLayer& layer) {
+    std::shared_ptr<TPXLayer>& before = fBeforeResizing[layer.Guid()];
+    if (!before)
+        before = CopyToScaleFrom(layer);
+    return before;
+}
+
+TDPoint TLayerMouse::HeldGrip(const TPXLayer& placed) const {
     const TPXLayer& layer = *fView.CurrentLayer();
     const TPoint sides = GripSides(fLayerResizing);
-    const TDRect box = BoxOf(layer, fView);
+    const TDRect box = BoxOf(placed, fView);
     if (layer.IsRotatedImageLayer())
         return TurnedGrip(layer, box, sides);
     return {sides.X < 0 ? box.Left : box.Right, sides.Y < 0 ? box.Top : box.Bottom};
@@ -116,19 +138,20 @@ TDPoint TLayerMouse::HeldGrip() const {
 
 // Of a group, what lies between the grip and the group's other side is stretched: so the grip stays under the
 // mouse, whichever layer it belongs to.
-TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
+TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint point, bool keepAspect,
                                              const std::optional<TDRect>& group) const {
-    TDRect box = BoxOf(layer, fView);
-    const bool turned = layer.IsRotatedImageLayer();
-    TPoint sides = GripSides(fLayerResizing);
+    const TPXLayer& layer = *fView.CurrentLayer();
+    // Measured from where the grip is: so it comes back to the mouse after a limit has held it.
+    const TDPoint grip = HeldGrip(placed);
+    const bool turned = layer.IsRotatedImageLayer() && !group;
+    TDRect box = group ? SeenBox(placed, fView) : BoxOf(placed, fView);
+    TPoint sides = group && layer.IsRotatedImageLayer() ? SidesAt(grip, box) : GripSides(fLayerResizing);
     if (group)
         box = {sides.X > 0 ? group->Left : box.Left, sides.Y > 0 ? group->Top : box.Top,
                sides.X < 0 ? group->Right : box.Right, sides.Y < 0 ? group->Bottom : box.Bottom};
     const double aspect = group ? box.Height() / box.Width() : fLayersResizingAR;
     const bool corner = sides.X != 0 && sides.Y != 0;
 
-    // Measured from where the grip is now: so it comes back to the mouse after a limit has held it.
-    const TDPoint grip = HeldGrip();
     TDPoint move(fView.XScr2Bmp(point.X) - grip.X, fView.YScr2Bmp(point.Y) - grip.Y);
     // A corner goes to the mouse itself.
     if (!corner || turned || layer.Kind() == pxlkLine)
@@ -155,25 +178,28 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool
 
 void TLayerMouse::ResizeLayersByGrip(TPoint point, bool modifier) {
     const std::vector<int> selected = fView.LayersOf(pxliSelected);
-    const bool asGroup = Wants(loScaleMultipleLayersAsGroup) && selected.size() > 1;
     const bool keepAspect = KeepsAspect(*fView.CurrentLayer(), modifier);
-    TDRect group(HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL);
-    for (const int index : selected) {
-        const TDRect box = BoxOf(fView.GetLayer(index), fView);
-        group = {std::min(group.Left, box.Left), std::min(group.Top, box.Top),
-                 std::max(group.Right, box.Right), std::max(group.Bottom, box.Bottom)};
+    std::optional<TDRect> group;
+    if (Wants(loScaleMultipleLayersAsGroup) && selected.size() > 1) {
+        group = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+        for (const int index : selected) {
+            const TDRect box = SeenBox(*BeforeResizing(fView.GetLayer(index)), fView);
+            group = {std::min(group->Left, box.Left), std::min(group->Top, box.Top),
+                     std::max(group->Right, box.Right), std::max(group->Bottom, box.Bottom)};
+        }
     }
-    const TStretch stretch =
-        StretchOf(*fView.CurrentLayer(), point, keepAspect, asGroup ? std::optional(group) : std::nullopt);
+    TPXLayer& current = *fView.CurrentLayer();
+    const TStretch stretch = StretchOf(group ? *BeforeResizing(current) : current, point, keepAspect, group);
     const std::optional<TDRect> limits = Limits();
     fView.ChangeUnlockedLayers(true, [&](int index, TPXLayer& layer) {
-        const TDRect old = BoxOf(layer, fView);
-        const TDRect box = asGroup                       ? Carried(old, group, stretch.Apply(group, limits))
+        const std::shared_ptr<TPXLayer> before = group ? BeforeResizing(layer) : nullptr;
+        const TDRect old = BoxOf(before ? *before : layer, fView);
+        const TDRect box = group                         ? Carried(old, *group, stretch.Apply(*group, limits))
                            : layer.IsRotatedImageLayer() ? stretch.ApplyTurned(old, layer)
                                                          : stretch.Apply(old, limits);
         const TDPoint unit = SizeUnit(layer, fView);
         TPXLayer* resized = fView.SetLayerBounds(index, pxlResizing, box.Left, box.Top, box.Width() / unit.X,
-                                                 box.Height() / unit.Y);
+                                                 box.Height() / unit.Y, before.get());
         if (resized && !keepAspect)
             resized->SetOriginalAspectRatio(double(resized->OriginalWidth()) /
                                             std::max(resized->OriginalHeight(), 1));

@@ -7,6 +7,7 @@
 #include "foundation/geometry/measuring.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "layers/rich_text/text_content.h"
@@ -37,8 +38,8 @@ void ScaleText(TPXTextBlocks& blocks, double factor) {
 
 // As they were before.
 struct TLetters {
-    explicit TLetters(TPXLayer& layer) : Font(*layer.Font()) {
-        if (const auto* text = dynamic_cast<TPXTextLayer*>(&layer))
+    explicit TLetters(TPXLayer& before) : Font(*before.Font()) {
+        if (const auto* text = dynamic_cast<TPXTextLayer*>(&before))
             RichText = text->RichText();
     }
 
@@ -77,31 +78,34 @@ void KeepWhole(TPXTextLayer& text, const TLetters& letters, double factor) {
 }
 
 // What else a layer measures in pixels of the picture: its lines, fonts and effects.
-void ScaleDetails(TPXLayer& layer, double factor) {
+void ScaleDetails(TPXLayer& layer, TPXLayer& before, double factor) {
     const auto scaled = [factor](int pixels) {
         return pixels == 0 ? 0
                            : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
     };
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) { // its label has a border of its own
-        line->SetLineWidth(scaled(line->LineWidth()));
-        line->SetLabelBorderWidth(scaled(line->LabelBorderWidth()));
-        line->SetShapeSize(scaled(line->ShapeSize()));
+        const auto& lineBefore = static_cast<TPXLineLayer&>(before);
+        line->SetLineWidth(scaled(lineBefore.LineWidth()));
+        line->SetLabelBorderWidth(scaled(lineBefore.LabelBorderWidth()));
+        line->SetShapeSize(scaled(lineBefore.ShapeSize()));
     } else {
-        layer.SetBorderWidth(scaled(layer.BorderWidth()));
+        layer.SetBorderWidth(scaled(before.BorderWidth()));
     }
-    if (layer.AlphaEdgeFeathering() > 0)
-        layer.SetAlphaEdgeFeathering(scaled(layer.AlphaEdgeFeathering()));
-    for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
-        effect->SetOffsetX(effect->ExactOffsetX() * factor);
-        effect->SetOffsetY(effect->ExactOffsetY() * factor);
-        effect->Radius *= factor;
+    if (before.AlphaEdgeFeathering() > 0)
+        layer.SetAlphaEdgeFeathering(scaled(before.AlphaEdgeFeathering()));
+    for (TPXVSoftShadow TPXLayer::*effect : {&TPXLayer::SoftShadow, &TPXLayer::InnerGlow}) {
+        const TPXVSoftShadow& effectBefore = before.*effect;
+        (layer.*effect).SetOffsetX(effectBefore.ExactOffsetX() * factor);
+        (layer.*effect).SetOffsetY(effectBefore.ExactOffsetY() * factor);
+        (layer.*effect).Radius = effectBefore.Radius * factor;
     }
     if (!layer.Font())
         return;
-    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && text->KeepsLines() && text->MaxWidth() > 0)
-        text->SetMaxWidth(scaled(text->MaxWidth()));
-    layer.TextStyling().SetBorderWidth(scaled(layer.TextStyling().BorderWidth()));
-    TLetters(layer).ScaleTo(layer, factor);
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer))
+        if (const int width = static_cast<TPXTextLayer&>(before).MaxWidth(); text->KeepsLines() && width > 0)
+            text->SetMaxWidth(scaled(width));
+    layer.TextStyling().SetBorderWidth(scaled(before.TextStyling().BorderWidth()));
+    TLetters(before).ScaleTo(layer, factor);
 }
 
 // What is seen of it comes to lie between both points. One that lies on its side becomes wider for that when
@@ -119,47 +123,79 @@ void StretchTurned(TPXLayer& picture, TDPoint from, TDPoint to) {
                    picture.PosYD() + std::nearbyint((from.Y + to.Y - now.Top - now.Bottom) / 2));
 }
 
-}
+struct TScaling {
+    double Across, Down;
+    TDPoint From, To; // a point, and where it comes to
 
-void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
-    const auto scaled = [&](TDPoint point) {
-        return TDPoint(std::nearbyint(about.X + (point.X - about.X) * across),
-                       std::nearbyint(about.Y + (point.Y - about.Y) * down));
-    };
+    TDPoint operator()(TDPoint point) const {
+        return {std::nearbyint(To.X + (point.X - From.X) * Across),
+                std::nearbyint(To.Y + (point.Y - From.Y) * Down)};
+    }
+};
+
+// `before` may be the layer itself.
+void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
+    const double factor = std::min(scaled.Across, scaled.Down);
     // The boxes of lines and angles hold their labels and arcs, too, which don't follow their points.
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
-        TPXLinePoints points = line->GetPoints(pxpbBitmap);
+        TPXLinePoints points = static_cast<TPXLineLayer&>(before).GetPoints(pxpbBitmap);
         std::ranges::transform(points, points.begin(), scaled);
-        ScaleDetails(layer, std::min(across, down));
+        ScaleDetails(layer, before, factor);
         line->SetPointsD(points, pxpbBitmap);
         return;
     }
     auto* angle = dynamic_cast<TPXAngleLayer*>(&layer);
     if (angle && angle->PointCount() == 3) {
-        TPXAnglePoints points = angle->GetPoints(pxpbBitmap);
+        TPXAnglePoints points = static_cast<TPXAngleLayer&>(before).GetPoints(pxpbBitmap);
         for (TPoint& point : points)
             point = scaled(TDPoint(point.X, point.Y)).ToPoint();
-        ScaleDetails(layer, std::min(across, down));
+        ScaleDetails(layer, before, factor);
         angle->SetPoints(points, pxpbBitmap);
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
+        layer.SetBounds(before.PosXD(), before.PosYD(), before.WidthD(), before.HeightD());
         const TRect seen = CoveredRect(layer);
-        ScaleDetails(layer, std::min(across, down));
+        ScaleDetails(layer, before, factor);
         StretchTurned(layer, scaled(TDPoint(seen.Left, seen.Top)), scaled(TDPoint(seen.Right, seen.Bottom)));
         return;
     }
-    const TDPoint place(layer.PosXD(), layer.PosYD()),
-        from = scaled(place), to = scaled({place.X + layer.WidthD(), place.Y + layer.HeightD()});
-    const double factor = std::min(across, down);
-    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    const TDPoint place(before.PosXD(), before.PosYD()),
+        from = scaled(place), to = scaled({place.X + before.WidthD(), place.Y + before.HeightD()});
+    auto* text = dynamic_cast<TPXTextLayer*>(&before);
     const bool isWhole = text && text->WordWrap() && !LacksLine(*text);
-    const std::optional<TLetters> letters = isWhole ? std::optional<TLetters>(layer) : std::nullopt;
-    ScaleDetails(layer, factor);
+    const std::optional<TLetters> letters = isWhole ? std::optional<TLetters>(before) : std::nullopt;
+    ScaleDetails(layer, before, factor);
     // Not by its rounded size: what ends at the picture's edge still ends there.
     layer.SetBounds(from.X, from.Y, std::max(to.X - from.X, 1.0), std::max(to.Y - from.Y, 1.0));
     if (letters)
-        KeepWhole(*text, *letters, factor);
+        KeepWhole(static_cast<TPXTextLayer&>(layer), *letters, factor);
+}
+
+}
+
+void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
+    ScaleLayer(layer, layer, {across, down, about, about});
+}
+
+std::shared_ptr<TPXLayer> CopyToScaleFrom(TPXLayer& layer) {
+    std::shared_ptr<TPXLayer> copy = CreateLayer(layer.Kind(), nullptr);
+    if (layer.Kind() == pxlkImage) { // its pixels don't come along to another kind
+        TPXShapeLayer properties(nullptr);
+        properties.Assign(layer);
+        copy->Assign(properties);
+    } else {
+        copy->Assign(layer);
+    }
+    return copy;
+}
+
+void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TDRect& box) {
+    ScaleLayer(layer, before,
+               {box.Width() / std::max(before.WidthD(), 1.0),
+                box.Height() / std::max(before.HeightD(), 1.0),
+                {before.PosXD(), before.PosYD()},
+                box.TopLeft()});
 }
 
 }

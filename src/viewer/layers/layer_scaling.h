@@ -1,5 +1,7 @@
-// Layers that get larger or smaller with the picture that they lie on.
+// Layers that get larger or smaller as a whole: with the picture that they lie on, or in a group.
 #pragma once
+
+#include <memory>
 
 #include "foundation/pxxDefs.h"
 
@@ -11,5 +13,10 @@ class TPXLayer;
 // lines, fonts and effects, which keep their proportions. A picture is shown larger or smaller, and keeps its
 // pixels.
 void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about);
+
+// A layer as it is now, without its pixels.
+std::shared_ptr<TPXLayer> CopyToScaleFrom(TPXLayer& layer);
+// To this place and size from those of such a copy. Nothing creeps, however often that is done.
+void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TDRect& box);
 
 }

@@ -32,11 +32,16 @@ TSpan SpanOf(const TRect& rect, bool vertical) {
 
 // After the owner has had a say. Null when the handler has taken the layer away.
 TPXLayer* TPixolanView::SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width,
-                                       double height) {
+                                       double height, TPXLayer* before) {
+    const std::shared_ptr<TPXLayer> asked = fLayers.at(size_t(index));
     Fire(OnLayerMoveSize, *this, index, event, x, y, width, height);
-    if (!IsLayerIndex(index))
+    if (!IsLayerIndex(index) || fLayers[size_t(index)] != asked)
         return nullptr;
-    TPXLayer& layer = LayerAt(index);
+    TPXLayer& layer = *asked;
+    if (before) {
+        ScaleLayer(layer, *before, {x, y, x + width, y + height});
+        return &layer;
+    }
     // A picture that is only moved goes on following the size of its bitmap.
     if (width != layer.WidthD() || height != layer.HeightD())
         layer.SetBounds(layer.PosXD(), layer.PosYD(), width, height);

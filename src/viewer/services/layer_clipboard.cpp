@@ -1,6 +1,7 @@
 // TPixolanProc: copying, cutting and pasting layers.
 #include "viewer/services/layer_clipboard.h"
 
+#include <map>
 #include <numeric>
 
 #include <QClipboard>
@@ -66,18 +67,23 @@ std::optional<TSize> SourceOfLayers(const QByteArray& bytes) {
 void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
     const TRect picture = view.GetLayer(0).LayerRect();
     TRect pasted;
-    for (int i = firstPasted; i < view.LayersCount(); ++i)
-        pasted = BoxAround(pasted, CoveredRect(view.GetLayer(i)));
+    std::map<int, TRect> groups;
+    for (int i = firstPasted; i < view.LayersCount(); ++i) {
+        const TRect covered = CoveredRect(view.GetLayer(i));
+        TRect& group = groups[view.GetLayer(i).GroupIndex()];
+        pasted = BoxAround(pasted, covered);
+        group = BoxAround(group, covered);
+    }
     if (IsEmptyBackground(view.GetLayer(0)) ||
         (source == TSize{picture.Width(), picture.Height()} && !Intersection(pasted, picture).IsEmpty()))
         return;
-    // Together, or each for itself with its mask where there is no room for all.
+    // Together, or each group and each layer with its mask for itself where there is no room for all.
     const bool fits = pasted.Width() <= picture.Width() && pasted.Height() <= picture.Height();
     TDPoint way = ShiftInto(pasted, picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
         if (!fits && !layer.IsMask())
-            way = ShiftInto(CoveredRect(layer), picture);
+            way = ShiftInto(layer.GroupIndex() ? groups[layer.GroupIndex()] : CoveredRect(layer), picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "bitmap/mask/mask.h"
@@ -253,6 +254,13 @@ private:
     // sight. Turned back, it has all where that was.
     void StayUpright(const TRect& before, const TRect& now) {
         const std::vector<TPlaceBeforeTurn> known = std::exchange(fBeforeTurn, {});
+        std::map<int, TRect> groups; // a label stays in its frame
+        for (int i = 1; i < fView.LayersCount(); ++i)
+            if (const TPXLayer& each = fView.GetLayer(i);
+                each.Kind() != pxlkImage && each.GroupIndex() != 0) {
+                TRect& group = groups[each.GroupIndex()];
+                group = BoxAround(group, Intersection(CoveredRect(each), before));
+            }
         for (int i = 1; i < fView.LayersCount(); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             if (each.Kind() == pxlkImage)
@@ -268,7 +276,9 @@ private:
                 each.MoveTo(place.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
                             place.Y + (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
             } else if (IsCropped(each) || seen == covered) {
-                MoveOnto(now, each, seen);
+                const TRect group = groups[each.GroupIndex()];
+                const bool fits = group.Width() <= now.Width() && group.Height() <= now.Height();
+                MoveOnto(now, each, group.IsEmpty() || !fits ? seen : group);
                 EndAtPicture(each, seen == covered, now);
             }
             fBeforeTurn.push_back({before, each.Guid(), place, {each.PosXD(), each.PosYD()}});
