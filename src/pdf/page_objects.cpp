@@ -8,6 +8,7 @@
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
 #include "pdf/text_blocks.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -124,11 +125,26 @@ void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& pic
     look.AddImage({0, 0, double(size.Width), double(size.Height)}, picture, 0, 1, lossless);
     look.FinishPage();
     const QRectF box = UserToPage(page).inverted().mapRect(ToQRect(bounds));
-    const QTransform turn = QTransform().rotate(90 * (GetPageRotation(page) + viewRotation));
-    const int index = int(Annotations(page).size());
+    const int index = int(Annotations(page).size()), quarters = GetPageRotation(page) + viewRotation;
     Change(page, [&](IPdfStructure& structure) {
-        structure.AddStamp(page, box);
-        structure.SetAnnotationText(page, index, {}, &look.Document(), turn);
+        structure.AddAnnotation(page, {.Subtype = "/Stamp", .Box = box});
+        structure.SetAnnotationLook(page, index, look.Document(), box, quarters);
+    });
+}
+
+void TPdfDocument::AddFreeText(int page, QPointF corner, const QString& text, double fontSize,
+                               TPXPdfPageRotation viewRotation) {
+    TPdfAnnotation added;
+    added.fDocument = this;
+    added.fPage = page;
+    added.fIndex = int(Annotations(page).size());
+    added.fData = {.Subtype = "/FreeText",
+                   .Box = {corner, QSizeF(0, 0)},
+                   .Style = {.Size = fontSize},
+                   .Quarters = (GetPageRotation(page) + viewRotation) % 4};
+    Change(page, [&](IPdfStructure& structure) {
+        structure.AddAnnotation(page, added.fData);
+        added.WriteText(structure, text);
     });
 }
 
@@ -146,21 +162,48 @@ TDRect TPdfAnnotation::GetBounds() const {
     return ToDRect(fData.Box);
 }
 
-// Free text is what its appearance shows, so that is drawn anew.
+bool TPdfAnnotation::CoversText() const {
+    const TPdfAnnotationType type = AnnotType();
+    return type == patStamp || type == patText || type == patFreeText;
+}
+
 void TPdfAnnotation::SetText(const QString& text) const {
-    std::optional<TPXPDFBuilder> look;
-    if (AnnotType() == patFreeText) {
-        const QSize size = fData.Box.size().toSize();
-        TFont font;
-        font.SetName(QStringLiteral("Arial"));
-        look.emplace().AddPage({size.width(), size.height()});
-        look->AddText(TRect{2, 2, size.width() - 2, size.height() - 2}, {text, font, 11});
-        look->FinishPage();
-    }
-    const QTransform turn = QTransform().rotate(90 * fDocument->GetPageRotation(fPage));
-    fDocument->Change(fPage, [&](IPdfStructure& structure) {
-        structure.SetAnnotationText(fPage, fIndex, text, look ? &look->Document() : nullptr, turn);
-    });
+    fDocument->Change(fPage, [&](IPdfStructure& structure) { WriteText(structure, text); });
+}
+
+// Free text is what its appearance shows, so that is drawn anew. The box grows until all of it is seen.
+void TPdfAnnotation::WriteText(IPdfStructure& structure, const QString& text) const {
+    structure.SetAnnotationText(fPage, fIndex, text);
+    if (AnnotType() != patFreeText)
+        return;
+    constexpr int Margin = 1, LaidOutAt = 100; // fonts have sizes in whole pixels
+    const double fontSize = fData.Style.Size > 0 ? std::clamp(fData.Style.Size, 1.0, 1000.0) : 12;
+    const double scale = fontSize / LaidOutAt;
+    TFont font = NearestFont(fData.Style);
+    font.SetHeight(-LaidOutAt);
+    const auto laidOut = [&](const QString& words, double width) {
+        return TTextLayout(words, ToQFont(font), width / scale);
+    };
+
+    const TPdfPageFrame upright{structure.Frame(fPage).Box, fData.Quarters};
+    const QTransform toUpright = fDocument->UserToPage(fPage).inverted() * pixolan::UserToPage(upright);
+    QRectF box = toUpright.mapRect(fData.Box);
+    // Lines that the box has broken are broken there again, others go on to the edge of the page.
+    const bool wasBroken = laidOut(fData.Text, 0).Size().width() * scale > box.width();
+    const double edge = TurnedSize(upright.Quarters, upright.Box.size()).width() - PaperMargin;
+    const double room = wasBroken ? box.width() : std::max({edge - box.left(), box.width(), 3 * fontSize});
+    const TTextLayout lines = laidOut(text, room - 2 * Margin);
+    const QSizeF needed = lines.Size() * scale + QSizeF(2 * Margin, 2 * Margin);
+    const QSize size =
+        box.size().toSize().expandedTo({int(std::ceil(needed.width())), int(std::ceil(needed.height()))});
+    box.setSize(size);
+
+    TPXPDFBuilder look;
+    look.AddPage({size.width(), size.height()});
+    look.AddText(TDPoint{Margin, Margin}, {lines.Lines(), font, fontSize});
+    look.FinishPage();
+    const QRectF inUserSpace = pixolan::UserToPage(upright).inverted().mapRect(box);
+    structure.SetAnnotationLook(fPage, fIndex, look.Document(), inUserSpace, upright.Quarters);
 }
 
 void TPdfAnnotation::SetBounds(const TDRect& bounds) const {

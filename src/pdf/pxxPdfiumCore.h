@@ -91,6 +91,8 @@ public:
     const QString& GetText() const { return fData.Text; }
     TDRect GetBounds() const;
     bool Locked() const { return fData.Locked; }
+    // Markers and frames leave the text below them in reach.
+    bool CoversText() const;
     int TargetPage() const { return fData.TargetPage; } // -1 unless it is a link within the document
     const QString& Address() const { return fData.Address; }
 
@@ -100,6 +102,8 @@ public:
 
 private:
     friend class TPdfDocument;
+
+    void WriteText(IPdfStructure& structure, const QString& text) const;
 
     TPdfDocument* fDocument = nullptr;
     int fPage = 0;
@@ -211,6 +215,9 @@ public:
     // the page is shown with that turn.
     void AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture,
                   TPXPdfPageRotation viewRotation = pxprNormal);
+    // The same with a text that begins at `corner`: black, and `fontSize` points high.
+    void AddFreeText(int page, QPointF corner, const QString& text, double fontSize,
+                     TPXPdfPageRotation viewRotation = pxprNormal);
     // What `draw` adds to the builder goes over the page, in page points or in what `toPage` leads from.
     void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw, const QTransform& toPage = {});
 

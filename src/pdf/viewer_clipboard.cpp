@@ -107,6 +107,9 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         QRectF(corner, page.bottomRight() - QPointF(margin, margin)).size().expandedTo({36, 36});
 
     fParent.LayersCancelEditor(true);
+    // Annotations lie over all that the page itself has.
+    const bool isCovered =
+        std::ranges::any_of(fDocument->Annotations(fPageIndex), &TPdfAnnotation::CoversText);
     if (picture) {
         const QSizeF room = isPlaced ? restOfPage : place.size();
         QSizeF size = QSizeF(picture->Width(), picture->Height()) * 72 / std::max(fSettings.DPI, 1);
@@ -116,6 +119,9 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         if (!isPlaced)
             box.moveCenter(place.center());
         fDocument->AddStamp(fPageIndex, ToDRect(toSeen.inverted().mapRect(box)), *picture, fViewRotation);
+    } else if (isCovered) {
+        fDocument->AddFreeText(fPageIndex, toSeen.inverted().map(corner), text, PastedFontSize,
+                               fViewRotation);
     } else {
         TFont font;
         font.SetName(QStringLiteral("Arial"));
@@ -127,7 +133,7 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
     }
     if (!DocValid()) // whoever heard of the change has closed it
         return true;
-    if (picture)
+    if (picture || isCovered)
         SelectAnnotation(int(fDocument->Annotations(fPageIndex).size()) - 1);
     else
         SelectObject(int(fDocument->Objects(fPageIndex).size()) - 1);

@@ -20,12 +20,6 @@ bool CanBePicked(const TPdfAnnotation& annotation) {
     return type != patLink && type != patPopup && type != patWidget;
 }
 
-// Markers and frames leave the text below them in reach.
-bool CoversText(const TPdfAnnotation& annotation) {
-    const TPdfAnnotationType type = annotation.AnnotType();
-    return type == patStamp || type == patText || type == patFreeText;
-}
-
 }
 
 std::optional<TPdfObject> TPXPdfViewer::ObjectOf(int item) {
@@ -72,7 +66,7 @@ int TPXPdfViewer::ItemAt(TPoint client) {
     if (int item = FirstPdfAnnotation; fParent.MouseInteractGeneral().Has(miPdfSelectAnnotation))
         for (const TPdfAnnotation& annotation : fDocument->Annotations(fPageIndex))
             if (const int current = item++; CanBePicked(annotation))
-                offer(current, annotation.GetBounds(), CoversText(annotation));
+                offer(current, annotation.GetBounds(), annotation.CoversText());
     return found;
 }
 

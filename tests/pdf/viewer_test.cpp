@@ -263,6 +263,54 @@ TEST_F(PdfViewer, WhatIsPastedStandsUprightHoweverTheViewIsTurned) {
     }
 }
 
+TEST_F(PdfViewer, ATextLabelsAPastedPictureHoweverPageAndViewAreTurned) {
+    view.SetMouseInteractGeneral({miPdfSelectObject, miPdfSelectAnnotation});
+    for (const auto& [page, seen] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 3}, {2, 3}}) {
+        SCOPED_TRACE(QString("%1, %2").arg(page).arg(seen).toStdString());
+        pdf.LoadFromFile(Sample());
+        pdf.SetPageIndex(1);
+        pdf.SetPageRotation(1, TPXPdfPageRotation(page));
+        pdf.SetViewRotation(TPXPdfPageRotation(seen));
+        const auto letters = [&] {
+            const QImage stored = PictureOf(Saved(), 1).transformed(QTransform().rotate(90 * seen));
+            const QRect picture = BoxOfColor(stored, Qt::green);
+            return BoxOfColor(stored.copy(picture), Qt::black).translated(picture.topLeft());
+        };
+        TPXBitmap(150, 120, px24RGB, clLime).CopyToClipboard(true, true, 72, 72);
+        view.Select(TRect{20, 40, 170, 160});
+        ASSERT_TRUE(pdf.PasteFromClipboard());
+        QGuiApplication::clipboard()->setText("HHH");
+        pdf.ClearSelection();
+        view.Select(TRect{30, 10, 170, 30});
+        ASSERT_TRUE(pdf.PasteFromClipboard());
+        Drag({{40, 17}, {50, 67}});
+        const QRect label = letters();
+        EXPECT_LT((label.topLeft() - QPoint(41, 63)).manhattanLength(), 4);
+        EXPECT_GT(label.width(), 2 * label.height());
+        ASSERT_TRUE(pdf.CopyToClipboard());
+        EXPECT_EQ(QGuiApplication::clipboard()->text(), "HHH");
+
+        // Letters grow with their frame, and stay as large when there are more.
+        const TPXRectangle frame = view.SelectedRect();
+        const TPoint corner{frame.x + frame.width, frame.y + frame.height};
+        Drag({corner, {corner.X + frame.width, corner.Y + frame.height}});
+        const QRect large = letters();
+        EXPECT_GT(large.height(), 1.7 * label.height());
+        DoubleClick(corner);
+        auto* editor = dynamic_cast<TPXEdit*>(view.LayersTextEditor());
+        ASSERT_TRUE(editor);
+        Key(Qt::Key_H, "H", editor);
+        Key(Qt::Key_H, "H", editor);
+        Key(Qt::Key_Return, {}, editor);
+        EXPECT_NEAR(letters().height(), large.height(), 2);
+        EXPECT_NEAR(letters().width(), large.width() * 5 / 3, 6);
+        EXPECT_TRUE(IsSound(file));
+        Click(corner);
+        Key(Qt::Key_Delete);
+        EXPECT_TRUE(letters().isEmpty());
+    }
+}
+
 TEST_F(PdfViewer, LinksLeadToPagesOrAreReported) {
     std::vector<TPXUserInteractionEvent> events;
     view.OnUserInteraction = [&](TPixolanView&, TPXUserInteractionEvent event, int) {

@@ -6,6 +6,8 @@
 #include <set>
 #include <tuple>
 
+#include <QRegularExpression>
+
 #include "platform/adapters/pdf_structure/form_fields.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/desktop/gui_application.h"
@@ -46,6 +48,11 @@ auto Guarded(F&& body) {
     } catch (const std::exception& error) {
         throw EPdfError(QString::fromUtf8(error.what()));
     }
+}
+
+int QuartersOf(const TObject& angle) {
+    const double degrees = std::fmod(NumberOf(angle), 360);
+    return std::isfinite(degrees) ? (int(degrees) / 90 + 4) % 4 : 0;
 }
 
 // Without form fields, which have their own painter.
@@ -169,8 +176,7 @@ public:
                 box = {0, 0, 612, 792};
             if (const QRectF crop = BoxOf(helper.getAttribute("/CropBox", false)); crop.intersects(box))
                 box &= crop;
-            const double degrees = std::fmod(NumberOf(helper.getAttribute("/Rotate", false)), 360);
-            return TPdfPageFrame{box, std::isfinite(degrees) ? (int(degrees) / 90 + 4) % 4 : 0};
+            return TPdfPageFrame{box, QuartersOf(helper.getAttribute("/Rotate", false))};
         });
     }
 
@@ -374,6 +380,11 @@ public:
                 data.Text = TextOf(Key(annotation, "/Contents"));
                 TObject flags = Key(annotation, "/F");
                 data.Locked = flags.isInteger() && (flags.getIntValue() & (an_locked | an_read_only));
+                if (data.Subtype == "/FreeText") {
+                    TObject turn = Key(annotation, "/Rotate");
+                    data.Quarters = turn.isNull() ? Frame(page).Quarters : QuartersOf(turn);
+                    data.Style = DefaultStyle(fPdf, TextOf(Key(annotation, "/DA")).toStdString());
+                }
                 if (data.Subtype != "/Link")
                     continue;
                 data.Address = TextOf(Key(Key(annotation, "/A"), "/URI"));
@@ -383,15 +394,20 @@ public:
         });
     }
 
-    void AddStamp(int page, const QRectF& box) override {
+    void AddAnnotation(int page, const TPdfAnnotationData& data) override {
         Guarded([&] {
+            TObject added =
+                TObject::newDictionary({{"/Type", TObject::newName("/Annot")},
+                                        {"/Subtype", TObject::newName(data.Subtype.toStdString())},
+                                        {"/F", TObject::newInteger(an_print)},
+                                        {"/P", Page(page)},
+                                        {"/Rect", NewBox(data.Box)}});
+            if (data.Subtype == "/FreeText") {
+                added.replaceKey("/DA", NewText(QString("0 g /Helv %1 Tf").arg(data.Style.Size)));
+                added.replaceKey("/Rotate", TObject::newInteger(90 * data.Quarters));
+            }
             std::vector<TObject> annotations = Items(Page(page).getKey("/Annots"));
-            annotations.push_back(
-                fPdf.makeIndirectObject(TObject::newDictionary({{"/Type", TObject::newName("/Annot")},
-                                                                {"/Subtype", TObject::newName("/Stamp")},
-                                                                {"/F", TObject::newInteger(an_print)},
-                                                                {"/P", Page(page)},
-                                                                {"/Rect", NewBox(box)}})));
+            annotations.push_back(fPdf.makeIndirectObject(added));
             Page(page).replaceKey("/Annots", TObject::newArray(annotations));
         });
     }
@@ -402,20 +418,32 @@ public:
             for (const char* key : {"/Rect", "/QuadPoints", "/Vertices", "/InkList", "/L", "/CL"})
                 if (annotation.getKey(key).isArray())
                     annotation.replaceKey(key, TransformedPoints(annotation.getKey(key), change));
+            // The letters grow with the box, and are to keep their size when the text changes.
+            QString style = TextOf(annotation.getKey("/DA"));
+            if (const auto size = QRegularExpression(R"(([\d.]+)\s+Tf)").match(style); size.hasMatch()) {
+                const double scaled = size.captured(1).toDouble() * std::min(change.m11(), change.m22());
+                style.replace(size.capturedStart(1), size.capturedLength(1), QString::number(scaled, 'f', 2));
+                annotation.replaceKey("/DA", NewText(style));
+            }
         });
     }
 
-    void SetAnnotationText(int page, int index, const QString& text, IPdfStructure* look,
-                           const QTransform& turn) override {
+    void SetAnnotationText(int page, int index, const QString& text) override {
         Guarded([&] {
             TObject annotation = Annotation(page, index);
             annotation.replaceKey("/Contents", NewText(text));
             annotation.removeKey("/RC"); // the old text, with formatting
-            if (!look)
-                return;
-            TObject form = FormOf(*look, 0);
-            form.getDict().replaceKey("/Matrix", TObject::newFromMatrix(MatrixOf(turn)));
+        });
+    }
+
+    void SetAnnotationLook(int page, int index, IPdfStructure& look, const QRectF& box,
+                           int quarters) override {
+        Guarded([&] {
+            TObject annotation = Annotation(page, index), form = FormOf(look, 0);
+            form.getDict().replaceKey("/Matrix",
+                                      TObject::newFromMatrix(MatrixOf(QTransform().rotate(90 * quarters))));
             annotation.replaceKey("/AP", TObject::newDictionary({{"/N", form}}));
+            annotation.replaceKey("/Rect", NewBox(box));
         });
     }
 

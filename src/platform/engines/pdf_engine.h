@@ -110,6 +110,9 @@ struct TPdfAnnotationData {
     bool Locked = false;
     int TargetPage = -1; // of a link within the document
     QString Address;     // of a link out of it
+    // Of free text
+    TPdfTextStyle Style = {}; // without a baseline; a size of 0: whichever fits
+    int Quarters = 0;         // that it is turned by, counter-clockwise
 };
 
 class IPdfStructure {
@@ -162,13 +165,14 @@ public:
     virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
 
     virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;
-    // As the last one, and without a look.
-    virtual void AddStamp(int page, const QRectF& box) = 0;
+    // As the last one, and without a look. Free text is black, and its font a plain one.
+    virtual void AddAnnotation(int page, const TPdfAnnotationData& data) = 0;
     // `change` only moves and scales.
     virtual void TransformAnnotation(int page, int index, const QTransform& change) = 0;
-    // The first page of `look`, turned by `turn`, fills the annotation's box from now on.
-    virtual void SetAnnotationText(int page, int index, const QString& text, IPdfStructure* look,
-                                   const QTransform& turn) = 0;
+    virtual void SetAnnotationText(int page, int index, const QString& text) = 0;
+    // The first page of `look`, turned counter-clockwise, fills the annotation's new box.
+    virtual void SetAnnotationLook(int page, int index, IPdfStructure& look, const QRectF& box,
+                                   int quarters) = 0;
     virtual void RemoveAnnotation(int page, int index) = 0;
 };
 

@@ -83,21 +83,26 @@ TPdfFormText FormText(QPDF& pdf, TObject widget, QPDFFormFieldObjectHelper field
     text.Alignment = isCentered                 ? Qt::AlignHCenter
                      : field.getQuadding() == 2 ? Qt::AlignRight
                                                 : Qt::AlignLeft;
-
-    TOperationReader style;
-    pdf.newStream(field.getDefaultAppearance()).parseAsContents(&style);
-    for (const TPdfOperation& operation : style.Operations)
-        if (operation.Operator == "Tf" && !operation.Numbers.empty()) {
-            const TObject fonts = Key(Key(Key(pdf.getRoot(), "/AcroForm"), "/DR"), "/Font");
-            const QByteArray name = NameOf(Key(Key(fonts, operation.Name.toStdString()), "/BaseFont"));
-            text.Style.FontName = QString::fromUtf8((name.isEmpty() ? operation.Name : name).mid(1));
-            text.Style.Size = operation.Numbers.back();
-        } else if (QByteArrayList{"g", "rg", "k"}.contains(operation.Operator)) {
-            text.Style.Color = ColorOf(operation.Numbers).value_or(text.Style.Color);
-        }
+    text.Style = DefaultStyle(pdf, field.getDefaultAppearance());
     return text;
 }
 
+}
+
+TPdfTextStyle DefaultStyle(QPDF& pdf, const std::string& appearance) {
+    TPdfTextStyle style;
+    TOperationReader reader;
+    pdf.newStream(appearance).parseAsContents(&reader);
+    for (const TPdfOperation& operation : reader.Operations)
+        if (operation.Operator == "Tf" && !operation.Numbers.empty()) {
+            const TObject fonts = Key(Key(Key(pdf.getRoot(), "/AcroForm"), "/DR"), "/Font");
+            const QByteArray name = NameOf(Key(Key(fonts, operation.Name.toStdString()), "/BaseFont"));
+            style.FontName = QString::fromUtf8((name.isEmpty() ? operation.Name : name).mid(1));
+            style.Size = operation.Numbers.back();
+        } else if (QByteArrayList{"g", "rg", "k"}.contains(operation.Operator)) {
+            style.Color = ColorOf(operation.Numbers).value_or(style.Color);
+        }
+    return style;
 }
 
 std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, const TObject& page,

@@ -13,5 +13,7 @@ namespace pixolan {
 // calls draws the texts. `letters` says how many there may still be, and counts down.
 std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, const TObject& page,
                                           qsizetype& letters);
+// What the operators of a default appearance (/DA) set.
+TPdfTextStyle DefaultStyle(QPDF& pdf, const std::string& appearance);
 
 }
