@@ -44,6 +44,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
+        head -c -999 pages.tif > half.tif # ends between two pages
         convert -size 16x16 xc:red xc:blue pages.dcx
         convert -size 16x16 xc:red -depth 8 one.ppm
         convert -size 17x3 pattern:checkerboard -compress none text.pbm
@@ -91,6 +92,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"deep.png", TWayBack::None, true},       {"inks.tif", TWayBack::None, true},
         {"preview.tif", TWayBack::None, true},    {"layers.tif", TWayBack::None, false},
         {"infrared.tif", TWayBack::None, true},   {"document.jpg", TWayBack::None, false},
+        {"half.tif", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

@@ -13,6 +13,7 @@
 #include "codecs/simple/pnm.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_tree.h"
 #include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "io/component/image_index.h"
@@ -185,6 +186,12 @@ bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats)
                            : type == ioTIFF && HasMovedOrUnreadSamples(fileName, index, stretchesFloats);
 }
 
+// A download that has ended between two pages.
+static bool LacksPages(const QString& tiffName) {
+    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(tiffName, fmOpenRead));
+    return tree && tree->Version == TiffVersion && tree->IsCutOff;
+}
+
 // Reads all of it again.
 static int CountWarnings(const QString& fileName) {
     TPXBitmap picture;
@@ -197,8 +204,8 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     if (type == ioGIF)
         return DeleteGIFFrame(fileName, -1, false) == 0;
-    if (type == ioTIFF && !warnings)
-        return CountWarnings(fileName) > 0;
+    if (type == ioTIFF)
+        return (warnings ? *warnings : CountWarnings(fileName)) > 0 || LacksPages(fileName);
     if (type != ioJPEG)
         return warnings.value_or(0) > 0;
     TFileStream file(fileName, fmOpenRead);
