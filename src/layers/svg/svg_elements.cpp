@@ -8,6 +8,7 @@
 #include "foundation/text/numbers.h"
 #include "layers/kinds/point_runs.h"
 #include "layers/svg/svg_fill_rules.h"
+#include "layers/svg/svg_values.h"
 #include "layers/svg/svg_writer.h"
 #include "platform/text/text.h"
 
@@ -34,6 +35,10 @@ QString SvgEscape(const QString& text) {
             escaped += QString(text[i]).toHtmlEscaped();
     }
     return escaped;
+}
+
+QString SvgWords(const QString& text, bool isRightToLeft) {
+    return SvgEscape(isRightToLeft ? kRightToLeftStart + text + kRightToLeftEnd : text);
 }
 
 QString SvgColor(TColor color) {

@@ -1,4 +1,6 @@
 // A paint device that writes SVG, for what has no other form than its painting.
+#include <algorithm>
+
 #include <QFontMetricsF>
 #include <QPaintEngine>
 #include <QPainter>
@@ -93,7 +95,7 @@ public:
                                                   : double(font.pixelSize());
         const double shrunk = std::min(item.ascent() / metrics.ascent(), 1.0);
         AddWords(text, start, font, (item.width() - natural) / std::max<qsizetype>(text.count(u' '), 1),
-                 shrunk < 0.95 ? size * shrunk : size);
+                 shrunk < 0.95 ? size * shrunk : size, item.renderFlags() & QTextItem::RightToLeft);
     }
 
 private:
@@ -116,10 +118,13 @@ private:
     }
 
     // Justified lines have more room between their words than their letters say.
-    void AddWords(const QString& text, QPointF start, const QFont& font, double widerBlank, double size) {
+    void AddWords(const QString& text, QPointF start, const QFont& font, double widerBlank, double size,
+                  bool isRightToLeft) {
         if (fTextPlace.type() <= QTransform::TxTranslate)
             start = fTextPlace.map(start);
-        const QStringList words = widerBlank > 0.1 ? text.split(u' ') : QStringList(text);
+        QStringList words = widerBlank > 0.1 ? text.split(u' ') : QStringList(text);
+        if (isRightToLeft)
+            std::ranges::reverse(words);
         const QFontMetricsF metrics(font, paintDevice());
         const QColor color = painter()->pen().color();
         const QString look = FormatTextDot(
@@ -131,10 +136,12 @@ private:
         for (const QString& word : words) {
             // Many programs leave out blanks at either end.
             if (const QString letters = word.trimmed(); !letters.isEmpty()) {
-                const double indent = metrics.horizontalAdvance(word.left(word.indexOf(letters)));
+                const qsizetype first = word.indexOf(letters);
+                const double indent = metrics.horizontalAdvance(
+                    isRightToLeft ? word.mid(first + letters.size()) : word.left(first));
                 fElements +=
                     FormatTextDot(R"(<tspan x="%s" y="%s" %s>%s</tspan>)", SvgNumber(start.x() + indent),
-                                  SvgNumber(start.y()), look, SvgEscape(letters));
+                                  SvgNumber(start.y()), look, SvgWords(letters, isRightToLeft));
             }
             start.rx() += metrics.horizontalAdvance(word + u' ') + widerBlank;
         }

@@ -259,6 +259,10 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
         text.Style = {};
     ReadSVGTextStyle(reader.Style, context, text.Style);
     text.Text = CollapseSVGBlanks(reader.Element.InnerText()).trimmed();
+    // What its letters say, it need not say itself.
+    if (text.Text.startsWith(kRightToLeftStart) && text.Text.endsWith(kRightToLeftEnd) &&
+        text.Text.isRightToLeft())
+        text.Text = text.Text.sliced(1, text.Text.size() - 2);
 
     // Of a position for each letter, the first one counts.
     const auto first = [&](QStringView name, double whole) {

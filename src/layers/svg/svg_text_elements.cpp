@@ -85,7 +85,8 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
     return FormatTextDot(R"(<text%s x="%spx" y="%spx" text-anchor="%s" dominant-baseline="%s" )"
                          R"(font-family="%s, Arial, Helvetica" font-size="%spt" fill="%s"%s>%s%s</text>)",
                          SvgIdAttr(look.Id), SvgNumber(at.Left), SvgNumber(at.Top), anchor, baseline, family,
-                         size, SvgColor(font.Color()), extras, SvgEscape(text), SvgTitle(look.Title));
+                         size, SvgColor(font.Color()), extras, SvgWords(text, text.isRightToLeft()),
+                         SvgTitle(look.Title));
 }
 
 QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,

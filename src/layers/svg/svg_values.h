@@ -58,4 +58,7 @@ double LimitSVGCoordinate(double value);
 // Halved until neither side is longer than `MaxLayerSize`.
 QSizeF LimitSVGPage(QSizeF size);
 
+// What lies between them goes from right to left, whatever lies around it.
+inline constexpr QChar kRightToLeftStart(0x202B), kRightToLeftEnd(0x202C);
+
 }

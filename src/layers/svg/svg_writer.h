@@ -45,6 +45,8 @@ constexpr TDPoint MiddleOf(const TDRect& box) {
 
 // Characters that XML doesn't allow are left out.
 QString SvgEscape(const QString& text);
+// A line that goes from right to left says so: else its brackets and full stops are put on the wrong side.
+QString SvgWords(const QString& text, bool isRightToLeft);
 QString SvgColor(TColor color);
 QString SvgTitle(const QString& title);
 QString SvgIdAttr(const QString& id);
