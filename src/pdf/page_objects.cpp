@@ -176,7 +176,8 @@ void TPdfAnnotation::WriteText(IPdfStructure& structure, const QString& text) co
     structure.SetAnnotationText(fPage, fIndex, text);
     if (AnnotType() != patFreeText)
         return;
-    constexpr int Margin = 1, LaidOutAt = 100; // fonts have sizes in whole pixels
+    constexpr int LaidOutAt = 100; // fonts have sizes in whole pixels
+    const double line = std::clamp(fData.LineWidth, 0.0, 100.0), margin = 1 + line;
     const double fontSize = fData.Style.Size > 0 ? std::clamp(fData.Style.Size, 1.0, 1000.0) : 12;
     const double scale = fontSize / LaidOutAt;
     TFont font = NearestFont(fData.Style);
@@ -192,15 +193,20 @@ void TPdfAnnotation::WriteText(IPdfStructure& structure, const QString& text) co
     const bool wasBroken = laidOut(fData.Text, 0).Size().width() * scale > box.width();
     const double edge = TurnedSize(upright.Quarters, upright.Box.size()).width() - PaperMargin;
     const double room = wasBroken ? box.width() : std::max({edge - box.left(), box.width(), 3 * fontSize});
-    const TTextLayout lines = laidOut(text, room - 2 * Margin);
-    const QSizeF needed = lines.Size() * scale + QSizeF(2 * Margin, 2 * Margin);
+    const TTextLayout lines = laidOut(text, room - 2 * margin);
+    const QSizeF needed = lines.Size() * scale + QSizeF(2 * margin, 2 * margin);
     const QSize size =
         box.size().toSize().expandedTo({int(std::ceil(needed.width())), int(std::ceil(needed.height()))});
     box.setSize(size);
 
     TPXPDFBuilder look;
     look.AddPage({size.width(), size.height()});
-    look.AddText(TDPoint{Margin, Margin}, {lines.Lines(), font, fontSize});
+    QPainterPath frame;
+    frame.addRect(QRectF({}, size).adjusted(line / 2, line / 2, -line / 2, -line / 2));
+    look.AddPath(frame, {.LineColor = font.Color(),
+                         .LineWidth = line,
+                         .FillColor = fData.BackColor ? FromQRgb(*fData.BackColor) : clNone});
+    look.AddText(TDPoint{margin, margin}, {lines.Lines(), font, fontSize});
     look.FinishPage();
     const QRectF inUserSpace = pixolan::UserToPage(upright).inverted().mapRect(box);
     structure.SetAnnotationLook(fPage, fIndex, look.Document(), inUserSpace, upright.Quarters);

@@ -16,6 +16,7 @@
 #include "pdf/pxpdf.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "support/pictures.h"
+#include "support/printed_pages.h"
 #include "support/read_file.h"
 #include "viewer/pixolanview.h"
 
@@ -362,6 +363,16 @@ TEST_F(PdfDocument, AnAnnotationShowsItsNewTextAtItsNewPlace) {
     EXPECT_TRUE(QRectF(150, 100, 90, 40).contains(BoxOfWord(Saved(), "Changed")));
     document.Annotations(0)[3].Remove();
     EXPECT_FALSE(TextOf(Saved()).contains("Changed"));
+}
+
+TEST_F(PdfDocument, AnAnnotationKeepsItsGroundAndItsFrameWithANewText) {
+    const QByteArray plain = "/Contents (Note) /DA (/F1 11 Tf)", framed = "/C [0 1 0] /BS << /W 3 >>";
+    TMemoryStream bytes(ReadFile(Sample()).replace(plain, framed.leftJustified(plain.size())));
+    document.LoadFromStream(bytes);
+    document.Annotations(0)[3].SetText("Changed");
+    const QImage page = PictureOf(Saved());
+    EXPECT_EQ(BoxOfColor(page, Qt::green), QRect(203, 13, 84, 34));
+    EXPECT_EQ(BoxOfColor(page.copy(195, 0, 100, 60), Qt::black), QRect(5, 10, 90, 40));
 }
 
 }

@@ -384,6 +384,12 @@ public:
                     TObject turn = Key(annotation, "/Rotate");
                     data.Quarters = turn.isNull() ? Frame(page).Quarters : QuartersOf(turn);
                     data.Style = DefaultStyle(fPdf, TextOf(Key(annotation, "/DA")).toStdString());
+                    // The box of a callout holds what it points to as well.
+                    const bool isFramed = Key(annotation, "/CL").isNull();
+                    if (isFramed)
+                        data.BackColor = ColorOf(Key(annotation, "/C"));
+                    if (TObject border = Key(annotation, "/BS"); isFramed && border.isDictionary())
+                        data.LineWidth = border.hasKey("/W") ? NumberOf(Key(border, "/W")) : 1;
                 }
                 if (data.Subtype != "/Link")
                     continue;

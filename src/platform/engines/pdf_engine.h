@@ -113,6 +113,8 @@ struct TPdfAnnotationData {
     // Of free text
     TPdfTextStyle Style = {}; // without a baseline; a size of 0: whichever fits
     int Quarters = 0;         // that it is turned by, counter-clockwise
+    std::optional<QRgb> BackColor = {};
+    double LineWidth = 0; // of its frame, which has the colour of the letters
 };
 
 class IPdfStructure {
