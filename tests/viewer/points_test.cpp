@@ -486,6 +486,14 @@ TEST_F(Points, TheGripOfATurnedPictureResizesItsGroupTheWayTheMouseGoes) {
     Drag({{140, 160}, {30, 90}, {140, 240}});
     EXPECT_EQ(CoveredRect(Layer(1)), Bounds(120, 80, 40, 160));
     EXPECT_EQ(Layer(2).LayerRect(), Bounds(200, 80, 40, 80));
+
+    Layer(1).SetRotate(30); // what was the middle of a side lies near a corner of what one sees
+    view.Repaint();
+    const TRect before = Layer(2).LayerRect();
+    const TRect grip = view.GetLayerGripRects(1)[pxRightSide - pxTopLeft];
+    const TPoint beside{grip.Left + 1, grip.Top + 1};
+    Drag({beside, {300, 250}, beside});
+    EXPECT_EQ(Layer(2).LayerRect(), before);
 }
 
 TEST_F(Points, WhatIsHeldComesBackToTheMouseAfterALimit) {

@@ -154,7 +154,7 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint poin
 
     TDPoint move(fView.XScr2Bmp(point.X) - grip.X, fView.YScr2Bmp(point.Y) - grip.Y);
     // A corner goes to the mouse itself.
-    if (!corner || turned || layer.Kind() == pxlkLine)
+    if (!corner || layer.IsRotatedImageLayer() || layer.Kind() == pxlkLine)
         move.Offset(-fFromHeld.X, -fFromHeld.Y);
     if (turned)
         move = RotateDPointXY(move, {}, -layer.GetRotationForInteraction(false));
