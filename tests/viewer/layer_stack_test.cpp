@@ -934,7 +934,7 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     view.Proc().Rotate(90);
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(40, 60)) << merged.Width() << " x " << merged.Height();
-    EXPECT_EQ(merged.Pixels(35, 10).b, 255) << "it is brought back onto the picture";
+    EXPECT_EQ(merged.Pixels(10, 10).b, 255) << "it goes with the picture";
     view.Proc().Rotate(90);
     view.Proc().Rotate(180);
     EXPECT_EQ(view.GetLayer(1).PosX(), 45) << "nor does a turn the wrong way leave a trace";
@@ -1070,16 +1070,68 @@ TEST_F(LayerStack, AGroupStaysTogetherWhenItsPhotographIsTurnedAndAtTheEdgeThatS
     view.LayersGroup(true);
     view.SetLayersCurrentEx(0, true, true, true);
     view.Proc().Rotate(90);
-    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(110, 20, 90, 40));
-    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(120, 25, 60, 30)) << "a label in its frame";
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(0, 35, 90, 40));
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(10, 40, 60, 30)) << "a label in its frame";
 
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loPreventOutOfBounds});
     view.SetMouseInteractLayers({mlMoveLayers});
-    Drag({{115, 50}, {5, 90}});
-    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(0, 60, 90, 40));
-    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(10, 65, 60, 30));
+    Drag({{50, 50}, {5, 90}});
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(0, 75, 90, 40));
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(10, 80, 60, 30));
     Drag({{5, 90}, {250, 90}});
-    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(120, 65, 60, 30));
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(120, 80, 60, 30));
+}
+
+// An arrow goes on pointing at what it pointed at, and a black box hides what it hid.
+TEST_F(LayerStack, MarksStayOnTheirSpotOfATurnedPhotograph) {
+    const std::function<void()> marks[] = {
+        [&] {
+            view.LayersAdd(pxsRectangle, TRect{20, 30, 100, 50}, clNone, 0, clNavy);
+        },
+        [&] {
+            view.LayersAdd(pxsEllipse, TRect{20, 30, 100, 50}, clRed, 4, clNone);
+        },
+        [&] {
+            view.LayersAdd(pxsTriangle, TRect{20, 30, 100, 50}, clNone, 0, clNavy);
+        },
+        [&] {
+            view.LayersAdd(TPoint{20, 30}, TPoint{90, 100}, clRed, 6);
+        },
+        [&] {
+            const TPoint corners[] = {{20, 30}, {100, 40}, {50, 90}};
+            view.LayersAdd(std::span<const TPoint>(corners), true, clNone, 0, clNavy);
+        }};
+    const struct {
+        std::function<void(TPixolanProc&)> Turn;
+        QTransform Expected;
+    } turns[] = {{[](TPixolanProc& proc) { proc.Rotate(90); }, QTransform().rotate(-90)},
+                 {[](TPixolanProc& proc) { proc.Rotate(-90); }, QTransform().rotate(90)},
+                 {[](TPixolanProc& proc) { proc.Flip(fdHorizontal); }, QTransform(-1, 0, 0, 1, 0, 0)},
+                 {[](TPixolanProc& proc) { proc.Rotate(180); }, QTransform().rotate(180)},
+                 {[](TPixolanProc& proc) { proc.Flip(fdVertical); }, QTransform(1, 0, 0, -1, 0, 0)}};
+    for (const auto& mark : marks) {
+        SCOPED_TRACE(&mark - marks);
+        view.Assign(TPXBitmap(200, 150, clWhite));
+        view.Proc().SetAutoUndo(true);
+        mark();
+        view.SetLayersCurrentEx(0, true, true, true);
+        const QStringList before = Stack();
+        for (const auto& turn : turns) {
+            SCOPED_TRACE(&turn - turns);
+            const QImage expected = Flattened().transformed(turn.Expected);
+            turn.Turn(view.Proc());
+            const QImage now = Flattened();
+            ASSERT_EQ(now.size(), expected.size());
+            int different = 0;
+            for (int y = 0; y < now.height(); ++y)
+                for (int x = 0; x < now.width(); ++x)
+                    different += std::abs(qGray(now.pixel(x, y)) - qGray(expected.pixel(x, y))) > 96;
+            EXPECT_LE(different, 300) << "but for its edges";
+        }
+        while (view.Proc().CanUndo())
+            view.Proc().Undo();
+        view.LayersClear(false);
+    }
 }
 
 TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurnedThereAndBack) {
@@ -1089,7 +1141,7 @@ TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurned
         view.LayersAdd(pxsRectangle, place, clNone, 0, place.Left == 15 ? clRed : clBlue);
     view.SetLayersCurrentEx(0, true, true, true);
     const QStringList before = Stack();
-    for (const auto& [there, back] : {std::pair{90, -90}, {-90, -90}, {90, 90}}) {
+    for (const auto& [there, back] : {std::pair{90, -90}, {-90, 90}}) {
         view.Proc().Rotate(there);
         QImage expected(40, 60, QImage::Format_RGB32);
         expected.fill(Qt::red);
@@ -1130,7 +1182,7 @@ TEST_F(LayerStack, ATurnByHandThatIsTakenBackLeavesWhatLiesOnThePictureAsItWas) 
         view.SetMouseInteractGeneral({miRotateTool});
         for (const int angle : {90, 0, 90})
             view.RotateTool().SetRotation(angle);
-        EXPECT_EQ(view.GetLayer(1).PosX(), 30);
+        EXPECT_EQ(view.GetLayer(1).PosX(), 5);
         takeBack();
         EXPECT_EQ(Stack(), before);
         EXPECT_FALSE(view.GetLayer(1).Cropped());

@@ -2,11 +2,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <map>
 #include <vector>
 
 #include "bitmap/mask/mask.h"
-#include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/pixolanio.h"
@@ -17,6 +15,7 @@
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_scaling.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
@@ -96,7 +95,7 @@ public:
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
                          isScaled ? height : 0);
         if (isBackground)
-            FollowTurn(turn, whole, CoveredRect(*layer));
+            fLayersOnTurned.Follow(turn, whole, CoveredRect(*layer));
     }
     void FramePicture(TDPoint corner, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
@@ -214,79 +213,16 @@ public:
 private:
     static constexpr int Uncompressed = -2;
 
-    struct TPlaceBeforeTurn {
-        TRect Picture;
-        QUuid Layer;
-        TDPoint Place, Now;
-    };
-
     TSize PictureSize() {
         const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
         return {picture.Width(), picture.Height()};
     }
     TIOParams* PictureParams() { return fView.IO().ParamsOf(*fView.GetLayer(0).Bitmap()); }
 
-    static bool IsUpon(const TPXLayer& layer, const TRect& picture) {
-        const TRect covered = CoveredRect(layer);
-        return Intersection(picture, covered) == covered;
-    }
-
     // As far as there is room for that part of the layer.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
         const TDPoint way = ShiftInto(part, picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
-    }
-
-    // Pictures go with the background: what retouches a photograph has its place on that. Texts and figures
-    // stay upright.
-    void FollowTurn(const TPXTurn& turn, const TRect& before, const TRect& now) {
-        for (int i = 1; i < fView.LayersCount(); ++i)
-            if (TPXLayer& each = fView.GetLayer(i); each.Kind() == pxlkImage) {
-                const bool wasUponIt = IsUpon(each, before);
-                TurnLayer(each, turn, MiddleOf(before), MiddleOf(now));
-                EndAtPicture(each, wasUponIt, now);
-            }
-        if (now != before)
-            StayUpright(before, now);
-    }
-
-    // What was seen upon the background still is, as far as there is room, and what was cut off stays out of
-    // sight. Turned back, it has all where that was.
-    void StayUpright(const TRect& before, const TRect& now) {
-        const std::vector<TPlaceBeforeTurn> known = std::exchange(fBeforeTurn, {});
-        std::map<int, TRect> groups; // a label stays in its frame
-        for (int i = 1; i < fView.LayersCount(); ++i)
-            if (const TPXLayer& each = fView.GetLayer(i);
-                each.Kind() != pxlkImage && each.GroupIndex() != 0) {
-                TRect& group = groups[each.GroupIndex()];
-                group = BoxAround(group, Intersection(CoveredRect(each), before));
-            }
-        for (int i = 1; i < fView.LayersCount(); ++i) {
-            TPXLayer& each = fView.GetLayer(i);
-            if (each.Kind() == pxlkImage)
-                continue;
-            const TDPoint place(each.PosXD(), each.PosYD());
-            const TRect covered = CoveredRect(each), seen = Intersection(covered, before);
-            const auto past = std::ranges::find_if(known, [&](const TPlaceBeforeTurn& turned) {
-                return turned.Picture == now && turned.Layer == each.Guid() && turned.Now == place;
-            });
-            if (past != known.end()) {
-                each.MoveTo(past->Place.X, past->Place.Y);
-            } else if (IsCropped(each) && seen.IsEmpty()) {
-                each.MoveTo(place.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
-                            place.Y + (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
-            } else if (IsCropped(each) || seen == covered) {
-                const TRect group = groups[each.GroupIndex()];
-                const bool fits = group.Width() <= now.Width() && group.Height() <= now.Height();
-                MoveOnto(now, each, group.IsEmpty() || !fits ? seen : group);
-                EndAtPicture(each, seen == covered, now);
-            }
-            fBeforeTurn.push_back({before, each.Guid(), place, {each.PosXD(), each.PosYD()}});
-        }
-    }
-
-    static TDPoint MiddleOf(const TRect& rect) {
-        return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
     }
 
     // Its pixels have been turned, before the layer itself turns and mirrors them. What one sees is to turn
@@ -295,42 +231,6 @@ private:
         const bool isMirrored = turn.FlipHorizontal != turn.FlipVertical;
         layer.SetRotate((isMirrored ? -layer.Rotate() : layer.Rotate()) -
                         (layer.Flip() == fdNone ? 0 : 2 * turn.Angle));
-    }
-
-    // It keeps its pixels, and its place as seen from the middle of the background.
-    static void TurnLayer(TPXLayer& layer, const TPXTurn& turn, TDPoint middle, TDPoint newMiddle) {
-        TDPoint place = MiddleOf(CoveredRect(layer));
-        place.Offset(-middle.X, -middle.Y);
-        if (turn.FlipHorizontal) {
-            MirrorLayer(layer, fdHorizontal);
-            place.X = -place.X;
-        }
-        if (turn.FlipVertical) {
-            MirrorLayer(layer, fdVertical);
-            place.Y = -place.Y;
-        }
-        layer.RotateByDelta(false, turn.Angle);
-        place = RotateDPointXY(place, {}, turn.Angle);
-        const TDPoint now = MiddleOf(CoveredRect(layer));
-        layer.MoveTo(layer.PosXD() + std::nearbyint(newMiddle.X + place.X - now.X),
-                     layer.PosYD() + std::nearbyint(newMiddle.Y + place.Y - now.Y));
-    }
-
-    // A layer is mirrored after it is turned. To mirror it the other way, too, is to turn it upside down.
-    static void MirrorLayer(TPXLayer& layer, TFlipDir direction) {
-        if (layer.Flip() == fdNone) {
-            layer.SetFlip(direction);
-        } else {
-            if (layer.Flip() != direction)
-                layer.RotateByDelta(false, 180);
-            layer.SetFlip(fdNone);
-        }
-    }
-
-    // What lay upon the picture ends at its edge, wherever that is now.
-    static void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture) {
-        if (wasUponIt && !IsCropped(layer) && !IsUpon(layer, picture))
-            layer.SetCropped(true);
     }
 
     // A layer that was moved at most, and is now as recorded, goes on with the look that it has kept: that of
@@ -380,7 +280,7 @@ private:
     }
 
     TPixolanView& fView;
-    std::vector<TPlaceBeforeTurn> fBeforeTurn; // the last one of the background
+    TLayersOnTurned fLayersOnTurned{fView};
 };
 
 }

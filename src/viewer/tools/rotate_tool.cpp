@@ -7,6 +7,8 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
+#include "layers/records/layer_record.h"
+#include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
@@ -175,13 +177,22 @@ void TPXRotateToolInteraction::KeepOriginal() {
     KeepPlacesOfOthers();
 }
 
-// Each turn takes pictures along, and moves the others that would lie beside the background.
+// Each turn of the background takes them along.
 void TPXRotateToolInteraction::KeepPlacesOfOthers() {
     fOthers.clear();
     for (int i = 1; fLayer.Index() == 0 && i < fParent.LayersCount(); ++i) {
-        const TPXLayer& other = fParent.GetLayer(i);
-        fOthers.push_back(
-            {{fParent, i}, {other.PosXD(), other.PosYD()}, other.Cropped(), other.Rotate(), other.Flip()});
+        TPXLayer& other = fParent.GetLayer(i);
+        std::shared_ptr<TStream> figure;
+        if (other.Kind() != pxlkImage) {
+            figure = std::make_shared<TMemoryStream>();
+            other.SaveToStream(*figure, true, /*uncompressed*/ -2, MemoryLayerVersion);
+        }
+        fOthers.push_back({{fParent, i},
+                           {other.PosXD(), other.PosYD()},
+                           other.Cropped(),
+                           other.Rotate(),
+                           other.Flip(),
+                           figure});
     }
 }
 
@@ -192,11 +203,14 @@ void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
                     fOriginalBounds.Height());
     for (const TPlace& place : fOthers)
         if (TPXLayer* other = place.Layer.Layer()) {
-            if (other->Kind() == pxlkImage) { // the others stay upright
-                other->SetRotate(place.Rotate);
-                if (other->Flip() != place.Flip)
-                    other->SetFlip(place.Flip);
+            if (place.Figure) {
+                place.Figure->SetPosition(0);
+                other->LoadFromStream(*place.Figure);
+                continue;
             }
+            other->SetRotate(place.Rotate);
+            if (other->Flip() != place.Flip)
+                other->SetFlip(place.Flip);
             other->MoveTo(place.Position.X, place.Position.Y);
             if (other->Cropped() != place.IsCropped)
                 other->SetCropped(place.IsCropped);

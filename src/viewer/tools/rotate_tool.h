@@ -54,6 +54,7 @@ private:
         bool IsCropped;
         double Rotate;
         TFlipDir Flip;
+        std::shared_ptr<TStream> Figure; // the layer's record, unless it is a picture
     };
 
     void Drag(TShiftState shift, TPoint point);

@@ -35,6 +35,7 @@
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/fill_tool.h"
+#include "viewer/tools/overlay_buttons.h"
 #include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
@@ -146,6 +147,8 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     };
     view.OnNewLayer = DressNewLayer;
     view.OnLayerNotify = KeepWords;
+    // What lies at the side of a page can be moved, too.
+    view.ButtonParams().MaxHeightButtons = false;
     view.SetLayersCropped(true);
     view.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
     view.RotateTool().AntialiasMode = pxrFast; // straight edges get no stairs

@@ -1,0 +1,46 @@
+// Layers that go with the photograph that they lie on when that is turned or mirrored.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include <QUuid>
+
+#include "platform/geometry.h"
+
+namespace pixolan {
+
+class TPixolanView;
+class TPXLayer;
+struct TPXTurn;
+
+bool IsUpon(const TPXLayer& layer, const TRect& picture);
+// What lay upon the picture ends at its edge, wherever that is now.
+void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
+
+// What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
+// upright, and with them the frames that they stand in, and so do figures at a slant.
+class TLayersOnTurned {
+public:
+    explicit TLayersOnTurned(TPixolanView& view) : fView(view) {}
+
+    // The picture covered `before`, and covers `now`.
+    void Follow(const TPXTurn& turn, const TRect& before, const TRect& now);
+
+private:
+    struct TWay;
+    struct TPlaceBefore {
+        QUuid Layer;
+        TDPoint Place, Now;
+    };
+
+    std::vector<int> UnitsOfUpright(bool isQuarter) const;
+    void StayUpright(const TWay& way, const std::vector<int>& units);
+
+    TPixolanView& fView;
+    // The last turn, which may be taken back.
+    std::shared_ptr<const TWay> fLast;
+    std::vector<TPlaceBefore> fBefore;
+};
+
+}
