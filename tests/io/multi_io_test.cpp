@@ -204,6 +204,27 @@ TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
     EXPECT_EQ(Shell(fFolder.path(), "identify -format %z saved.tif"), "16");
 }
 
+TEST_F(MultiIO, OneFileOfManyHasTheirDepthsAndColorsWhereItIsAskedTo) {
+    Shell(fFolder.path(), R"(
+        convert -size 40x30 gradient: -depth 16 grey.png
+        convert -size 40x30 plasma: -depth 16 deep.psd
+        convert -size 40x30 plasma: -colorspace CMYK inks.jpg)");
+    const QStringList names = {"grey.png", "deep.psd", "inks.jpg"};
+    const auto saved = [&](TPixolanMIO& io) {
+        io.SaveToFile(fFolder.filePath("all.tif"));
+        return Shell(fFolder.path(), "identify -format '%z %[colorspace] ' all.tif");
+    };
+    TPixolanMIO files, streams;
+    files.NativePixelFormat = streams.NativePixelFormat = true;
+    files.LoadFromFiles(fFolder.filePath(names.join("|" + fFolder.path() + "/")));
+    for (const QString& name : names) {
+        TFileStream file(fFolder.filePath(name), fmOpenRead);
+        ASSERT_TRUE(streams.LoadFromStream(file, 0));
+    }
+    EXPECT_EQ(saved(files), "16 Gray 16 sRGB 8 CMYK ");
+    EXPECT_EQ(saved(streams), "16 Gray 16 sRGB 8 CMYK ");
+}
+
 TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {
     const QString file = fFolder.filePath("pages.tif");
     for (const char* byteOrder : {"tiff:endian=lsb", "tiff:endian=msb"}) {

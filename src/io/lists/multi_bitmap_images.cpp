@@ -67,6 +67,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
     io.Params().SetImageIndex(sourceImageIndex);
+    io.SetNativePixelFormat(Params(idx)->NativePixelFormat);
     const auto isThere = WatchEntry(*this, idx, fImageList);
     const TPXPixelSource source = SourceOf(fileName, sourceImageIndex);
     try {

@@ -76,6 +76,7 @@ bool TPixolanMIO::LoadOneByOne(int count, const std::function<bool(int idx, int 
         for (int index = 0; index < count && !fAborting; ++index) {
             const int countBefore = List().Count();
             const bool isLoaded = InsertAndFill(idx, [&] {
+                Params(idx)->NativePixelFormat = NativePixelFormat;
                 if (!load(idx, index))
                     return false;
                 if (!fLoadingFileName.isEmpty())
