@@ -97,6 +97,11 @@ double TIOParams::ExactDpiY() const {
     return WithDecimals(fDpiY, fYResolution);
 }
 
+void TIOParams::PutDpiIntoExif() {
+    fXResolution = ExactDpiX();
+    fYResolution = ExactDpiY();
+}
+
 QSizeF TIOParams::InchesOf(TSize pixels) const {
     // Beyond that it is the resolution of what a microscope shows, and no paper's.
     constexpr int MostOfScanners = 10'000;

@@ -137,6 +137,8 @@ public:
     // What a file says beside its EXIF data, if it has any; that may name another resolution and stays as it
     // is. 0: nothing.
     void SetFileDpi(double xRes, double yRes);
+    // The EXIF data take over the picture's own, for files that have no other place for it.
+    void PutDpiIntoExif();
     // The size on paper. The pixels of a fax are higher than wide.
     QSizeF InchesOf(TSize pixels) const;
     double PixelHeight() const; // by the width; 1 where the resolutions differ beyond belief

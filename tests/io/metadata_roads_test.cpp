@@ -385,6 +385,22 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     ASSERT_TRUE(again.LoadFromFile(Path("c.jpg"), false));
     EXPECT_EQ(again.Params().DpiX(), 200);
     EXPECT_EQ(again.Params().DpiY(), 100);
+
+    // Programs that describe a scan add EXIF data with a resolution of 72.
+    for (const char* scan : {"s.png", "s.psd"}) {
+        io.Params().SetDefaultParams();
+        io.Params().SetDpi(1200);
+        io.SaveToFile(Path(scan), 0);
+        Exiftool({"-overwrite_original", "-EXIF:Artist=Ada", Path(scan)});
+        ASSERT_EQ(Tag(Path(scan), "IFD0:XResolution"), "72");
+        for (const char* name : {"d.tif", "d.png", "d.psd", "d.jpg", "d.jxr", "d.webp", "d.heic", "d.jp2"}) {
+            ASSERT_TRUE(io.LoadFromFile(Path(scan), false));
+            io.SaveToFile(Path(name), 0);
+            ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
+            EXPECT_EQ(again.Params().DpiX(), 1200) << scan << " as " << name;
+            EXPECT_EQ(again.Params().EXIF_Artist, "Ada") << name;
+        }
+    }
 }
 
 // The pixels of a fax are higher than wide. When it lies on its side they are wider than high.

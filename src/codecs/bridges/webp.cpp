@@ -98,6 +98,7 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         FactsToParams(*facts, params);
         stream.SetPosition(start);
         TakeMetadata(ReadWebPMetadata(stream), params);
+        params.SetFileDpi(0, 0);
         stream.SetPosition(std::min<int64_t>(start + file.size(), stream.Size()));
         if (!bitmap)
             return;
@@ -149,6 +150,7 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         params.Lossless ? std::nullopt : std::optional(float(std::clamp(quality, 0.0, 100.0))));
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
+    params.PutDpiIntoExif();
     stream.WriteBytes(AddWebPMetadata(file, {picture.Width(), picture.Height()},
                                       picture.PixelFormat() == px32RGB, MetadataToWrite(params, "RGB ")));
     NotifyProgress(progress, 100);

@@ -33,6 +33,7 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
 }
 
 void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
+    params.PutDpiIntoExif();
     TTIFFDirectory exif = ExifDirectory(params, true);
     if (!exif.Find(282)) {
         exif.Remove(296);
