@@ -261,6 +261,21 @@ TEST_F(LayerTools, AFigureStaysWhenTheUserGoesOnBeforeItsLastClick) {
     }
 }
 
+// By a menu, as the mouse is taken.
+TEST_F(LayerTools, WhatIsAddedWhileAFigureIsDrawnCountsAsAChange) {
+    for (const bool measures : {true, false}) {
+        measures ? view.SetMouseInteractGeneral({miMeasurePath})
+                 : view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+        Clicks({{20, 20}, {120, 20}});
+        view.SetModified(false);
+        Move({120, 80});
+        view.LayersAdd(QStringLiteral("Rome"), 14, clBlack, QStringLiteral("Arial"), TFontStyles{}, 50, 50);
+        view.LayerPointsTool().Cancel();
+        EXPECT_TRUE(view.Modified()) << measures;
+        view.LayersClear(false);
+    }
+}
+
 TEST_F(LayerTools, AFileGetsTheFigureThatIsBeingDrawnAndNoMeasurement) {
     const QTemporaryDir folder;
     const TPoints route{{20, 20}, {120, 20}, {120, 90}};

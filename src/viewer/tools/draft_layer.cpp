@@ -53,7 +53,25 @@ void DressAsRuler(TPixolanView& view, TPXLayer& layer) {
 
 }
 
+TDraftLayer::TChanges TDraftLayer::ChangesOfOthers() const {
+    TChanges changes;
+    for (int i = 1; i < fView.LayersCount(); ++i)
+        if (const TPXLayer& layer = fView.GetLayer(i); i != Index())
+            changes.emplace_back(layer.Guid(), layer.ModifiedDate());
+    return changes;
+}
+
+bool TDraftLayer::HaveOthersChanged() {
+    if (!fLayer.Layer())
+        return false;
+    TChanges now = ChangesOfOthers();
+    const bool haveChanged = now != fOthers;
+    fOthers = std::move(now);
+    return haveChanged;
+}
+
 void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
+    fOthers = ChangesOfOthers();
     const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
     fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
     fSelectedBefore = isRuler ? fView.SaveSelected() : QByteArray();

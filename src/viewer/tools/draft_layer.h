@@ -3,6 +3,11 @@
 #pragma once
 
 #include <optional>
+#include <utility>
+#include <vector>
+
+#include <QDateTime>
+#include <QUuid>
 
 #include "processing/component/operation_codes.h"
 #include "viewer/tools/tool_support.h"
@@ -22,6 +27,8 @@ public:
     int Index() const { return fLayer.Index(); }
     TPXLayer* Layer() const { return fLayer.Layer(); }
     const TLayerRef& Ref() const { return fLayer; }
+    // Whether another layer has come, gone or changed since it began, or since this was asked.
+    bool HaveOthersChanged();
 
     // On top. A ruler is red and thin at every zoom; nobody is told of it, and it saves no undo step.
     void Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler);
@@ -31,7 +38,11 @@ public:
     void Remove();
 
 private:
+    using TChanges = std::vector<std::pair<QUuid, QDateTime>>;
+    TChanges ChangesOfOthers() const;
+
     TPixolanView& fView;
+    TChanges fOthers;
     TLayerRef fLayer;
     bool fExists = false;
     std::optional<TPXOperation> fUndoStep;

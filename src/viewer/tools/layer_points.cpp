@@ -247,7 +247,8 @@ bool TPXLayerPointsInteraction::NeedLayerBox(int layer) {
 // Ending
 
 bool TPXLayerPointsInteraction::ImageChangedExclusive(int changeSource) {
-    return changeSource == LayersChanged && (fTask != TTask::None || fDraft.Exists());
+    return changeSource == LayersChanged && (fTask != TTask::None || fDraft.Exists()) &&
+           !fDraft.HaveOthersChanged();
 }
 
 bool TPXLayerPointsInteraction::Enact() {
