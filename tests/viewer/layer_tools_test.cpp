@@ -269,8 +269,11 @@ TEST_F(LayerTools, WhatIsAddedWhileAFigureIsDrawnCountsAsAChange) {
         Clicks({{20, 20}, {120, 20}});
         view.SetModified(false);
         Move({120, 80});
-        view.LayersAdd(QStringLiteral("Rome"), 14, clBlack, QStringLiteral("Arial"), TFontStyles{}, 50, 50);
+        view.Update();
+        view.LayersInsert(1, QStringLiteral("Rome"), 0, clNone, QString(), TFontStyles());
+        view.Update();
         view.LayerPointsTool().Cancel();
+        view.Update();
         EXPECT_TRUE(view.Modified()) << measures;
         view.LayersClear(false);
     }
