@@ -1095,6 +1095,14 @@ TEST_F(LayerStack, MarksStayOnTheirSpotOfATurnedPhotograph) {
             view.LayersAdd(pxsTriangle, TRect{20, 30, 100, 50}, clNone, 0, clNavy);
         },
         [&] {
+            view.GetLayer(view.LayersAdd(pxsRectangle, TRect{20, 30, 100, 50}, clNone, 0, clNavy))
+                .SetAspectRatioLocked(true);
+        },
+        [&] {
+            view.GetLayer(view.LayersAdd(pxsRectangle, TRect{20, 30, 100, 60}, clNone, 0, clNavy))
+                .SetRotate(30);
+        },
+        [&] {
             view.LayersAdd(TPoint{20, 30}, TPoint{90, 100}, clRed, 6);
         },
         [&] {
@@ -1131,6 +1139,36 @@ TEST_F(LayerStack, MarksStayOnTheirSpotOfATurnedPhotograph) {
         while (view.Proc().CanUndo())
             view.Proc().Undo();
         view.LayersClear(false);
+    }
+}
+
+TEST_F(LayerStack, NamesInAFrameAroundTheWholePhotographGoWithWhatTheyName) {
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    view.LayersAdd(pxsRectangle, TRect{0, 0, 300, 200}, clRed, 4, clNone);
+    for (const int x : {40, 200})
+        view.LayersAdd(pxlkText, x, 150, 60, 20);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Flip(fdHorizontal);
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(200, 150, 60, 20));
+    EXPECT_EQ(view.GetLayer(3).LayerRect(), Bounds(40, 150, 60, 20));
+    view.Proc().Rotate(90);
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(0, 0, 200, 300)) << "still around it";
+}
+
+TEST_F(LayerStack, ACaptionAtTheEdgeIsBackWhenItsPhotographHasBeenTurnedAllTheWayAround) {
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    view.LayersAdd(pxsRectangle, TRect{0, 160, 300, 200}, clNone, 0, clNavy);
+    view.LayersAdd(pxlkText, 20, 170, 120, 20);
+    view.LayersAdd(pxlkText, 0, 0, 100, 20);
+    view.SetLayersCurrentEx(0, true, true, true);
+    const QStringList before = Stack();
+    for (const int angle : {90, -90}) {
+        for (int quarter = 0; quarter < 4; ++quarter) {
+            view.Proc().Rotate(angle);
+            const TRect shown = view.GetLayer(3).LayerRect();
+            EXPECT_EQ(Intersection(shown, view.GetLayer(0).LayerRect()), shown);
+        }
+        EXPECT_EQ(Stack(), before);
     }
 }
 

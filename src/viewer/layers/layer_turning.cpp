@@ -74,10 +74,11 @@ void TurnLayer(TPXLayer& layer, const TPXTurn& turn) {
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? turn.Angle : -turn.Angle));
 }
 
-// In a box that is turned, they look turned without being so, and have sharper edges.
+// In a box that is turned, they look turned without being so, and have sharper edges. With locked proportions
+// they would shrink there.
 bool IsSymmetric(const TPXLayer& layer) {
     constexpr TPXShape shapes[] = {pxsRectangle, pxsRoundRect, pxsEllipse, pxsDiamond, pxsCross};
-    return layer.Kind() == pxlkShape && layer.Rotate() == 0 &&
+    return layer.Kind() == pxlkShape && !layer.AspectRatioLocked() &&
            std::ranges::count(shapes, static_cast<const TPXShapeLayer&>(layer).Shape()) > 0;
 }
 
@@ -88,25 +89,28 @@ bool HasPoints(const TPXLayer& layer) {
 }
 
 // For each layer that stays upright, the number of those that it stays together with.
-std::vector<int> TLayersOnTurned::UnitsOfUpright(bool isQuarter) const {
+std::vector<int> TLayersOnTurned::UnitsOfUpright(bool isQuarter, const TRect& picture) const {
     const int count = fView.LayersCount();
     std::vector<int> units(size_t(count), Turned);
     std::vector<TRect> covered;
     for (int i = 0; i < count; ++i)
         covered.push_back(CoveredRect(fView.GetLayer(i)));
-    const auto isFrame = [&](int figure) {
-        const TPXLayerKind kind = fView.GetLayer(figure).Kind();
+    const auto isFigure = [&](int layer) {
+        const TPXLayerKind kind = fView.GetLayer(layer).Kind();
         return kind == pxlkShape || kind == pxlkPolyline;
     };
+    // What surrounds most of the photograph is a frame of that: each text in it names a spot of its own.
+    const auto isFrameOf = [&](int figure, int text) {
+        const TRect &frame = covered[size_t(figure)], &words = covered[size_t(text)];
+        return isFigure(figure) && Intersection(frame, words) == words &&
+               2.0 * frame.Width() * frame.Height() <= double(picture.Width()) * picture.Height();
+    };
     for (int i = 1; i < count; ++i) {
-        const TPXLayer& layer = fView.GetLayer(i);
-        if (layer.Kind() == pxlkText || (isFrame(i) && !isQuarter))
+        const bool isText = fView.GetLayer(i).Kind() == pxlkText;
+        if (isText || (isFigure(i) && !isQuarter))
             units[size_t(i)] = i;
-        if (layer.Kind() != pxlkText)
-            continue;
-        int frame = i - 1;
-        while (frame > 0 && !(isFrame(frame) &&
-                              Intersection(covered[size_t(frame)], covered[size_t(i)]) == covered[size_t(i)]))
+        int frame = isText ? i - 1 : 0;
+        while (frame > 0 && !isFrameOf(frame, i))
             --frame;
         if (frame > 0)
             units[size_t(i)] = units[size_t(frame)] = frame;
@@ -125,7 +129,7 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
         return TDPoint(middle.X - 0.5, middle.Y - 0.5);
     };
     const int quarters = QuarterTurnsOf(turn.Angle);
-    const std::vector<int> units = UnitsOfUpright(quarters >= 0);
+    const std::vector<int> units = UnitsOfUpright(quarters >= 0, before);
     StayUpright(way, units);
     for (int i = 1; i < fView.LayersCount(); ++i) {
         TPXLayer& layer = fView.GetLayer(i);
@@ -139,16 +143,20 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
             line.SetPointsD(points, pxpbBitmap);
         } else if (HasPoints(layer) && static_cast<TPXAngleLayer&>(layer).PointCount() == 3) {
             auto& angle = static_cast<TPXAngleLayer&>(layer);
+            const double between = angle.EndAngle() - angle.StartAngle();
             TPXAnglePoints points = angle.GetPoints(pxpbBitmap);
             for (TPoint& point : points)
                 point = pixel(TDPoint(point.X, point.Y)).ToPoint();
             if (way.IsMirrored()) // it is measured one way around
                 std::swap(points.front(), points.back());
             angle.SetPoints(points, pxpbBitmap);
+            angle.SetEndAngle(angle.StartAngle() + between); // whole pixels have changed it a little
         } else {
             const TDPoint place = way(TWay::MiddleOf(CoveredRect(layer)));
             if (!IsSymmetric(layer))
                 TurnLayer(layer, turn);
+            else if (way.IsMirrored())
+                layer.SetRotate(-layer.Rotate());
             if (layer.TurnsInsideBox() && quarters % 2 != 0)
                 layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.HeightD(), layer.WidthD());
             const TDPoint middle = TWay::MiddleOf(CoveredRect(layer));
@@ -160,19 +168,43 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
 }
 
 // What was seen upon the photograph still is, as far as there is room, and what was cut off stays out of
-// sight. Turned back, it has all where that was.
+// sight. Turned back, or on and on all the way around, it has all where that was.
 void TLayersOnTurned::StayUpright(const TWay& way, const std::vector<int>& units) {
     const TRect &before = way.Before, &now = way.Now;
     const bool takesBack = fLast && way.TakesBack(*fLast);
-    const std::vector<TPlaceBefore> known = std::exchange(fBefore, {});
-    fLast = std::make_shared<TWay>(way);
-    std::map<int, TRect> seenOf;
+    const std::vector<TPlaces> known = std::exchange(fPlaces, {});
+    const auto pastOf = [&](const TPXLayer& layer) {
+        const auto past = std::ranges::find_if(known, [&](const TPlaces& turned) {
+            return turned.Layer == layer.Guid() &&
+                   turned.Now.Position == TDPoint(layer.PosXD(), layer.PosYD());
+        });
+        return past == known.end() ? nullptr : &*past;
+    };
+    bool goesOn = fLast && fLast->Now == before;
     for (int i = 1; i < fView.LayersCount(); ++i)
-        if (const int unit = units[size_t(i)]; unit != Turned) {
+        goesOn = goesOn && (units[size_t(i)] == Turned || pastOf(fView.GetLayer(i)));
+    fLast = std::make_shared<TWay>(way);
+    const auto broughtBack = [&](const TPXLayer& layer) {
+        return goesOn ? pastOf(layer)->Now.BroughtBack : std::nullopt;
+    };
+
+    struct TUnit {
+        TRect Seen;
+        bool WasSeenWhole = false;
+    };
+    std::map<int, TUnit> seenOf;
+    for (int i = 1; i < fView.LayersCount(); ++i)
+        if (units[size_t(i)] != Turned) {
             const TPXLayer& layer = fView.GetLayer(i);
-            const TRect covered = CoveredRect(layer);
-            seenOf[unit] =
-                BoxAround(seenOf[unit], IsCropped(layer) ? Intersection(covered, before) : covered);
+            TUnit& unit = seenOf[units[size_t(i)]];
+            TRect seen = CoveredRect(layer);
+            if (const std::optional<TDPoint> back = broughtBack(layer)) {
+                seen.Offset(-int(back->X), -int(back->Y));
+                unit.WasSeenWhole = true;
+            } else if (IsCropped(layer)) {
+                seen = Intersection(seen, before);
+            }
+            unit.Seen = BoxAround(unit.Seen, seen);
         }
     for (int i = 1; i < fView.LayersCount(); ++i) {
         if (units[size_t(i)] == Turned)
@@ -181,25 +213,28 @@ void TLayersOnTurned::StayUpright(const TWay& way, const std::vector<int>& units
         const TDPoint place(layer.PosXD(), layer.PosYD());
         const TRect covered = CoveredRect(layer);
         const bool wasUponIt = IsUpon(layer, before);
-        const auto past = std::ranges::find_if(known, [&](const TPlaceBefore& turned) {
-            return turned.Layer == layer.Guid() && turned.Now == place;
-        });
-        if (takesBack && past != known.end()) {
-            layer.MoveTo(past->Place.X, past->Place.Y);
+        const TPlaces* past = pastOf(layer);
+        const std::optional<TDPoint> last = broughtBack(layer);
+        std::optional<TDPoint> back;
+        if (takesBack && past) {
+            layer.MoveTo(past->Before.Position.X, past->Before.Position.Y);
+            back = past->Before.BroughtBack;
         } else if (IsCropped(layer) && Intersection(covered, before).IsEmpty()) {
             layer.MoveTo(place.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
                          place.Y + (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
         } else {
-            TRect seen = seenOf[units[size_t(i)]];
+            auto [seen, wasSeenWhole] = seenOf[units[size_t(i)]];
             const TDPoint middle = TWay::MiddleOf(seen), to = way(middle);
             const int right = RoundCoordinate(to.X - middle.X), down = RoundCoordinate(to.Y - middle.Y);
-            const bool wasSeenWhole = Intersection(seen, before) == seen;
+            wasSeenWhole = wasSeenWhole || Intersection(seen, before) == seen;
             seen.Offset(right, down);
-            const TDPoint back = wasSeenWhole ? ShiftInto(seen, now) : TDPoint();
-            layer.MoveTo(place.X + right + back.X, place.Y + down + back.Y);
+            if (wasSeenWhole)
+                back = ShiftInto(seen, now);
+            const TDPoint from = last.value_or(TDPoint()), onto = back.value_or(TDPoint());
+            layer.MoveTo(place.X - from.X + right + onto.X, place.Y - from.Y + down + onto.Y);
             EndAtPicture(layer, wasUponIt, now);
         }
-        fBefore.push_back({layer.Guid(), place, {layer.PosXD(), layer.PosYD()}});
+        fPlaces.push_back({layer.Guid(), {place, last}, {{layer.PosXD(), layer.PosYD()}, back}});
     }
 }
 

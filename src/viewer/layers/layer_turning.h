@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include <QUuid>
@@ -29,18 +30,22 @@ public:
 
 private:
     struct TWay;
-    struct TPlaceBefore {
+    struct TPlace {
+        TDPoint Position;
+        std::optional<TDPoint> BroughtBack; // onto the picture, from its spot
+    };
+    struct TPlaces {
         QUuid Layer;
-        TDPoint Place, Now;
+        TPlace Before, Now;
     };
 
-    std::vector<int> UnitsOfUpright(bool isQuarter) const;
+    std::vector<int> UnitsOfUpright(bool isQuarter, const TRect& picture) const;
     void StayUpright(const TWay& way, const std::vector<int>& units);
 
     TPixolanView& fView;
     // The last turn, which may be taken back.
     std::shared_ptr<const TWay> fLast;
-    std::vector<TPlaceBefore> fBefore;
+    std::vector<TPlaces> fPlaces;
 };
 
 }
