@@ -7,7 +7,7 @@
 
 #include <QUuid>
 
-#include "platform/geometry.h"
+#include "foundation/pxxDefs.h"
 
 namespace pixolan {
 
