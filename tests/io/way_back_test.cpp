@@ -44,6 +44,9 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
+        convert -size 400x400 pattern:checkerboard -compress group4 fax.tif
+        convert -size 400x400 -seed 1 plasma: -monochrome -compress group4 page.tif
+        (head -c 4096 page.tif; head -c 512 /dev/zero; tail -c +4609 page.tif) > faulty.tif
         head -c -999 pages.tif > half.tif # ends between two pages
         convert -size 16x16 xc:red xc:blue pages.dcx
         convert -size 16x16 xc:red -depth 8 one.ppm
@@ -92,12 +95,14 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"deep.png", TWayBack::None, true},       {"inks.tif", TWayBack::None, true},
         {"preview.tif", TWayBack::None, true},    {"layers.tif", TWayBack::None, false},
         {"infrared.tif", TWayBack::None, true},   {"document.jpg", TWayBack::None, false},
-        {"half.tif", TWayBack::None, true},
+        {"half.tif", TWayBack::None, true},       {"fax.tif", TWayBack::WholeFile, true},
+        {"faulty.tif", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
         TPixolanIO io;
-        ASSERT_NE(io.LoadFromFile(name, true), name.endsWith("half.gif")) << native;
+        ASSERT_NE(io.LoadFromFile(name, true), name.endsWith("half.gif") || name.endsWith("faulty.tif"))
+            << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";

@@ -61,7 +61,8 @@ void DecodeCCITTRowMH(TCCITTInput& input, TCCITTRow& row); // ends at a whole by
 // `above` is the last row, all white before the first. Group 3 tells with each row whether it is coded that
 // way; Group 4 has no end-of-line codes, except for two that end the strip.
 enum TCCITTGroup : uint8_t { cgGroup3, cgGroup4 };
-void DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& above, TCCITTRow& row);
+// False when the strip ended before the row.
+bool DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& above, TCCITTRow& row);
 
 // ---- Encoding ----
 

@@ -174,19 +174,19 @@ void DecodeCCITTRowMH(TCCITTInput& input, TCCITTRow& row) {
     input.AlignToByte();
 }
 
-void DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& above, TCCITTRow& row) {
+bool DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& above, TCCITTRow& row) {
     static const std::array<TModeEntry, 128> modes = MakeModes();
     row.Clear();
     if (IsEndOfLine(input)) {
         if (group == cgGroup4)
-            return; // the end of the strip; what is missing stays white
+            return false; // what is missing stays white
         while (!input.AtEnd() && IsEndOfLine(input))
             SkipEndOfLine(input);
         const bool isOneDimensional = input.Peek(1);
         input.Skip(1);
         if (isOneDimensional) {
             DecodeCCITTRow1D(input, row);
-            return;
+            return true;
         }
     }
 
@@ -195,7 +195,7 @@ void DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& ab
         const TModeEntry& code = modes[input.Peek(7)];
         if (code.Mode == NoMode) {
             if (IsEndOfLine(input))
-                return;
+                return true;
             input.Skip(1);
             continue;
         }
@@ -223,7 +223,7 @@ void DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& ab
             for (bool color : {black, !black}) {
                 const int run = ReadRun(input, color, row.Width());
                 if (run == RunEndedByLine)
-                    return;
+                    return true;
                 a0 += run;
                 row.AddChange(a0);
             }
@@ -232,6 +232,7 @@ void DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& ab
             a0 = ReadUncompressed(input, row, std::max(a0, 0));
         }
     }
+    return true;
 }
 
 }

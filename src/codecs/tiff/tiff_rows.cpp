@@ -103,8 +103,7 @@ int64_t TTIFFRowReader::Decompress(uint8_t* row) {
         return fSize > 0 ? fJPEG->ReadRow(row, fForm.Bytes) : 0;
     if (fFax) {
         const bool hasData = !fFax->Input.AtEnd();
-        DecodeFax(row);
-        return hasData ? fForm.Bytes : 0;
+        return DecodeFax(row) && hasData ? fForm.Bytes : 0;
     }
     if (fPage.Compression == tcPackBits && !fPage.IsSubsampled())
         return UnpackRow(row);
@@ -131,18 +130,20 @@ int64_t TTIFFRowReader::UnpackRow(uint8_t* row) {
     return done;
 }
 
-void TTIFFRowReader::DecodeFax(uint8_t* row) {
+bool TTIFFRowReader::DecodeFax(uint8_t* row) {
+    bool hasRow = true;
     if (fPage.Compression == tcHuffman)
         DecodeCCITTRowMH(fFax->Input, fFax->Row);
     else if (fPage.Compression == tcGroup3 && !(fPage.T4Options & 1))
         DecodeCCITTRow1D(fFax->Input, fFax->Row);
     else
-        DecodeCCITTRow2D(fFax->Input, fPage.Compression == tcGroup3 ? cgGroup3 : cgGroup4, fFax->Above,
-                         fFax->Row);
+        hasRow = DecodeCCITTRow2D(fFax->Input, fPage.Compression == tcGroup3 ? cgGroup3 : cgGroup4,
+                                  fFax->Above, fFax->Row);
     // White runs are bits of 0 in the file's own terms.
     fFax->Row.Paint(row);
     std::transform(row, row + fForm.Bytes, row, [](uint8_t bits) { return uint8_t(~bits); });
     std::swap(fFax->Above, fFax->Row);
+    return hasRow;
 }
 
 // Each sample is the difference to the one of the pixel on its left.

@@ -39,7 +39,7 @@ private:
     void UnpackBlock();
     int64_t Decompress(uint8_t* row);
     int64_t UnpackRow(uint8_t* row);
-    void DecodeFax(uint8_t* row);
+    bool DecodeFax(uint8_t* row); // false when the strip has ended
     void UndoPredictor(uint8_t* row);
     void UndoFloatPredictor(uint8_t* row);
 

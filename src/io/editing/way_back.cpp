@@ -196,8 +196,8 @@ static bool LacksPages(const QString& tiffName) {
 static int CountWarnings(const QString& fileName) {
     TPXBitmap picture;
     TIOParams params;
-    picture.Read(fileName, &params);
-    return params.JPEG_WarningTot;
+    const bool isWhole = picture.Read(fileName, &params);
+    return std::max(params.JPEG_WarningTot, int(!isWhole));
 }
 
 bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
