@@ -1,4 +1,5 @@
 // The stack of layers: by mouse, by code, undone, flattened and stored.
+#include <cmath>
 #include <random>
 
 #include <QPainter>
@@ -12,6 +13,7 @@
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "params/io_params.h"
@@ -1169,6 +1171,23 @@ TEST_F(LayerStack, ACaptionAtTheEdgeIsBackWhenItsPhotographHasBeenTurnedAllTheWa
             EXPECT_EQ(Intersection(shown, view.GetLayer(0).LayerRect()), shown);
         }
         EXPECT_EQ(Stack(), before);
+    }
+}
+
+TEST_F(LayerStack, ARouteStaysOnItsRoadWhenTheMapIsStraightened) {
+    view.Assign(TPXBitmap(200, 200, clWhite));
+    const TPoint route[] = {{20, 100}, {100, 40}, {180, 100}, {100, 99}};
+    auto& line = static_cast<TPXPolylineLayer&>(
+        view.GetLayer(view.LayersAdd(std::span<const TPoint>(route), false, clRed, 3, clNone)));
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Rotate(20);
+    const TPXDPointArray points = line.GetPoints(pxpbBitmap);
+    const double middle = (view.GetLayer(0).Width() - 1) / 2.0, slant = 20 * std::acos(-1) / 180;
+    ASSERT_EQ(points.size(), std::size(route));
+    for (size_t i = 0; i < points.size(); ++i) {
+        const double x = route[i].X - 99.5, y = route[i].Y - 99.5;
+        EXPECT_NEAR(points[i].X, middle + x * std::cos(slant) + y * std::sin(slant), 1.5) << i;
+        EXPECT_NEAR(points[i].Y, middle - x * std::sin(slant) + y * std::cos(slant), 1.5) << i;
     }
 }
 

@@ -9,6 +9,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/model/layer_look.h"
 #include "processing/component/processed_view.h"
@@ -83,6 +84,9 @@ bool IsSymmetric(const TPXLayer& layer) {
 }
 
 bool HasPoints(const TPXLayer& layer) {
+    if (layer.Kind() == pxlkPolyline)
+        return layer.Flip() == fdNone && layer.Rotate() == 0 && !layer.AspectRatioLocked() &&
+               !static_cast<const TPXPolylineLayer&>(layer).EnableComplexPath();
     return layer.Flip() == fdNone && (layer.Kind() == pxlkLine || layer.Kind() == pxlkAngle);
 }
 
@@ -107,7 +111,7 @@ std::vector<int> TLayersOnTurned::UnitsOfUpright(bool isQuarter, const TRect& pi
     };
     for (int i = 1; i < count; ++i) {
         const bool isText = fView.GetLayer(i).Kind() == pxlkText;
-        if (isText || (isFigure(i) && !isQuarter))
+        if (isText || (isFigure(i) && !isQuarter && !HasPoints(fView.GetLayer(i))))
             units[size_t(i)] = i;
         int frame = isText ? i - 1 : 0;
         while (frame > 0 && !isFrameOf(frame, i))
@@ -141,6 +145,11 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
             TPXLinePoints points = line.GetPoints(pxpbBitmap);
             std::ranges::transform(points, points.begin(), pixel);
             line.SetPointsD(points, pxpbBitmap);
+        } else if (HasPoints(layer) && layer.Kind() == pxlkPolyline) {
+            auto& polyline = static_cast<TPXPolylineLayer&>(layer);
+            TPXDPointArray points = polyline.GetPoints(pxpbBitmap);
+            std::ranges::transform(points, points.begin(), pixel);
+            polyline.SetPointsD(points, pxpbBitmap);
         } else if (HasPoints(layer) && static_cast<TPXAngleLayer&>(layer).PointCount() == 3) {
             auto& angle = static_cast<TPXAngleLayer&>(layer);
             const double between = angle.EndAngle() - angle.StartAngle();

@@ -20,7 +20,7 @@ bool IsUpon(const TPXLayer& layer, const TRect& picture);
 void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
 
 // What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
-// upright, and with them the frames that they stand in, and so do figures at a slant.
+// upright, and with them the frames that they stand in, and so do shapes at a slant.
 class TLayersOnTurned {
 public:
     explicit TLayersOnTurned(TPixolanView& view) : fView(view) {}
