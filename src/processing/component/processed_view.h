@@ -78,7 +78,7 @@ public:
     // put all layers in place, and leave it to their caller to update the view.
     virtual bool LiesAmongLayers() { return false; }
     // Runs `change`, which turns its pixels. It is seen to turn that way, and keeps its scale, and its middle
-    // among other layers. Pictures that lie on a background turn with it.
+    // among other layers. What lies on a background goes with that.
     virtual void TurnPicture(const TPXTurn&, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
     // one. What remains of it stays where it was, seen from the other layers.

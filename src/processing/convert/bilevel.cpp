@@ -28,25 +28,30 @@ std::unique_ptr<TPXBitmap> NewBilevel(const TPXBitmap& source) {
     return NewBitmap(source.Width(), source.Height(), px1g);
 }
 
-// How much brighter the greys from a level on are than those below; 0 when all are on one side.
-double ContrastAt(int level, const std::array<uint32_t, 256>& histogram, double* variance = nullptr) {
+// The greys from a level on, against those below; zeros when all are on one side.
+struct TParting {
+    double Contrast = 0; // of the means
+    double Variance = 0; // between both sides
+};
+
+TParting PartedAt(int level, const std::array<uint32_t, 256>& histogram) {
     double count[2] = {}, sum[2] = {};
     for (int gray = 0; gray < 256; ++gray) {
         count[gray >= level] += histogram[size_t(gray)];
         sum[gray >= level] += double(gray) * histogram[size_t(gray)];
     }
-    const double contrast = count[0] > 0 && count[1] > 0 ? sum[1] / count[1] - sum[0] / count[0] : 0;
-    if (variance)
-        *variance = count[0] * count[1] * contrast * contrast;
-    return contrast;
+    if (count[0] == 0 || count[1] == 0)
+        return {};
+    const double contrast = sum[1] / count[1] - sum[0] / count[0];
+    return {contrast, count[0] * count[1] * contrast * contrast};
 }
 
 // The level with the greatest variance between both sides; the middle one of a gap.
 int PartingLevel(const std::array<uint32_t, 256>& histogram) {
     int first = 0, last = 0;
-    double most = 0, variance = 0;
+    double most = 0;
     for (int level = 1; level < 256; ++level)
-        if (ContrastAt(level, histogram, &variance); variance > most) {
+        if (const double variance = PartedAt(level, histogram).Variance; variance > most) {
             most = variance;
             first = last = level;
         } else if (variance == most && last == level - 1) {
@@ -76,11 +81,11 @@ int MeanThreshold(const TPXBitmap& bitmap) {
     const int mean = std::max<int>(
         1, TGrayRows(bitmap).GrayOf({uint8_t(average.Blue), uint8_t(average.Green), uint8_t(average.Red)}));
     const std::array<uint32_t, 256> histogram = CalcLuminanceHistogram(bitmap);
-    const double contrast = ContrastAt(mean, histogram);
+    const double contrast = PartedAt(mean, histogram).Contrast;
     if (contrast == 0)
         return mean;
     const int level = PartingLevel(histogram);
-    const double best = ContrastAt(level, histogram);
+    const double best = PartedAt(level, histogram).Contrast;
     if (best < OfBlankPaper)
         return mean >= Paper ? 128 : mean;
     return best > ClearlyBetter * contrast ? LevelBesidePaper(level, mean, histogram) : mean;
