@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <utility>
 
@@ -52,9 +53,13 @@ struct TLayersOnTurned::TWay {
     }
 };
 
-namespace {
+// How far a unit goes to stay on its spot, and from there back onto the picture where it was seen whole.
+struct TLayersOnTurned::TShift {
+    TDPoint ToSpot;
+    std::optional<TDPoint> Back;
+};
 
-constexpr int Turned = -1; // in place of a unit
+namespace {
 
 // A layer is mirrored after it is turned. To mirror it the other way, too, is to turn it upside down.
 void MirrorLayer(TPXLayer& layer, TFlipDir direction) {
@@ -84,82 +89,57 @@ bool IsSymmetric(const TPXLayer& layer) {
 }
 
 bool HasPoints(const TPXLayer& layer) {
+    if (layer.Flip() != fdNone)
+        return false;
     if (layer.Kind() == pxlkPolyline)
-        return layer.Flip() == fdNone && layer.Rotate() == 0 && !layer.AspectRatioLocked() &&
+        return layer.Rotate() == 0 && !layer.AspectRatioLocked() &&
                !static_cast<const TPXPolylineLayer&>(layer).EnableComplexPath();
-    return layer.Flip() == fdNone && (layer.Kind() == pxlkLine || layer.Kind() == pxlkAngle);
+    return layer.Kind() == pxlkLine ||
+           (layer.Kind() == pxlkAngle && static_cast<const TPXAngleLayer&>(layer).PointCount() == 3);
 }
 
-}
-
-// For each layer that stays upright, the number of those that it stays together with.
-std::vector<int> TLayersOnTurned::UnitsOfUpright(bool isQuarter, const TRect& picture) const {
-    const int count = fView.LayersCount();
-    std::vector<int> units(size_t(count), Turned);
-    std::vector<TRect> covered;
-    for (int i = 0; i < count; ++i)
-        covered.push_back(CoveredRect(fView.GetLayer(i)));
-    const auto isFigure = [&](int layer) {
-        const TPXLayerKind kind = fView.GetLayer(layer).Kind();
-        return kind == pxlkShape || kind == pxlkPolyline;
-    };
-    // What surrounds most of the photograph is a frame of that: each text in it names a spot of its own.
-    const auto isFrameOf = [&](int figure, int text) {
-        const TRect &frame = covered[size_t(figure)], &words = covered[size_t(text)];
-        return isFigure(figure) && Intersection(frame, words) == words &&
-               2.0 * frame.Width() * frame.Height() <= double(picture.Width()) * picture.Height();
-    };
-    for (int i = 1; i < count; ++i) {
-        const bool isText = fView.GetLayer(i).Kind() == pxlkText;
-        if (isText || (isFigure(i) && !isQuarter && !HasPoints(fView.GetLayer(i))))
-            units[size_t(i)] = i;
-        int frame = isText ? i - 1 : 0;
-        while (frame > 0 && !isFrameOf(frame, i))
-            --frame;
-        if (frame > 0)
-            units[size_t(i)] = units[size_t(frame)] = frame;
+void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, bool isMirrored) {
+    if (layer.Kind() == pxlkLine) {
+        auto& line = static_cast<TPXLineLayer&>(layer);
+        TPXLinePoints points = line.GetPoints(pxpbBitmap);
+        std::ranges::transform(points, points.begin(), turned);
+        line.SetPointsD(points, pxpbBitmap);
+    } else if (layer.Kind() == pxlkPolyline) {
+        auto& polyline = static_cast<TPXPolylineLayer&>(layer);
+        TPXDPointArray points = polyline.GetPoints(pxpbBitmap);
+        std::ranges::transform(points, points.begin(), turned);
+        polyline.SetPointsD(points, pxpbBitmap);
+    } else {
+        auto& angle = static_cast<TPXAngleLayer&>(layer);
+        const double between = angle.EndAngle() - angle.StartAngle();
+        TPXAnglePoints points = angle.GetPoints(pxpbBitmap);
+        for (TPoint& point : points)
+            point = turned(TDPoint(point.X, point.Y)).ToPoint();
+        if (isMirrored) // it is measured one way around
+            std::swap(points.front(), points.back());
+        angle.SetPoints(points, pxpbBitmap);
+        angle.SetEndAngle(angle.StartAngle() + between); // whole pixels have changed it a little
     }
-    std::map<int, int> groups;
-    for (int i = 1; i < count; ++i)
-        if (const int group = fView.GetLayer(i).GroupIndex(); group != 0 && units[size_t(i)] != Turned)
-            units[size_t(i)] = groups.emplace(group, units[size_t(i)]).first->second;
-    return units;
+}
+
 }
 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {
     const TWay way{turn, before, now};
-    const auto pixel = [&](TDPoint point) {
-        const TDPoint middle = way({point.X + 0.5, point.Y + 0.5});
-        return TDPoint(middle.X - 0.5, middle.Y - 0.5);
-    };
     const int quarters = QuarterTurnsOf(turn.Angle);
-    const std::vector<int> units = UnitsOfUpright(quarters >= 0, before);
-    StayUpright(way, units);
+    const std::vector<TUnit> upright = UprightUnits(quarters >= 0, before);
+    StayUpright(upright, way);
     for (int i = 1; i < fView.LayersCount(); ++i) {
-        TPXLayer& layer = fView.GetLayer(i);
-        if (units[size_t(i)] != Turned)
+        if (std::ranges::any_of(upright, [&](const TUnit& unit) { return std::ranges::count(unit, i) > 0; }))
             continue;
+        TPXLayer& layer = fView.GetLayer(i);
         const bool wasUponIt = IsUpon(layer, before);
-        if (HasPoints(layer) && layer.Kind() == pxlkLine) {
-            auto& line = static_cast<TPXLineLayer&>(layer);
-            TPXLinePoints points = line.GetPoints(pxpbBitmap);
-            std::ranges::transform(points, points.begin(), pixel);
-            line.SetPointsD(points, pxpbBitmap);
-        } else if (HasPoints(layer) && layer.Kind() == pxlkPolyline) {
-            auto& polyline = static_cast<TPXPolylineLayer&>(layer);
-            TPXDPointArray points = polyline.GetPoints(pxpbBitmap);
-            std::ranges::transform(points, points.begin(), pixel);
-            polyline.SetPointsD(points, pxpbBitmap);
-        } else if (HasPoints(layer) && static_cast<TPXAngleLayer&>(layer).PointCount() == 3) {
-            auto& angle = static_cast<TPXAngleLayer&>(layer);
-            const double between = angle.EndAngle() - angle.StartAngle();
-            TPXAnglePoints points = angle.GetPoints(pxpbBitmap);
-            for (TPoint& point : points)
-                point = pixel(TDPoint(point.X, point.Y)).ToPoint();
-            if (way.IsMirrored()) // it is measured one way around
-                std::swap(points.front(), points.back());
-            angle.SetPoints(points, pxpbBitmap);
-            angle.SetEndAngle(angle.StartAngle() + between); // whole pixels have changed it a little
+        if (HasPoints(layer)) {
+            const auto turned = [&](TDPoint pixel) {
+                const TDPoint middle = way({pixel.X + 0.5, pixel.Y + 0.5});
+                return TDPoint(middle.X - 0.5, middle.Y - 0.5);
+            };
+            TurnPoints(layer, turned, way.IsMirrored());
         } else {
             const TDPoint place = way(TWay::MiddleOf(CoveredRect(layer)));
             if (!IsSymmetric(layer))
@@ -176,75 +156,113 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
     }
 }
 
+// Texts with their frames, all that is upright of a group, and shapes at a slant.
+std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(bool isQuarter,
+                                                                  const TRect& picture) const {
+    const auto isFigure = [](const TPXLayer& layer) {
+        return layer.Kind() == pxlkShape || layer.Kind() == pxlkPolyline;
+    };
+    // What surrounds most of the photograph is a frame of that: each text in it names a spot of its own.
+    const auto isFrameOf = [&](const TPXLayer& figure, const TRect& text) {
+        if (!isFigure(figure))
+            return false;
+        const TRect frame = CoveredRect(figure);
+        return Intersection(frame, text) == text &&
+               2.0 * frame.Width() * frame.Height() <= double(picture.Width()) * picture.Height();
+    };
+    std::map<int, int> firstOf; // a layer's unit is named by one of its layers
+    for (int i = 1; i < fView.LayersCount(); ++i) {
+        const TPXLayer& layer = fView.GetLayer(i);
+        if (layer.Kind() == pxlkText) {
+            const TRect text = CoveredRect(layer);
+            int frame = i - 1;
+            while (frame > 0 && !isFrameOf(fView.GetLayer(frame), text))
+                --frame;
+            firstOf[i] = frame > 0 ? frame : i;
+            if (frame > 0)
+                firstOf[frame] = frame;
+        } else if (isFigure(layer) && !isQuarter && !HasPoints(layer)) {
+            firstOf[i] = i;
+        }
+    }
+    std::map<int, int> groups;
+    std::map<int, TUnit> units;
+    for (const auto& [layer, first] : firstOf) {
+        const int group = fView.GetLayer(layer).GroupIndex();
+        units[group == 0 ? first : groups.emplace(group, first).first->second].push_back(layer);
+    }
+    std::vector<TUnit> result;
+    for (auto& [first, unit] : units)
+        result.push_back(std::move(unit));
+    return result;
+}
+
+const TLayersOnTurned::TPlaces* TLayersOnTurned::LastTurnOf(const TPXLayer& layer) const {
+    const auto last = std::ranges::find_if(fPlaces, [&](const TPlaces& places) {
+        return places.Layer == layer.Guid() && places.Now.Position == TDPoint(layer.PosXD(), layer.PosYD());
+    });
+    return last == fPlaces.end() ? nullptr : &*last;
+}
+
+TLayersOnTurned::TShift TLayersOnTurned::ShiftOf(const TUnit& unit, const TWay& way, bool goesOn) const {
+    TRect seen;
+    bool wasSeenWhole = false;
+    for (int i : unit) {
+        const TPXLayer& layer = fView.GetLayer(i);
+        TRect part = CoveredRect(layer);
+        if (const auto back = goesOn ? LastTurnOf(layer)->Now.BroughtBack : std::nullopt) {
+            part.Offset(-int(back->X), -int(back->Y));
+            wasSeenWhole = true;
+        } else if (IsCropped(layer)) {
+            part = Intersection(part, way.Before);
+        }
+        seen = BoxAround(seen, part);
+    }
+    wasSeenWhole = wasSeenWhole || Intersection(seen, way.Before) == seen;
+    const TDPoint middle = TWay::MiddleOf(seen), to = way(middle);
+    const TPoint shift(RoundCoordinate(to.X - middle.X), RoundCoordinate(to.Y - middle.Y));
+    seen.Offset(shift.X, shift.Y);
+    return {TDPoint(shift.X, shift.Y), wasSeenWhole ? std::optional(ShiftInto(seen, way.Now)) : std::nullopt};
+}
+
 // What was seen upon the photograph still is, as far as there is room, and what was cut off stays out of
 // sight. Turned back, or on and on all the way around, it has all where that was.
-void TLayersOnTurned::StayUpright(const TWay& way, const std::vector<int>& units) {
+void TLayersOnTurned::StayUpright(const std::vector<TUnit>& units, const TWay& way) {
     const TRect &before = way.Before, &now = way.Now;
     const bool takesBack = fLast && way.TakesBack(*fLast);
-    const std::vector<TPlaces> known = std::exchange(fPlaces, {});
-    const auto pastOf = [&](const TPXLayer& layer) {
-        const auto past = std::ranges::find_if(known, [&](const TPlaces& turned) {
-            return turned.Layer == layer.Guid() &&
-                   turned.Now.Position == TDPoint(layer.PosXD(), layer.PosYD());
+    const bool goesOn =
+        fLast && fLast->Now == before && std::ranges::all_of(units, [&](const TUnit& unit) {
+            return std::ranges::all_of(unit, [&](int i) { return LastTurnOf(fView.GetLayer(i)) != nullptr; });
         });
-        return past == known.end() ? nullptr : &*past;
-    };
-    bool goesOn = fLast && fLast->Now == before;
-    for (int i = 1; i < fView.LayersCount(); ++i)
-        goesOn = goesOn && (units[size_t(i)] == Turned || pastOf(fView.GetLayer(i)));
-    fLast = std::make_shared<TWay>(way);
-    const auto broughtBack = [&](const TPXLayer& layer) {
-        return goesOn ? pastOf(layer)->Now.BroughtBack : std::nullopt;
-    };
-
-    struct TUnit {
-        TRect Seen;
-        bool WasSeenWhole = false;
-    };
-    std::map<int, TUnit> seenOf;
-    for (int i = 1; i < fView.LayersCount(); ++i)
-        if (units[size_t(i)] != Turned) {
-            const TPXLayer& layer = fView.GetLayer(i);
-            TUnit& unit = seenOf[units[size_t(i)]];
-            TRect seen = CoveredRect(layer);
-            if (const std::optional<TDPoint> back = broughtBack(layer)) {
-                seen.Offset(-int(back->X), -int(back->Y));
-                unit.WasSeenWhole = true;
-            } else if (IsCropped(layer)) {
-                seen = Intersection(seen, before);
+    std::vector<TPlaces> places;
+    for (const TUnit& unit : units) {
+        const TShift shift = ShiftOf(unit, way, goesOn);
+        for (int i : unit) {
+            TPXLayer& layer = fView.GetLayer(i);
+            const TRect covered = CoveredRect(layer);
+            const TPlaces* last = LastTurnOf(layer);
+            const TPlace place{{layer.PosXD(), layer.PosYD()}, goesOn ? last->Now.BroughtBack : std::nullopt};
+            std::optional<TDPoint> back;
+            if (takesBack && last) {
+                layer.MoveTo(last->Before.Position.X, last->Before.Position.Y);
+                back = last->Before.BroughtBack;
+            } else if (IsCropped(layer) && Intersection(covered, before).IsEmpty()) {
+                layer.MoveTo(place.Position.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
+                             place.Position.Y +
+                                 (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
+            } else {
+                const bool wasUponIt = IsUpon(layer, before);
+                back = shift.Back;
+                const TDPoint from = place.BroughtBack.value_or(TDPoint()), onto = back.value_or(TDPoint());
+                layer.MoveTo(place.Position.X - from.X + shift.ToSpot.X + onto.X,
+                             place.Position.Y - from.Y + shift.ToSpot.Y + onto.Y);
+                EndAtPicture(layer, wasUponIt, now);
             }
-            unit.Seen = BoxAround(unit.Seen, seen);
+            places.push_back({layer.Guid(), place, {{layer.PosXD(), layer.PosYD()}, back}});
         }
-    for (int i = 1; i < fView.LayersCount(); ++i) {
-        if (units[size_t(i)] == Turned)
-            continue;
-        TPXLayer& layer = fView.GetLayer(i);
-        const TDPoint place(layer.PosXD(), layer.PosYD());
-        const TRect covered = CoveredRect(layer);
-        const bool wasUponIt = IsUpon(layer, before);
-        const TPlaces* past = pastOf(layer);
-        const std::optional<TDPoint> last = broughtBack(layer);
-        std::optional<TDPoint> back;
-        if (takesBack && past) {
-            layer.MoveTo(past->Before.Position.X, past->Before.Position.Y);
-            back = past->Before.BroughtBack;
-        } else if (IsCropped(layer) && Intersection(covered, before).IsEmpty()) {
-            layer.MoveTo(place.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
-                         place.Y + (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
-        } else {
-            auto [seen, wasSeenWhole] = seenOf[units[size_t(i)]];
-            const TDPoint middle = TWay::MiddleOf(seen), to = way(middle);
-            const int right = RoundCoordinate(to.X - middle.X), down = RoundCoordinate(to.Y - middle.Y);
-            wasSeenWhole = wasSeenWhole || Intersection(seen, before) == seen;
-            seen.Offset(right, down);
-            if (wasSeenWhole)
-                back = ShiftInto(seen, now);
-            const TDPoint from = last.value_or(TDPoint()), onto = back.value_or(TDPoint());
-            layer.MoveTo(place.X - from.X + right + onto.X, place.Y - from.Y + down + onto.Y);
-            EndAtPicture(layer, wasUponIt, now);
-        }
-        fPlaces.push_back({layer.Guid(), {place, last}, {{layer.PosXD(), layer.PosYD()}, back}});
     }
+    fLast = std::make_shared<TWay>(way);
+    fPlaces = std::move(places);
 }
 
 }

@@ -30,6 +30,8 @@ public:
 
 private:
     struct TWay;
+    struct TShift;
+    using TUnit = std::vector<int>; // layers that keep their places to each other
     struct TPlace {
         TDPoint Position;
         std::optional<TDPoint> BroughtBack; // onto the picture, from its spot
@@ -39,8 +41,11 @@ private:
         TPlace Before, Now;
     };
 
-    std::vector<int> UnitsOfUpright(bool isQuarter, const TRect& picture) const;
-    void StayUpright(const TWay& way, const std::vector<int>& units);
+    std::vector<TUnit> UprightUnits(bool isQuarter, const TRect& picture) const;
+    // Null when it has been moved since.
+    const TPlaces* LastTurnOf(const TPXLayer& layer) const;
+    TShift ShiftOf(const TUnit& unit, const TWay& way, bool goesOn) const;
+    void StayUpright(const std::vector<TUnit>& units, const TWay& way);
 
     TPixolanView& fView;
     // The last turn, which may be taken back.

@@ -174,25 +174,16 @@ void TPXRotateToolInteraction::KeepOriginal() {
     const TDPoint size = layer.IsOriginalSize() ? TDPoint() : TDPoint(layer.WidthD(), layer.HeightD());
     fOriginalBounds = {layer.PosXD(), layer.PosYD(), layer.PosXD() + size.X, layer.PosYD() + size.Y};
     fOriginalTurn = layer.Rotate();
-    KeepPlacesOfOthers();
+    KeepOthers();
 }
 
 // Each turn of the background takes them along.
-void TPXRotateToolInteraction::KeepPlacesOfOthers() {
+void TPXRotateToolInteraction::KeepOthers() {
     fOthers.clear();
     for (int i = 1; fLayer.Index() == 0 && i < fParent.LayersCount(); ++i) {
-        TPXLayer& other = fParent.GetLayer(i);
-        std::shared_ptr<TStream> figure;
-        if (other.Kind() != pxlkImage) {
-            figure = std::make_shared<TMemoryStream>();
-            other.SaveToStream(*figure, true, /*uncompressed*/ -2, MemoryLayerVersion);
-        }
-        fOthers.push_back({{fParent, i},
-                           {other.PosXD(), other.PosYD()},
-                           other.Cropped(),
-                           other.Rotate(),
-                           other.Flip(),
-                           figure});
+        auto record = std::make_unique<TMemoryStream>();
+        fParent.GetLayer(i).SaveToStream(*record, /*metaOnly=*/true, TIOFileType{}, MemoryLayerVersion);
+        fOthers.push_back({{fParent, i}, std::move(record)});
     }
 }
 
@@ -201,19 +192,10 @@ void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
     layer.SetRotate(fOriginalTurn);
     layer.SetBounds(fOriginalBounds.Left, fOriginalBounds.Top, fOriginalBounds.Width(),
                     fOriginalBounds.Height());
-    for (const TPlace& place : fOthers)
-        if (TPXLayer* other = place.Layer.Layer()) {
-            if (place.Figure) {
-                place.Figure->SetPosition(0);
-                other->LoadFromStream(*place.Figure);
-                continue;
-            }
-            other->SetRotate(place.Rotate);
-            if (other->Flip() != place.Flip)
-                other->SetFlip(place.Flip);
-            other->MoveTo(place.Position.X, place.Position.Y);
-            if (other->Cropped() != place.IsCropped)
-                other->SetCropped(place.IsCropped);
+    for (const TOther& other : fOthers)
+        if (TPXLayer* each = other.Layer.Layer()) {
+            other.Record->SetPosition(0);
+            each->LoadFromStream(*other.Record);
         }
 }
 
@@ -279,7 +261,7 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
     if (!fOwnChanges && changeSource != LayersChanged)
         Forget();
     else if (!fOwnChanges && fOriginalBitmap)
-        KeepPlacesOfOthers(); // the user has moved one
+        KeepOthers(); // the user has moved one
     TPXUserInteraction::ImageChanged(changeSource);
 }
 

@@ -48,19 +48,15 @@ public:
 
 private:
     enum class TQuality : uint8_t { Preview, Full };
-    struct TPlace {
+    struct TOther {
         TLayerRef Layer;
-        TDPoint Position;
-        bool IsCropped;
-        double Rotate;
-        TFlipDir Flip;
-        std::shared_ptr<TStream> Figure; // the layer's record, unless it is a picture
+        std::unique_ptr<TStream> Record; // without pixels
     };
 
     void Drag(TShiftState shift, TPoint point);
     void UpdateImage(TQuality quality);
     void KeepOriginal();
-    void KeepPlacesOfOthers();
+    void KeepOthers();
     void PutSourceIntoView(TQuality quality);
     void RestoreZoom();
     void FinishDraft();
@@ -81,7 +77,7 @@ private:
     std::optional<TPXOperation> fUndoStep;     // that was saved with it
     TDRect fOriginalBounds;                    // without a size where the layer had that of its bitmap
     double fOriginalTurn = 0;                  // the layer's own
-    std::vector<TPlace> fOthers;               // the layers above a background
+    std::vector<TOther> fOthers;               // the layers above a background
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
     bool fImageIsPreview = false;              // the view holds a draft, or an older angle
     std::optional<double> fActualZoom;         // while the view shows the small one
