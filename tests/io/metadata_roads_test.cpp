@@ -166,6 +166,28 @@ TEST_F(MetadataRoads, AFormatSaysWhatItsFilesCarry) {
     }
 }
 
+TEST_F(MetadataRoads, WhatCouldNotBeWrittenIntoAFileIsTold) {
+    const QString page = Path("a.tif"), photo = Path("a.jpg"), noFolder = Path("none/a");
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    for (const QString& file : {page, photo})
+        io.SaveToFile(file, 0);
+    const std::pair<const char*, std::function<bool()>> cases[] = {
+        {"no such page", [&] { return io.InjectTIFFEXIF(page, 1); }},
+        {"no such file", [&] { return io.InjectTIFFEXIF(Path("none.tif"), 0); }},
+        {"TIFF, no such folder", [&] { return io.InjectTIFFEXIF(page, noFolder, 0); }},
+        {"JPEG, no such folder", [&] { return io.InjectJpegEXIF(photo, noFolder); }},
+        {"no DICOM file", [&] { return io.InjectDICOMTags(page); }},
+    };
+    for (const auto& [what, inject] : cases) {
+        ASSERT_TRUE(io.InjectTIFFEXIF(page, 0));
+        EXPECT_FALSE(io.Aborting()) << what;
+        EXPECT_FALSE(inject()) << what;
+        EXPECT_TRUE(io.Aborting()) << what;
+        EXPECT_FALSE(io.FailureText().isEmpty()) << what;
+    }
+}
+
 TEST_F(MetadataRoads, WhatIsEmptiedLeavesThePageThatItIsPutInto) {
     const QString page = Path("a.tif");
     TPixolanIO io;

@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileDialog>
+#include <QFontDatabase>
 #include <QFontDialog>
 #include <QLabel>
 #include <QLineEdit>
@@ -112,6 +113,35 @@ TEST(FontDialog, ChangesOnlyWhatTheUserEdits) {
         EXPECT_TRUE(ExecuteFontDialog(font));
         EXPECT_EQ(font, expected) << height << " became " << font.Height();
     }
+}
+
+// Their upright style is called "Book", and isn't the first.
+TEST(FontDialog, KeepsTheStyleWithAnotherSizeAndAnotherFamily) {
+    const QStringList families = {"DejaVu Serif", "Liberation Sans", "DejaVu Sans"};
+    for (const QString& family : families)
+        ASSERT_TRUE(QFontDatabase::families().contains(family));
+    for (const TFontStyles style : {TFontStyles{}, TFontStyles{fsBold}, TFontStyles{fsItalic}})
+        for (const QString& family : families)
+            for (const QString& other : families) {
+                TFont font;
+                font.SetName(family);
+                font.SetStyle(style);
+                QTimer::singleShot(0, qApp, [&] {
+                    auto* dialog = qobject_cast<QFontDialog*>(QApplication::activeModalWidget());
+                    ASSERT_TRUE(dialog);
+                    const auto lists = dialog->findChildren<QListView*>();
+                    ASSERT_EQ(lists.size(), 3); // family, style, size
+                    QAbstractItemModel& names = *lists[0]->model();
+                    lists[0]->setCurrentIndex(
+                        names.match(names.index(0, 0), Qt::DisplayRole, other, 1, Qt::MatchExactly).value(0));
+                    lists[2]->setCurrentIndex(lists[2]->model()->index(9, 0));
+                    dialog->accept();
+                });
+                ASSERT_TRUE(ExecuteFontDialog(font, {}));
+                EXPECT_EQ(font.Name(), other);
+                EXPECT_EQ(font.Style().ToBits(), style.ToBits())
+                    << family.toStdString() << " to " << other.toStdString();
+            }
 }
 
 TEST(ColorDialog, ChangesOnlyWhatTheUserEdits) {

@@ -4,6 +4,7 @@
 #include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"
@@ -83,8 +84,10 @@ void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian)
 
 static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, int pageIndex) {
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
-    if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size()))
+    if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size())) {
+        ReportFailureReason("TIFF: the file is damaged, or has no such page");
         return false;
+    }
     params.EXIF_IsOffMap = true; // this picture may lie elsewhere
     PutEXIFIntoPage(tree->Pages[size_t(pageIndex)], params, tree->LittleEndian);
     WriteTIFFTree(target, *tree, tree->Pages);

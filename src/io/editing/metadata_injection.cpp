@@ -1,5 +1,6 @@
 // Writing the parameters' metadata into a file whose pixels stay as they are.
 #include "codecs/dicom/dicom.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
@@ -14,18 +15,23 @@ using TInjection = std::function<bool(TStream& input, TStream& output)>;
 // The result is written beside the output, so it doesn't matter whether the two names are one file.
 static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
                            const TInjection& inject) {
-    TFileStream input(inputFileName, fmOpenRead);
-    try {
-        TFileReplacement output(outputFileName);
-        if (!inject(input, output.Stream()))
-            return false;
-        output.Commit();
-        if (inputFileName == outputFileName)
+    return io.RunOperation([&] {
+        TFileStream input(inputFileName, fmOpenRead);
+        bool isDone = false;
+        try {
+            TFileReplacement output(outputFileName);
+            isDone = inject(input, output.Stream());
+            if (isDone)
+                output.Commit();
+        } catch (const EPlatformError& error) {
+            isDone = false;
+            ReportFailureReason(error.Text());
+        }
+        if (!isDone)
+            io.SetAborting(true);
+        else if (inputFileName == outputFileName)
             NoteOwnChange(io, outputFileName);
-        return true;
-    } catch (const EPlatformError&) {
-        return false;
-    }
+    });
 }
 
 // JPEG
@@ -35,8 +41,7 @@ static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, con
     return io.RunOperation([&] {
         io.FinishWith(pxftAfterOther);
         io.DoStartWork(pxftBeforeOther);
-        if (!InjectIntoFile(io, inputFileName, outputFileName, inject))
-            io.SetAborting(true);
+        InjectIntoFile(io, inputFileName, outputFileName, inject);
     });
 }
 
@@ -75,10 +80,11 @@ bool TPixolanIO::InjectJpegEXIF(TStream& input, TStream& output) {
 // TIFF
 
 bool TPixolanIO::InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex) {
-    return CheckFileExists(inputFileName) &&
-           InjectIntoFile(*this, inputFileName, outputFileName, [=, this](TStream& input, TStream& output) {
-               return InjectTIFFEXIF(input, output, pageIndex);
-           });
+    if (!CheckFileExists(inputFileName))
+        return RefuseWork(inputFileName + " isn't there");
+    return InjectIntoFile(*this, inputFileName, outputFileName, [=, this](TStream& input, TStream& output) {
+        return InjectTIFFEXIF(input, output, pageIndex);
+    });
 }
 
 bool TPixolanIO::InjectTIFFEXIF(const QString& fileName, int pageIndex) {

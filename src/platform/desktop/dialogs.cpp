@@ -4,6 +4,7 @@
 #include <QColorDialog>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QFontDatabase>
 #include <QFontDialog>
 #include <QFontInfo>
 #include <QInputDialog>
@@ -143,6 +144,21 @@ std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prom
     return answer ? std::optional(int(items.indexOf(*answer))) : std::nullopt;
 }
 
+// By its name, as families have names of their own for the upright style: without it, the dialog falls to the
+// first of the list, which may be slanted and narrow.
+static QFont WithNearestStyle(QFont font) {
+    const QString family = font.family();
+    const auto distance = [&](const QString& name) {
+        const QFont style = QFontDatabase::font(family, name, 12);
+        return (style.italic() != font.italic() ? 10'000 : 0) + std::abs(style.weight() - font.weight()) +
+               (name.contains("Condensed") || name.contains("Narrow") ? 5'000 : 0);
+    };
+    const QStringList styles = QFontDatabase::styles(family);
+    if (const auto nearest = std::ranges::min_element(styles, {}, distance); nearest != styles.end())
+        font.setStyleName(*nearest);
+    return font;
+}
+
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     // The list shows what stands in for a family that isn't installed.
     QFont initial(QFontInfo(ToQFont(font)).family(), std::max(std::abs(font.Size()), 1));
@@ -150,8 +166,20 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     initial.setItalic(font.Style().Has(fsItalic));
     initial.setUnderline(font.Style().Has(fsUnderline));
     initial.setStrikeOut(font.Style().Has(fsStrikeOut));
-    QFontDialog dialog(initial, QApplication::activeWindow());
+    QFontDialog dialog(WithNearestStyle(initial), QApplication::activeWindow());
     const QFont shown = dialog.currentFont();
+    QFont last = shown;
+    QObject::connect(&dialog, &QFontDialog::currentFontChanged, &dialog, [&](const QFont& current) {
+        // Another family goes on in the style that the last one had.
+        const bool isOther = current.family() != last.family();
+        const QFont before = std::exchange(last, current);
+        if (!isOther)
+            return;
+        QFont next = current;
+        next.setWeight(before.weight());
+        next.setItalic(before.italic());
+        dialog.setCurrentFont(WithNearestStyle(next));
+    });
     Place(dialog, place);
     if (!ExecuteModal(dialog))
         return false;
