@@ -39,6 +39,20 @@ void ExpectBox(const TRect& found, const TRect& box, const QString& what) {
         << what.toStdString() << testing::PrintToString(found);
 }
 
+TRect LettersOf(const QImage& picture) {
+    const QRect box = InkOf(picture);
+    return Bounds(box.x(), box.y(), box.width(), box.height());
+}
+
+TRect LettersOf(TPXLayer& layer) {
+    TPlacedBitmap look = LookOf(layer, nullptr, {1, 1}, {});
+    TPXBitmap sheet(kSize, kSize, clWhite);
+    sheet.MergeWithAlpha(look.Change(), look.Rect().Left, look.Rect().Top);
+    TBitmap plain;
+    sheet.AssignTo(plain);
+    return LettersOf(plain.AsImage());
+}
+
 }
 
 TEST(LayersAsSvg, ShowWhatIsPainted) {
@@ -87,18 +101,6 @@ TEST(LayersAsSvg, AFlippedTextIsMirrored) {
 }
 
 TEST(LayersAsSvg, TurnedTextStandsWhereItIsPainted) {
-    const auto lettersOf = [](const QImage& picture) {
-        const QRect box = InkOf(picture);
-        return Bounds(box.x(), box.y(), box.width(), box.height());
-    };
-    const auto shown = [&](TPXLayer& layer) {
-        TPlacedBitmap look = LookOf(layer, nullptr, {1, 1}, {});
-        TPXBitmap sheet(kSize, kSize, clWhite);
-        sheet.MergeWithAlpha(look.Change(), look.Rect().Left, look.Rect().Top);
-        TBitmap plain;
-        sheet.AssignTo(plain);
-        return lettersOf(plain.AsImage());
-    };
     for (int angle : {0, 90, 270, 30})
         for (int side : {0, 1, 2})
             for (TFlipDir flip : {fdNone, fdHorizontal, fdVertical}) {
@@ -112,10 +114,23 @@ TEST(LayersAsSvg, TurnedTextStandsWhereItIsPainted) {
                 const QString svg = layer->GetAsSVG();
                 TPXTextLayer back(nullptr);
                 back.SetAsSVG(svg);
-                const TRect painted = shown(*layer);
-                ExpectBox(lettersOf(AsRead(svg)), painted, look);
-                ExpectBox(shown(back), painted, look + " back");
+                const TRect painted = LettersOf(*layer);
+                ExpectBox(LettersOf(AsRead(svg)), painted, look);
+                ExpectBox(LettersOf(back), painted, look + " back");
             }
+}
+
+TEST(LayersAsSvg, TheLabelOfALineStandsWhereItIsPainted) {
+    for (const TPXLineLabelPos position : {pxlpAbove, pxlpBelow, pxlpAutoAbove, pxlpAtEnd})
+        for (const char* points : {"30,100,170,100", "170,100,30,100", "40,60,160,140"}) {
+            const QString look =
+                QStringLiteral("LinePoints=%1|LabelPosition=%2").arg(points).arg(int(position));
+            const auto layer = LayerWith(
+                pxlkLine, "LineColor=clWhite|LineWidth=3|LabelText=HLH|FontName=Arial|FontSize=14|" + look);
+            const TRect painted = LettersOf(*layer);
+            EXPECT_GT(painted.Width(), 10);
+            ExpectBox(LettersOf(AsRead(layer->GetAsSVG())), painted, look);
+        }
 }
 
 TEST(LayersAsSvg, TextThatItsBoxCutsOffComesBackAsText) {

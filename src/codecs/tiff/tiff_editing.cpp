@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "codecs/exif/exif_block.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
-#include "codecs/failure_reasons.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"

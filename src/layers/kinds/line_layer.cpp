@@ -370,6 +370,10 @@ void TPXLineLayer::ExportEnd(const TPXEndShapeDrawInfo& shape, TDPoint tip, TPXL
     }
 }
 
+bool TPXLineExport::TLabel::IsLevel() const {
+    return NormalizeAngleInt(RoundCoordinate(Rotation)) == 0;
+}
+
 TPXLineExport TPXLineLayer::ExportLayout() {
     Settle();
     TPXLineExport layout;

@@ -28,6 +28,9 @@ struct TPXLineExport {
         int BorderWidth = 0;
         TPXAlignment Alignment = pxjCenter;
         double Rotation = 0; // of the text
+
+        // Then the text begins at the height of TextPos. Along the line, the rectangle reaches further down.
+        bool IsLevel() const;
     };
     std::vector<TEnd> Ends;
     std::optional<TLabel> Label;

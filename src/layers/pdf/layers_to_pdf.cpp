@@ -171,9 +171,8 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
         page.Shape(label->Rect, {.Shape = fLabelShape,
                                  .Border = {fBorderColor, label->BorderWidth},
                                  .Fill = {.Color = label->FillColor, .Opacity = FillOpacity()}});
-        // The rectangle of a level label along the line reaches further down than its text.
         const TDRect box = label->Rect;
-        if (NormalizeAngleInt(RoundCoordinate(label->Rotation)) != 0)
+        if (!label->IsLevel())
             page.Text(box, label->Text, {pxjCenter, pxlCenter, label->Rotation});
         else if (label->Alignment == pxjCenter)
             page.Text({box.Left, double(label->TextPos.Y), box.Right, box.Bottom}, label->Text, {pxjCenter});

@@ -148,8 +148,12 @@ QString TPXLineLayer::GetAsSVG() {
                              .FillOpacity = FillOpacity()};
         const int margin = label->BorderWidth > 0 ? TextMargin(LabelBorderColor(), label->BorderWidth) : 0;
         svg += SvgShape(LabelShape(), label->Rect, frame);
-        svg += SvgTextBox(label->Text, LabelFont(),
-                          {label->Rect, label->Alignment, pxlCenter, label->Rotation, margin}, {}, false);
+        TSvgTextPlace place{label->Rect, label->Alignment, pxlCenter, label->Rotation, margin};
+        if (label->IsLevel()) {
+            place.Box.Top = label->TextPos.Y - margin;
+            place.Layout = pxlTop;
+        }
+        svg += SvgTextBox(label->Text, LabelFont(), place, {}, false);
     }
     return SvgLink(Faded(svg, opacity), URL());
 }
