@@ -1029,6 +1029,11 @@ TEST_F(LayerStack, PicturesTurnAsTheyAreSeenWhateverTurnTheyHave) {
                     view.Proc().Undo();
                     EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), before);
                 }
+                if (index == 0)
+                    continue; // below the other
+                view.LayersRotateAll(90, true, false);
+                EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32),
+                          before.transformed(steps[0].Expected));
             }
 }
 

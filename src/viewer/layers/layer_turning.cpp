@@ -29,6 +29,11 @@ void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture) {
         layer.SetCropped(true);
 }
 
+// It is mirrored after it is turned.
+void TurnAsSeen(TPXLayer& layer, double degrees) {
+    layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
+}
+
 // Where a point of the picture has come to.
 struct TLayersOnTurned::TWay {
     TPXTurn Turn;
@@ -61,7 +66,7 @@ struct TLayersOnTurned::TShift {
 
 namespace {
 
-// A layer is mirrored after it is turned. To mirror it the other way, too, is to turn it upside down.
+// To mirror a layer the other way, too, is to turn it upside down.
 void MirrorLayer(TPXLayer& layer, TFlipDir direction) {
     if (layer.Flip() == fdNone) {
         layer.SetFlip(direction);
@@ -77,7 +82,7 @@ void TurnLayer(TPXLayer& layer, const TPXTurn& turn) {
         MirrorLayer(layer, fdHorizontal);
     if (turn.FlipVertical)
         MirrorLayer(layer, fdVertical);
-    layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? turn.Angle : -turn.Angle));
+    TurnAsSeen(layer, turn.Angle);
 }
 
 // In a box that is turned, they look turned without being so, and have sharper edges. With locked proportions

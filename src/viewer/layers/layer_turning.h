@@ -18,6 +18,8 @@ struct TPXTurn;
 bool IsUpon(const TPXLayer& layer, const TRect& picture);
 // What lay upon the picture ends at its edge, wherever that is now.
 void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
+// The way that one sees it turn, also when it is mirrored.
+void TurnAsSeen(TPXLayer& layer, double degrees);
 
 // What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
 // upright, and with them the frames that they stand in, and so do shapes at a slant.

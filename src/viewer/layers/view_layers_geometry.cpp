@@ -10,6 +10,7 @@
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_scaling.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/tool_support.h"
 
@@ -84,8 +85,7 @@ void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRo
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_RotateLayers, fixRotations ? pxuObjectsAndLayers : pxuLayer,
                    pxopRotateLayers);
     const TControlScope lock = LockedUpdate();
-    ChangeUnlockedLayers(selectedOnly,
-                         [&](int, TPXLayer& layer) { layer.SetRotate(layer.Rotate() + degrees); });
+    ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) { TurnAsSeen(layer, degrees); });
     if (fixRotations)
         LayersFixRotations(selectedOnly ? pxliSelected : pxliAll);
 }
