@@ -3,7 +3,8 @@
 find_path(COLIBRE_FOLDER images_colibre_svg.zip PATH_SUFFIXES share/libreoffice/share/config REQUIRED)
 find_path(BREEZE_FOLDER breeze/actions/22 PATH_SUFFIXES share/icons REQUIRED)
 
-# From 2000 on. Plain names are Colibre's; "-" leaves a number out.
+# From 2000 on. Plain names are Colibre's; "-" leaves a number out. 2078 is a line's start shape, which stands
+# where the mouse ended.
 set(toolbar_images
   # 2000
   charfontname bold italic underline scaletext alignleft alignright alignhorizontalcenter alignblock
@@ -27,7 +28,7 @@ set(toolbar_images
   bezierclose breeze:exchange-positions-clockwise breeze:tool_curve
   # 2070
   breeze:draw-line sendtoback objectbackone objectforwardone bringtofront objectalignleft breeze:snap-angle
-  breeze:snap-angle linearrowstart linearrowend
+  breeze:snap-angle linearrowend linearrowstart
   # 2080
   bmpmask combine editdoc selectall viewformasgrid formatcolumns sortascending - breeze:folder-new
   setdocumentproperties
