@@ -295,6 +295,25 @@ TEST_F(LayerTools, AFileGetsTheFigureThatIsBeingDrawnAndNoMeasurement) {
     EXPECT_EQ(Points(), route);
 }
 
+TEST_F(LayerTools, LayersAreMergedWithoutTheMeasurementThatGoesOnAboveThem) {
+    const std::function<void()> ways[] = {[&] { view.LayersMergeSelected(true); },
+                                          [&] { view.LayersMergeAll(true); },
+                                          [&] { view.LayersMergeAll(false); }};
+    for (const auto& merge : ways)
+        for (const bool hasLayer : {false, true}) {
+            view.Assign(TPXBitmap(400, 300, clWhite));
+            if (hasLayer)
+                view.LayersAdd(pxsRectangle, TRect{10, 10, 50, 50}, clBlue, 0, clBlue);
+            view.SetMouseInteractGeneral({miMeasurePath});
+            Clicks({{20, 20}, {120, 20}});
+            Move({120, 90});
+            merge();
+            ASSERT_EQ(view.LayersCount(), 1);
+            EXPECT_EQ(view.PXBitmap()->Pixels(30, 30).r, hasLayer ? 0 : 255);
+            EXPECT_EQ(view.PXBitmap()->Pixels(80, 20).g, 255);
+        }
+}
+
 TEST_F(LayerTools, EachEditOfPointsCanBeEscapedAndUndone) {
     const TPoints corners{{100, 100}, {200, 100}, {200, 200}};
     view.LayersAdd(std::span(corners), false, clBlack, 2, clNone);

@@ -85,12 +85,15 @@ void TPixolanView::LayersMerge(int layer1, int layer2, bool removeUpperLayer) {
 }
 
 void TPixolanView::LayersMerge(const TPXArrayOfInteger& layers) {
+    if (layers.empty())
+        FinishEditing(); // a measurement is no layer
     const std::vector<int> indexes = layers.empty() ? LayersOf(pxliAll) : layers;
     if (indexes.size() > 1)
         MergeLayers(indexes, true, layers.empty());
 }
 
 void TPixolanView::LayersMergeSelected(bool includeBackground) {
+    FinishEditing();
     std::vector<int> indexes = LayersOf(pxliSelected);
     if (indexes.empty())
         return;
@@ -116,6 +119,7 @@ void TPixolanView::LayersMergeTo(int layer1, int layer2, TPXBitmap& destination)
 // Flattening
 
 void TPixolanView::LayersMergeAll(bool alphaCompositing) {
+    FinishEditing();
     if (LayersCount() < 2)
         return;
     if (alphaCompositing) {
@@ -123,7 +127,6 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
         return;
     }
     WaitForImageReady();
-    LayersCancelEditor(true);
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers);
     const TPXRectangle place = LayersRect(false, false);
     TPXBitmap flat;
