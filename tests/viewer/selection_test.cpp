@@ -235,6 +235,26 @@ TEST_F(Selection, IsCutWithAPictureThatShrinks) {
     EXPECT_EQ(view.CalcSelectionArea(pxuPixels), 50 * 50);
 }
 
+TEST_F(Selection, EndsWhenItsPictureIsTurnedAndComesBackWithThat) {
+    const std::function<void(TPixolanProc&)> turns[] = {
+        [](TPixolanProc& proc) { proc.Rotate(90); },
+        [](TPixolanProc& proc) { proc.RotateAndCrop(2, pxrFast, -1, pxcaAngledPhoto); },
+        [](TPixolanProc& proc) { proc.Flip(fdHorizontal); }};
+    view.Proc().SetAutoUndo(true);
+    for (const bool isAlone : {true, false}) {
+        if (!isAlone)
+            view.LayersAdd(pxsRectangle, TRect{5, 5, 20, 20}, clRed, 1, clRed);
+        view.SetLayersCurrentEx(0, true, true, true);
+        for (const auto& turn : turns) {
+            view.Select(10, 10, 50, 30);
+            turn(view.Proc());
+            EXPECT_FALSE(view.Selected());
+            view.Proc().Undo();
+            EXPECT_EQ(view.SelectedRect(), (TPXRectangle{10, 10, 40, 20}));
+        }
+    }
+}
+
 TEST_F(Selection, OutlivesAZoomRectangleThatIsGivenUp) {
     view.Select(10, 10, 30, 30);
     view.SetMouseInteractGeneral({miSelectZoom});

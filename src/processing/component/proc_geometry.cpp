@@ -27,6 +27,12 @@ QString TurnCaption(TMsgLanguageWords word, double angle) {
     return LookupMsgWord(word) + FormatText(QStringLiteral(" %d%s"), int(NegateAngleDeg(angle)), QChar(176));
 }
 
+// What was selected lies elsewhere now, or is no more.
+void EndSelection(TPXProcessedView* view) {
+    if (view && view->Selected())
+        view->Deselect();
+}
+
 }
 
 // ---- Rotation ----
@@ -45,6 +51,7 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
         [&](TPXBitmap& bitmap) {
             bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
                             OwnProgress());
+            EndSelection(fView.get());
         },
         TurnedBy({.Angle = angle}), pxtRotating);
 }
@@ -63,12 +70,16 @@ void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rat
                              : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
             if (size.Width > 0 && size.Height > 0)
                 bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
+            EndSelection(fView.get());
         },
         TurnedBy({.Angle = angle}), pxtRotating);
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {
-    const auto flip = [&](TPXBitmap& bitmap) { FlipBitmap(bitmap, direction); };
+    const auto flip = [&](TPXBitmap& bitmap) {
+        FlipBitmap(bitmap, direction);
+        EndSelection(fView.get());
+    };
     if (direction == fdNone)
         ProcessWholeImage({}, {}, pxopNoUndo, flip);
     else if (direction == fdHorizontal)
@@ -152,8 +163,7 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
         [&](TPXBitmap& bitmap) {
             bitmap.AlphaChannel();
             CropToMask(mask, fillColor, true);
-            if (fView)
-                fView->Deselect();
+            EndSelection(fView.get());
         },
         FramedAt({double(mask.X1), double(mask.Y1)}));
 }
@@ -175,8 +185,7 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
                 bitmap.AlphaChannel();
             CropToMask(mask, fillColor, bitmap.HasAlphaChannel());
         }
-        if (fView)
-            fView->Deselect();
+        EndSelection(fView.get());
     };
     if (transparencyOnly)
         ProcessWholeImage({}, PXMsg_CropToSelection, pxopCropSel, crop);
