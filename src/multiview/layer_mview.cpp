@@ -1,5 +1,8 @@
 #include "multiview/layer_mview.h"
 
+#include <algorithm>
+
+#include "layers/model/layer_look.h"
 #include "multiview/grid/cell.h"
 #include "multiview/loading/entry_reader.h"
 #include "platform/text/text.h"
@@ -123,7 +126,18 @@ std::unique_ptr<TPXBitmap> TPixolanLayerMView::DrawEntry(int idx, TSize box) {
     TPXLayer* layer = LayerAt(idx);
     if (!layer)
         return nullptr;
-    if (layer->Kind() == pxlkImage) {
+    const bool isPicture = layer->Kind() == pxlkImage;
+    if (isPicture && layer->Bitmap()->IsEmpty())
+        return nullptr;
+    if (layer->Flip() != fdNone || (isPicture && layer->Rotate() != 0)) {
+        const TRect seen = CoveredRect(*layer);
+        const double scale =
+            std::min({1.0, double(box.Width) / seen.Width(), double(box.Height) / seen.Height()});
+        return ReduceToThumbnail(
+            *LookOf(*layer, nullptr, {scale, scale}, {.Feathers = false, .Shades = false}), box,
+            ThumbnailResampleFilter);
+    }
+    if (isPicture) {
         TPixolanView& viewer = *AttachedPixolanView();
         return ReduceToThumbnail(*layer->Bitmap(), box, ThumbnailResampleFilter,
                                  viewer.IO().ParamsOf(*viewer.GetLayer(0).Bitmap()));

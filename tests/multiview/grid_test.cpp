@@ -1062,6 +1062,24 @@ TEST_F(LayerList, ASmallStickerIsShownAsItIs) {
     EXPECT_EQ(BoxOfColor(view.grab().toImage(), Qt::red).size(), QSize(16, 16));
 }
 
+TEST_F(LayerList, APictureIsTurnedAndMirroredThereAsOneSeesIt) {
+    TPixolanView viewer;
+    viewer.Assign(TPXBitmap(80, 80, clWhite));
+    TPXBitmap flag(20, 10, clRed);
+    flag.FillRect(0, 0, 4, 9, clBlue);
+    TPXLayer& layer = viewer.GetLayer(viewer.LayersAdd(flag, 10, 10));
+    layer.SetRotate(90);
+    layer.SetFlip(fdVertical);
+    view.SetAttachedPixolanView(&viewer);
+    view.SetStyle(pxmsFlat);
+    view.SetZoom(100);
+    ASSERT_EQ(ColorShown(0), Qt::red);
+    const QImage shown = view.grab().toImage();
+    const QRect red = BoxOfColor(shown, Qt::red), blue = BoxOfColor(shown, Qt::blue);
+    EXPECT_EQ(red.size(), QSize(10, 15));
+    EXPECT_EQ(blue, QRect(red.left(), red.top() - 5, 10, 5));
+}
+
 TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
     auto viewer = std::make_unique<TPixolanView>();
     viewer->Assign(NumberedPicture(10, 100, 100));
