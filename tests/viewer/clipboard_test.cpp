@@ -259,6 +259,27 @@ TEST(ProcClipboard, LayersOverTheEdgeOfALargePictureAreSeenOnASmallOneAndStayOnO
     }
 }
 
+TEST(ProcClipboard, ACopyLiesBesideItsOriginalUnlessThatCoversThePicture) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(160, 120, clWhite));
+    TPXBitmap retouched(160, 120, clLime);
+    view.LayersAdd(retouched, 0, 0);
+    view.LayersAdd(pxsRectangle, Bounds(20, 30, 40, 20), clNone, 0, clRed);
+    view.LayersAdd(pxsEllipse, Bounds(118, 30, 40, 20), clNone, 0, clRed);
+    const std::vector<TRect> copies[] = {{Bounds(0, 0, 160, 120)},
+                                         {Bounds(30, 40, 40, 20), Bounds(40, 50, 40, 20)},
+                                         {Bounds(108, 40, 40, 20)}};
+    for (int original = 1; original <= 3; ++original) {
+        view.SetLayersSelectedList({original});
+        ASSERT_TRUE(view.Proc().CopyToClipboard(pxcpLayer));
+        for (const TRect& place : copies[original - 1])
+            EXPECT_EQ(view.GetLayer(view.Proc().PasteLayersFromClipboard()).LayerRect(), place) << original;
+    }
+    view.SetLayersSelectedList({2});
+    ASSERT_TRUE(view.Proc().CutToClipboard(pxcpLayer));
+    EXPECT_EQ(view.GetLayer(view.Proc().PasteLayersFromClipboard()).LayerRect(), Bounds(20, 30, 40, 20));
+}
+
 TEST(ProcClipboard, AGroupKeepsItsArrangementOnAPictureThatHasNoRoomForIt) {
     const std::vector<TRect> places{Bounds(10, 20, 60, 50), Bounds(90, 30, 50, 20), Bounds(150, 90, 8, 8)};
     TPixolanView from, to;

@@ -1,8 +1,10 @@
 // TPixolanProc: copying, cutting and pasting layers.
 #include "viewer/services/layer_clipboard.h"
 
+#include <algorithm>
 #include <map>
 #include <numeric>
+#include <optional>
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -88,6 +90,31 @@ void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
     }
 }
 
+// A copy that covers its original wouldn't be noticed, so it lies a little beside that. Only one that covers
+// the whole picture is meant to fit there.
+void UncoverOriginal(TPixolanView& view, int firstPasted) {
+    if (firstPasted >= view.LayersCount())
+        return;
+    const TPXLayer& first = view.GetLayer(firstPasted);
+    const auto coversAnother = [&] {
+        for (int i = 1; i < firstPasted; ++i)
+            if (const TPXLayer& each = view.GetLayer(i);
+                each.Kind() == first.Kind() && CoveredRect(each) == CoveredRect(first))
+                return true;
+        return false;
+    };
+    const TRect place = CoveredRect(first);
+    const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
+    if (picture && Intersection(place, *picture) == *picture)
+        return;
+    const int step = RoundCoordinate(std::max(1000 / view.Zoom(), 10.0)); // so many pixels of the screen
+    const int right = picture && place.Right + step > picture->Right ? -step : step,
+              down = picture && place.Bottom + step > picture->Bottom ? -step : step;
+    for (int others = firstPasted; others > 0 && coversAnother(); --others)
+        for (int i = firstPasted; i < view.LayersCount(); ++i)
+            view.GetLayer(i).MoveTo(view.GetLayer(i).PosXD() + right, view.GetLayer(i).PosYD() + down);
+}
+
 }
 
 bool HasLayersToCopy(TPixolanView* view) {
@@ -133,6 +160,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
             BringOntoPicture(*view, first, *source);
+            UncoverOriginal(*view, first);
             // They were copied together, and are moved together.
             TPXArrayOfInteger pasted(size_t(view->LayersCount() - first));
             std::iota(pasted.begin(), pasted.end(), first);
