@@ -1,5 +1,6 @@
 #include "platform/desktop/message_box.h"
 
+#include <QAbstractButton>
 #include <QPointer>
 
 namespace pixolan {
@@ -9,6 +10,10 @@ QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon ic
                                            QMessageBox::StandardButton preset) {
     const QPointer<TMessageBox> box = new TMessageBox(icon, title, text, buttons, parent);
     box->setDefaultButton(preset);
+    // To save and to cancel there are Enter and Escape.
+    if (QAbstractButton* discard = box->button(QMessageBox::Discard);
+        discard && discard->shortcut().isEmpty())
+        discard->setText(u'&' + discard->text());
     const int answer = box->exec();
     if (!box)
         return QMessageBox::Cancel;
