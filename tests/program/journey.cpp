@@ -190,6 +190,24 @@ public:
             upright += columns.value(2) == "image" && columns.value(3).toInt() < columns.value(4).toInt();
         }
         EXPECT_EQ(upright, 10);
+
+        const auto awaitPage = [&](int page) {
+            Await("the page", [&] { return fView.IO().Params().ImageIndex() == page && !fView.Modified(); });
+        };
+        Look([&] {
+            fView.setFocus();
+            return true;
+        });
+        Press("Next");
+        awaitPage(1);
+        ChooseFromMenuBar({"Image", "Rotate Right"});
+        Await("the turned page", [&] { return fView.Modified(); });
+        Press("Next");
+        AwaitWindow("Workbench"); // which asks whether to save
+        Press("alt+d");
+        awaitPage(2);
+        Press("Prior");
+        awaitPage(1);
     }
 
     void TakeFrameFromFilm() {

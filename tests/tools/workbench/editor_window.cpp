@@ -128,6 +128,11 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
+    // Documents know these keys themselves.
+    view.OnVirtualKey = [](TPixolanView& picture, uint32_t key, uint32_t, bool isDown) {
+        if (isDown && (key == VK_PRIOR || key == VK_NEXT) && !picture.IsPdfViewerEnabled())
+            picture.IO().Seek(key == VK_PRIOR ? pxioSeekPrior : pxioSeekNext);
+    };
     // Who pastes or adds a picture goes on with that, also right after a click in the folder, and wants to
     // move it to its place.
     view.OnActionExecute = [&view](TPXView&, QObject& command, int) {
