@@ -83,6 +83,17 @@ TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {
     return blocks;
 }
 
+TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors) {
+    params.PutDpiIntoExif();
+    TMetadataBlocks blocks = MetadataToWrite(params, colors);
+    if (blocks.Exif.isEmpty()) {
+        TIOParams resolution;
+        resolution.SetFileDpi(params.ExactDpiX(), params.ExactDpiY());
+        blocks.Exif = BuildExifBlock(resolution, false);
+    }
+    return blocks;
+}
+
 void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params) {
     if (params.GetMetaData) {
         if (!blocks.Exif.isEmpty())

@@ -39,6 +39,8 @@ struct TMetadataBlocks {
 };
 // `colors` is what profiles call those of the file.
 TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors);
+// The same for files that have no other place for the resolution: EXIF data say it, if need be alone.
+TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors);
 void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
 // For an EXIF orientation of 2 to 8: turns the picture, and the parameters say so.

@@ -62,7 +62,8 @@ TEST(EngineFormats, WebPQualityIsAShareOrPercent) {
     EXPECT_EQ(saved(0.75), saved(75));
     EXPECT_LT(saved(0.1).size(), saved(0.75).size());
 
-    TMemoryStream cut(saved(75).chopped(30));
+    const QByteArray file = saved(75);
+    TMemoryStream cut(file.left(file.indexOf("EXIF") - 30));
     EXPECT_FALSE(io.LoadFromStreamWebP(cut));
 }
 

@@ -103,6 +103,19 @@ TEST_F(MetadataRoads, ACommentKeepsItsUmlautsWhateverTheCameraLeftThere) {
     }
 }
 
+// Readers go by their version.
+TEST_F(MetadataRoads, DataThatAFileDidNotHaveAreValid) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    io.SaveToFile(Path("plain.jpg"), ioJPEG);
+    for (const char* date : {"2024:05:01 10:00:00", "2024:05:02 10:00:00"}) {
+        io.Params().EXIF_DateTimeOriginal = date;
+        EXPECT_TRUE(io.InjectJpegEXIF(Path("plain.jpg")));
+        EXPECT_EQ(Tag(Path("plain.jpg"), "DateTimeOriginal"), date);
+        EXPECT_EQ(Tag(Path("plain.jpg"), "ExifVersion"), "0232");
+    }
+}
+
 TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
     Exiftool({"-overwrite_original", "-GPSLatitude=47.5", "-GPSLatitudeRef=N", "-GPSLongitude=8.5",
               "-GPSLongitudeRef=E", "-GPSAreaInformation=at home", "-GPSDateStamp=2024:05:01", fPhoto});
@@ -422,6 +435,13 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
             EXPECT_EQ(again.Params().DpiX(), 1200) << scan << " as " << name;
             EXPECT_EQ(again.Params().EXIF_Artist, "Ada") << name;
         }
+    }
+    // A fresh scan has none.
+    io.Params().SetDefaultParams();
+    io.Params().SetDpi(200);
+    for (const char* name : {"e.webp", "e.heic", "e.jp2"}) {
+        io.SaveToFile(Path(name), 0);
+        EXPECT_EQ(Tag(Path(name), "XResolution"), "200") << name;
     }
 }
 

@@ -150,9 +150,8 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         params.Lossless ? std::nullopt : std::optional(float(std::clamp(quality, 0.0, 100.0))));
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
-    params.PutDpiIntoExif();
     stream.WriteBytes(AddWebPMetadata(file, {picture.Width(), picture.Height()},
-                                      picture.PixelFormat() == px32RGB, MetadataToWrite(params, "RGB ")));
+                                      picture.PixelFormat() == px32RGB, MetadataWithDpi(params, "RGB ")));
     NotifyProgress(progress, 100);
 }
 

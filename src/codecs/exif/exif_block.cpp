@@ -41,6 +41,7 @@ enum : uint16_t {
     ThumbnailLength = 514,
     ExifPointer = 34665,
     GPSPointer = 34853,
+    ExifVersion = 36864,
     MakerNote = 37500,
     InteroperabilityPointer = 40965,
 };
@@ -63,10 +64,10 @@ TTIFFDirectory* Target(TTIFFEntry* entry) {
     return entry && !entry->Chains.empty() && !entry->Chains[0].empty() ? &entry->Chains[0][0] : nullptr;
 }
 
-// Itself, or in the directory that it points to.
+// Itself, or in the directory that it points to. A version says nothing of the picture.
 bool HasValues(const TTIFFEntry& entry) {
     if (entry.Chains.empty())
-        return entry.Count() > 0;
+        return entry.Count() > 0 && entry.Tag != ExifVersion;
     return std::ranges::any_of(entry.Chains[0], [](const TTIFFDirectory& directory) {
         return std::ranges::any_of(directory.Entries, HasValues);
     });

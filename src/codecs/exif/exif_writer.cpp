@@ -169,9 +169,7 @@ void TFieldWriter::WritePage() {
 
 void TFieldWriter::WriteExif() {
     const TIOParams& p = fParams;
-    if (p.EXIF_ExifVersion.isEmpty())
-        fDirectory.AddTag(36864, tdUndefined, 0, 0); // no directory is without an entry
-    Version(36864, p.EXIF_ExifVersion);
+    Version(36864, p.EXIF_ExifVersion.isEmpty() ? "0232" : p.EXIF_ExifVersion); // which all such data have
     Version(40960, p.EXIF_FlashPixVersion);
     Text(36867, p.EXIF_DateTimeOriginal);
     Text(36868, p.EXIF_DateTimeDigitized);

@@ -210,8 +210,7 @@ static QByteArray PutProfile(QByteArray file, const QByteArray& profile) {
 }
 
 QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, const char* colors) {
-    params.PutDpiIntoExif();
-    TMetadataBlocks metadata = MetadataToWrite(params, colors);
+    TMetadataBlocks metadata = MetadataWithDpi(params, colors);
     const QByteArray mapPosition = TakeOutMapPosition(metadata.Exif);
     const QByteArray iptc =
         params.IPTC_Info().Count() > 0 ? params.IPTC_Info().SaveToStandardBuffer(false) : QByteArray();

@@ -166,8 +166,7 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
     if (fFileType == ioDDS)
         return EncodeDDS(frame);
     const bool isCMYK = frame.format() == QImage::Format_RGBX8888;
-    params.PutDpiIntoExif();
-    const TMetadataBlocks metadata = MetadataToWrite(params, isCMYK                ? "CMYK"
+    const TMetadataBlocks metadata = MetadataWithDpi(params, isCMYK                ? "CMYK"
                                                              : frame.depth() <= 16 ? "GRAY"
                                                                                    : "RGB ");
     const TFrameFacts facts{.Size = frame.size(),
