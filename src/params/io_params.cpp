@@ -103,9 +103,11 @@ void TIOParams::PutDpiIntoExif() {
 }
 
 QSizeF TIOParams::InchesOf(TSize pixels) const {
-    // Beyond that it is the resolution of what a microscope shows, and no paper's.
-    constexpr int MostOfScanners = 10'000;
-    const double perInch = fDpiX > MostOfScanners ? PXGlobalSettings().DefaultDpiX() : std::max(fDpiX, 1);
+    // Beyond that it is the resolution of what a microscope shows, and no paper's. Nor is that of a camera,
+    // which writes 72 for want of any.
+    constexpr int MostOfScanners = 10'000, OfCameras = 72;
+    const bool isNoPapers = fDpiX > MostOfScanners || (fDpiX == OfCameras && !EXIF_Make.isEmpty());
+    const double perInch = isNoPapers ? PXGlobalSettings().DefaultDpiX() : std::max(fDpiX, 1);
     return {pixels.Width / perInch, pixels.Height * PixelHeight() / perInch};
 }
 

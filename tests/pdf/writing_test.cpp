@@ -166,7 +166,6 @@ TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
     }
 }
 
-// Panoramas of phones say 72 dots an inch.
 TEST_F(PdfWriting, NoPageIsLargerThanReadersShow) {
     for (const bool hasLayers : {false, true}) {
         TPixolanView view;
@@ -177,6 +176,9 @@ TEST_F(PdfWriting, NoPageIsLargerThanReadersShow) {
         view.IO().Params().SetDpi(72);
         view.IO().SaveToFilePDF(file);
         EXPECT_THAT(Info(), HasSubstr("14400 x 36 pts"));
+        view.IO().Params().EXIF_Make = "Maker"; // then it only means that there is none
+        view.IO().SaveToFilePDF(file);
+        EXPECT_THAT(Info(), HasSubstr("4800 x 12 pts"));
     }
 }
 
