@@ -134,9 +134,8 @@ bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const 
     const bool isCallers = coding == params.WantedByCaller(&TIOFileForm::TIFF_Compression);
     const bool asksForBilevel =
         params.IsDepthSetByCaller() && params.BitsPerSample * params.SamplesPerPixel == 1;
-    const bool isBilevel = asksForBilevel || picture.PixelFormat() == px1g;
-    if (format.FileType == ioTIFF &&
-        ((IsFaxCoding(coding) && isBilevel) || (IsJpegCoding(coding) && isCallers)))
+    const bool isBilevel = asksForBilevel || (IsFaxCoding(coding) && picture.PixelFormat() == px1g);
+    if (format.FileType == ioTIFF && (isBilevel || (IsJpegCoding(coding) && isCallers)))
         return false;
     return format.Alpha != TAlphaKept::None || (format.FileType == ioBMP && params.BMP_HandleTransparency);
 }

@@ -559,6 +559,9 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
     view.IO().Params().TIFF_Compression = ioTIFF_G4FAX; // which colors don't get
     EXPECT_EQ(countQuestions("full.tif"), 0);
     EXPECT_NEAR(Shell("convert full.tif -format '%[fx:p{9,9}.a]' info:").toDouble(), 0.5, 0.01);
+    view.IO().Params().TIFF_Compression = ioTIFF_LZW;
+    view.IO().Params().AskForDepth(1, 1);
+    EXPECT_EQ(countQuestions("two colors.tif"), 1);
     view.IO().Params().AskForDepth(8, 1);
     EXPECT_TRUE(LosesTranslucentParts("few colors.png", view.IO()));
     EXPECT_EQ(countQuestions("few colors.png"), 1);
