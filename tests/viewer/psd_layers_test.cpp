@@ -10,6 +10,7 @@
 #include "io/pixolanio.h"
 #include "processing/pixolanproc.h"
 #include "support/printing.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
@@ -291,6 +292,7 @@ TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
     TPixolanView view, other;
     view.PXBitmap()->Allocate(20, 10, clBlue);
     view.PXBitmap()->SetAlpha(0, 9, 0);
+    view.PXBitmap()->SetAlpha(1, 9, 51);
     view.SetBackground(clRed);
     view.Update();
     view.LayersAdd(pxsRectangle, TRect{12, 2, 18, 8}, clLime, 1, clLime);
@@ -307,6 +309,8 @@ TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
     EXPECT_EQ(merged.Pixels(3, 3).g, 90);
     EXPECT_EQ(merged.Pixels(0, 9).ToColor(), clWhite);
     EXPECT_EQ(merged.Pixels(15, 5).ToColor(), clLime);
+    EXPECT_EQ(Shell(folder.path(), "convert 'large.PSB[0]' -format '%[fx:p{0,9}.a] %[hex:p{1,9}]' info:"),
+              "0 0000FF33");
     other.IO().Params().PSD_LoadLayers = true;
     ASSERT_TRUE(other.IO().LoadFromFile(name, true));
     EXPECT_EQ(Stack(other), stack);

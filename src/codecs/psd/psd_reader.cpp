@@ -471,7 +471,8 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
     });
     const bool hasTransparency = onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel();
     const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
-    if (!isKnown && fParams.PSD_HasPremultipliedAlpha && fHeader.Mode == psdRGB && picture.HasAlphaChannel())
+    const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
+    if (!isKnown && fParams.PSD_HasPremultipliedAlpha && isOfLight && picture.HasAlphaChannel())
         (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
     if (hasTransparency)
         TakeTransparency(picture, *onlyLayer);

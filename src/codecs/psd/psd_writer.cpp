@@ -26,7 +26,8 @@ struct TWrittenLayer {
 
 class TPsdWriter {
 public:
-    TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params);
+    // `alpha` is that of the merged picture, which lies on white where it is transparent.
+    TPsdWriter(TStream& stream, TPXBitmap& merged, const TPXBitmap* alpha, TIOParams& params);
     void Write(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress);
 
 private:
@@ -41,6 +42,7 @@ private:
 
     TStream& fStream;
     TPXBitmap& fMerged;
+    const TPXBitmap* fAlpha;
     TIOParams& fParams;
     TPSDHeader fHeader;
     std::vector<TWrittenLayer> fLayers;
@@ -70,10 +72,10 @@ static TPsdMode ModeOf(TPXPixelFormat format) {
     }
 }
 
-TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params)
-    : fStream(stream), fMerged(merged),
+TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, const TPXBitmap* alpha, TIOParams& params)
+    : fStream(stream), fMerged(merged), fAlpha(alpha),
       fParams(params), fHeader{.Version = params.PSD_LargeDocumentFormat ? 2 : 1,
-                               .Channels = merged.ChannelCount(),
+                               .Channels = merged.ChannelCount() + (alpha ? 1 : 0),
                                .Rows = merged.Height(),
                                .Columns = merged.Width(),
                                .Depth = merged.BitCount() / merged.ChannelCount(),
@@ -182,7 +184,8 @@ bool TPsdWriter::WriteLayerSection(TRowProgress& progress) {
     if (fLayers.empty())
         return true;
     TPsdLengthField layersLength(fStream, fHeader.LengthSize());
-    WriteBigEndian<int16_t>(fStream, int16_t(fLayers.size()));
+    // A negative number tells that the channel behind the colours is alpha.
+    WriteBigEndian<int16_t>(fStream, int16_t(fAlpha ? -int(fLayers.size()) : int(fLayers.size())));
     for (TWrittenLayer& layer : fLayers)
         WriteLayerRecord(layer);
     for (TWrittenLayer& layer : fLayers)
@@ -226,8 +229,10 @@ void TPsdWriter::WriteMergedImage(TRowProgress& progress) {
         white.SetPixelFormat(fMerged.PixelFormat());
     }
     std::vector<TPsdChannel> channels;
-    for (int channel = 0; channel < fHeader.Channels; ++channel)
+    for (int channel = 0; channel < fMerged.ChannelCount(); ++channel)
         channels.push_back({fParams.PSD_HasMergedImage ? &fMerged : &white, channel});
+    if (fAlpha)
+        channels.push_back({fAlpha, 0});
     WritePsdChannels(fStream, fHeader, channels, progress);
 }
 
@@ -248,11 +253,12 @@ void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         CheckWrittenSize("PSD", bitmap, params.PSD_LargeDocumentFormat ? 300'000 : 30'000);
         if (layers.empty() && !bitmap.HasAlphaChannel())
-            return TPsdWriter(stream, bitmap, params).Write({}, {}, progress);
-        // Beside layers, which only colours and greys can have, stands a picture without transparency.
+            return TPsdWriter(stream, bitmap, nullptr, params).Write({}, {}, progress);
+        // Only colours and greys can have layers.
         TPXBitmap merged(bitmap);
+        const auto alpha = merged.HasAlphaChannel(true) ? bitmap.FittedAlphaChannel() : nullptr;
         LayOverWhite(merged);
-        TPsdWriter writer(stream, merged, params);
+        TPsdWriter writer(stream, merged, alpha.get(), params);
         if (!layers.empty())
             return writer.Write(layers, corner, progress);
         TPXImageLayer only(nullptr, std::make_unique<TPXBitmap>(bitmap));

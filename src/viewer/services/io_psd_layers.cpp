@@ -109,13 +109,14 @@ std::vector<TPXLayer*> TLayeredView::LayerList() {
 }
 
 TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
-    // On white, as other programs expect it, and not on the colour of the view.
+    // Without the colour of the view.
     const auto merged = fView.MergedStack(clWhite);
     const TRect all = merged->LayerRect();
     const TPoint corner{std::min(all.Left, 0), std::min(all.Top, 0)};
-    auto document =
-        NewBitmap(std::max(all.Right, 1) - corner.X, std::max(all.Bottom, 1) - corner.Y, px24RGB, clWhite);
-    merged->Bitmap()->DrawToTPXBitmap(*document, all.Left - corner.X, all.Top - corner.Y);
+    auto document = std::make_unique<TPXBitmap>(*merged->Bitmap());
+    document->SetPixelFormat(px24RGB);
+    document->ResizeBorders(all.Left - corner.X, all.Top - corner.Y, std::max(1 - all.Right, 0),
+                            std::max(1 - all.Bottom, 0), clWhite, 0);
     document->SetPixelFormat(DocumentFormat(fView));
     document->SetTurns(merged->Bitmap()->Turns());
     return {std::move(document), corner};
