@@ -57,7 +57,7 @@ TEST_F(Saving, KeepsTheOldFileWhenItFails) {
         for (int i = 0; i < 750; ++i)
             io.PXBitmap()->Scanline(y)[i] = uint8_t((noise = noise * 1664525 + 1013904223) >> 24);
 
-    for (const char* name : {"a.tny", "a.bmp", "a.gif", "a.jpg", "a.png"}) {
+    for (const char* name : {"a.tny", "a.bmp", "a.gif", "a.jpg", "a.png", "a.svg"}) {
         const QString file = fFolder.filePath(name);
         WriteFile(file, "the old picture");
         auto expectFailure = [&](const char* what) {
@@ -78,7 +78,7 @@ TEST_F(Saving, KeepsTheOldFileWhenItFails) {
         try {
             TFullDisk disk(16384);
             io.SaveToFile(file, 0);
-        } catch (const EFileError&) {
+        } catch (const EStreamError&) {
         }
         expectFailure("the disk is full");
         EXPECT_TRUE(io.FailureText().contains("no room")) << name << ": " << qPrintable(io.FailureText());

@@ -56,7 +56,7 @@ void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap
     TSvgLayers body;
     if (view) {
         body = SvgCollectLayers(*view, progress);
-    } else if (bitmap) {
+    } else if (bitmap && NotifyProgress(progress, 0)) {
         const double width = bitmap->Width(), height = bitmap->Height();
         body = {{SvgImage(*bitmap, params.SVG_ImageCompression, {0, 0, width, height}, {})},
                 {0, 0, bitmap->Width(), bitmap->Height()}};
@@ -80,6 +80,7 @@ void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap
     for (const QString& line : body.Lines)
         write(line);
     write(QStringLiteral("</svg>"));
+    NotifyProgress(progress, 100);
 }
 
 }
