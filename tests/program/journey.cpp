@@ -138,8 +138,9 @@ public:
     }
 
     void SaveAndOpenAgain() {
-        for (const char* name : {"edited.qzn", "edited.psd", "edited.jpg", "edited.pdf"})
+        for (const char* name : {"edited.qzn", "edited.psd", "edited.jpg", "edited.tif", "edited.pdf"})
             SaveAs(name);
+        EXPECT_EQ(OutputOf("identify", {"-format", "%C", fFolder.filePath("edited.tif")}), "LZW");
         OpenFromFolder("photo.jpg");
 
         const struct {

@@ -118,6 +118,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.FillTool().Tolerance = view.MagicWandTolerance; // in a photograph no two pixels are quite alike
     view.SetAutoShrink(true);
     view.IO().Params().PSD_LoadLayers = true;
+    view.IO().Params().TIFF_Compression = ioTIFF_LZW; // of new files
     // The background is a layer too, but its menu is that of the picture.
     view.OnContextPopup = [&view](auto&&...) {
         view.PopupMenus = {pxvEditing, pxvSelection, pxvPdfEditing};
