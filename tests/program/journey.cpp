@@ -1,6 +1,7 @@
 // The parts together: a user browses, edits, saves, scans and prints in the workbench's window.
 #include <thread>
 
+#include <QClipboard>
 #include <QFile>
 #include <QPainter>
 #include <QScopeGuard>
@@ -285,6 +286,16 @@ public:
         Click(fView, InView({20, 20}));
         Await("the text", [&] { return fView.TextEditingLayer() < 0; });
         EXPECT_EQ(Look([&] { return fView.GetLayer(3).LayerRect().Bottom; }), 400);
+
+        Look([&] {
+            QGuiApplication::clipboard()->setText("Found elsewhere");
+            return true;
+        });
+        Press("ctrl+v");
+        Await("the pasted words", [&] { return fView.TextEditingLayer() == 4; });
+        Click(fView, InView({20, 20}));
+        Await("the text", [&] { return fView.TextEditingLayer() < 0; });
+        EXPECT_EQ(Look([&] { return Caption()->Text(); }), "Found elsewhere");
     }
 
 private:

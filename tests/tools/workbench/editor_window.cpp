@@ -1,10 +1,12 @@
 #include "editor_window.h"
 
 #include <QAbstractEventDispatcher>
+#include <QClipboard>
 #include <QDir>
 #include <QDockWidget>
 #include <QLabel>
 #include <QMenuBar>
+#include <QMimeData>
 #include <QScreen>
 #include <QSlider>
 #include <QStatusBar>
@@ -453,6 +455,26 @@ void TEditorWindow::AddMenus() {
                    ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
 }
 
+// A picture or layers go before them, and a copied file only brings its name.
+static bool ClipboardHasOnlyWords(TPixolanView& view) {
+    const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
+    return offered && offered->hasText() && !offered->hasUrls() &&
+           !view.Proc().CanPasteFromClipboard(pxcpLayer);
+}
+
+// Upon the picture, as if the user had written them there.
+static void PasteWords(TPixolanView& view) {
+    if (view.TextEditingLayer() < 0) {
+        view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
+        TPixolanViewTextLayersAdd newText;
+        newText.SetPixolanView(&view);
+        newText.Execute();
+        view.LayersActivateTextEditor(view.LayersCurrent());
+    }
+    if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()))
+        editor->PasteFromClipboard();
+}
+
 // Whichever menu, button or key the user takes.
 void TEditorWindow::SteerCommands() {
     connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this, [this] {
@@ -460,8 +482,21 @@ void TEditorWindow::SteerCommands() {
         const bool asLayer = !isEmpty && !fView.Selected() && !fView.IsPdfViewerEnabled();
         for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
             // What comes from the clipboard is put upon the open picture, and not in its place.
-            if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(action.data()))
+            if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(action.data())) {
                 paste->PasteDest = asLayer ? pxcpLayer : pxcpAuto;
+                const auto hasWords = [=, this] {
+                    return asLayer && TActionList::Instance().OncePerClipboard(
+                                          this, 0, [this] { return ClipboardHasOnlyWords(fView); });
+                };
+                paste->OnUpdate = [=](TPXAction& command, bool& handled) {
+                    if ((handled = hasWords()))
+                        command.setEnabled(true);
+                };
+                paste->OnExecute = [=, this](TPXAction&, bool& handled) {
+                    if ((handled = hasWords()))
+                        PasteWords(fView);
+                };
+            }
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
             // goes on with it.
             if (auto* tool = dynamic_cast<TPixolanViewMouseInteractLayers*>(action.data());
