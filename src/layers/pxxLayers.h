@@ -280,8 +280,11 @@ public:
     // ---- Turning with the mouse ---------------------------------------------------------------------------
 
     void StoreUnrotatedSize();
-    // `alternate`: the first arm of an angle in place of the second; a text together with its border.
-    virtual double GetRotationForInteraction(bool /*alternate*/) const { return Rotate(); }
+    // As one sees it: a layer is mirrored after it is turned. `alternate`: the first arm of an angle in place
+    // of the second; a text together with its border.
+    virtual double GetRotationForInteraction(bool /*alternate*/) const {
+        return fFlip == fdNone ? Rotate() : -Rotate();
+    }
     void RotateByDelta(bool alternate, double delta);
 
     // ---- Copying ------------------------------------------------------------------------------------------
@@ -355,7 +358,9 @@ protected:
     virtual void Moved(double /*dx*/, double /*dy*/) {}
     virtual void Resized(double /*dw*/, double /*dh*/) {}
     virtual void Rotated() {}
-    virtual void TurnBy(bool /*alternate*/, double delta) { SetRotate(Rotate() + delta); }
+    virtual void TurnBy(bool /*alternate*/, double delta) {
+        SetRotate(Rotate() + (fFlip == fdNone ? delta : -delta));
+    }
     // The angle of a figure that keeps its proportions while it turns in its box.
     virtual double ProportionsAngle() const { return 0; }
     virtual bool CanShowMeasure() const { return false; }
@@ -575,7 +580,6 @@ public:
     // The corners on the screen, clockwise, from the one that is the top left before the layer is turned.
     std::array<TPoint, 4> RotatedClientAreaPts() const;
     // As it is seen: a mirrored layer turns the other way.
-    double GetRotationForInteraction(bool alternate) const override;
 
 protected:
     void SetKindDefaults() override;
@@ -586,7 +590,6 @@ protected:
     TDPoint WorkingScale(const TPXBitmap& dest, bool fast) override;
     TPXLayerPainting InHaste(const TPXLayerPainting& painting) const override;
     void TransferFields(TPXLayerRecord& record) override;
-    void TurnBy(bool alternate, double delta) override;
 
 private:
     friend class TPXLayerVocabulary;

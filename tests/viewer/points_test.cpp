@@ -533,6 +533,24 @@ TEST_F(Points, ALayerIsTurnedAboutItsMiddleWhileTheViewScrolls) {
     EXPECT_NEAR(std::abs(std::remainder(Layer().Rotate(), 180)), 90, 1);
 }
 
+TEST_F(Points, AMirroredLayerTurnsWithTheMouse) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loShowRotationGrip});
+    AddPatch(clRed, Bounds(150, 100, 80, 40));
+    view.LayersAdd(pxsRectangle, Bounds(150, 200, 80, 40), clNone, 0, clRed);
+    view.SetMouseInteractLayers({mlRotateLayers});
+    for (const int layer : {1, 2})
+        for (const TFlipDir flip : {fdNone, fdHorizontal}) {
+            Layer(layer).SetRotate(0);
+            Layer(layer).SetFlip(flip);
+            view.SetLayersSelectedList({layer});
+            view.Repaint();
+            const TRect grip = view.GetLayerGripRects(layer)[pxRotate - pxTopLeft];
+            const TPoint from{(grip.Left + grip.Right) / 2, (grip.Top + grip.Bottom) / 2};
+            Drag({from, {from.X + 20, from.Y - 5}}); // below the layer, so its right side rises
+            EXPECT_GT(Layer(layer).Rotate() * (flip == fdNone ? 1 : -1), 5) << layer << flip;
+        }
+}
+
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
     view.LayersAdd(*Pattern(200, 100), 40, 80, 300, 150);
     const TRect before = Layer().LayerRect();

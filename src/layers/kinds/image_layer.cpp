@@ -151,14 +151,6 @@ std::array<TPoint, 4> TPXImageLayer::RotatedClientAreaPts() const {
     return points;
 }
 
-double TPXImageLayer::GetRotationForInteraction(bool) const {
-    return fFlip == fdNone ? fRotate : -fRotate;
-}
-
-void TPXImageLayer::TurnBy(bool, double delta) {
-    SetRotate(fRotate + (fFlip == fdNone ? delta : -delta));
-}
-
 TPXLayerOutline TPXImageLayer::Outline() {
     TPXLayerOutline outline{{}, {}, true};
     for (const TDPoint corner : Corners())
