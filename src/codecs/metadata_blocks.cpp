@@ -9,10 +9,13 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
+#include "params/exif/maker_note.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
 #include "platform/files/streams.h"
@@ -235,10 +238,12 @@ static void SetXmpNumber(QByteArray& packet, const QString& property, int value)
 
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
     QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
-    // The pieces of a packet that goes, go too.
-    const bool dropsPieces = fresh.size() != 1 || std::ranges::any_of(markers, [&](const QByteArray& marker) {
-                                 return !PacketInPieces(markers, FindXmpPacket(marker)).isEmpty();
-                             });
+    // The pieces of a packet that goes, or no longer names them, go too.
+    const auto old = std::ranges::find_if(
+        markers, [](const QByteArray& marker) { return marker.startsWith(XmpIdentifier); });
+    const QByteArray digest = old == markers.end() ? QByteArray() : DigestNamedIn(*old);
+    const bool dropsPieces =
+        fresh.size() != 1 || (!digest.isEmpty() && digest != DigestNamedIn(params.XMP_Info()));
     QByteArray first;
     for (const QByteArray& marker : markers) {
         QByteArray packet = FindXmpPacket(marker);
@@ -272,6 +277,36 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
             packet.remove(start, end + last.size() - start);
     }
     return packet;
+}
+
+// Without the properties that are a JPEG or PNG file in Base64, whatever their names: phones keep the
+// untouched photograph there, and how far away everything is.
+static QByteArray WithoutPictures(const QByteArray& packet) {
+    static const QRegularExpression pictures(
+        R"x(\s[\w:.-]++\s*=\s*(["'])\s*(?:/9j/|iVBORw0KGgo)[^"'<]*+\1|)x"
+        R"x(<([\w:.-]++)(?:\s[^<>]*+)?>\s*(?:/9j/|iVBORw0KGgo)[^<]*+</\2\s*>)x");
+    return QString::fromLatin1(packet).remove(pictures).toLatin1();
+}
+
+void DropOldPictures(TIOParams& params) {
+    // An image editor shows the layers that it finds beside a picture in its stead.
+    params.SetTIFF_PhotoshopImageSourceData(nullptr);
+    params.TIFF_PhotoshopImageResources = WithoutThumbnailResource(params.TIFF_PhotoshopImageResources);
+
+    const QByteArray packet = WholeXmpPacket(params);
+    if (const QByteArray rest = WithoutPictures(packet); rest != packet)
+        params.SetXMP_Info(rest);
+
+    // Cameras have a larger preview in their notes, and some in markers of their own.
+    params.EXIF_Block = WithoutPreviews(params.EXIF_Block);
+    params.EXIF_MakerNote().ChangeBytes(WithoutJpegs);
+    TPXMarkerList& markers = params.JPEG_MarkerList();
+    const QList<QByteArray> resources = WithoutThumbnailResource(markers.DataOfAll(jmAPP13));
+    markers.DeleteMarkerInstances(jmAPP13);
+    for (int i = 0; i < markers.Count(); ++i)
+        markers.SetMarker(i, markers.GetMarkerType(i), WithoutJpegs(markers.GetMarkerData(i)));
+    for (const QByteArray& segment : resources)
+        markers.AddMarker(jmAPP13, segment);
 }
 
 QByteArray XmpOfPictureAlone(const QByteArray& packet) {

@@ -62,6 +62,9 @@ QByteArray WholeXmpPacket(const TIOParams& params);
 // The packet with what it says of the picture made true: its size, and its orientation where one is given. A
 // thumbnail goes.
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation);
+// Once the pixels are others than those of the file that the parameters came from: takes out every block in
+// which the old picture is still to be seen. The EXIF thumbnail is up to the caller.
+void DropOldPictures(TIOParams& params);
 // Without what announces a film or a gain map behind the picture, where the new file has none.
 QByteArray XmpOfPictureAlone(const QByteArray& packet);
 

@@ -12,9 +12,11 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/editing/way_back.h"
 #include "io/fake_mview.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
+#include "params/exif/maker_note.h"
 #include "params/tiff/tiff_bytes.h"
 #include "platform/engines/color_management.h"
 #include "platform/files/files.h"
@@ -565,6 +567,57 @@ TEST_F(MetadataRoads, WhatAnEditorKeepsOfTheOldPictureDoesNotOutliveIt) {
         io.SaveToFile(Path("edited." + extension), 0);
         expectOld("edited." + extension, false);
     }
+    ASSERT_TRUE(JpegTransformFileInPlace(Path("made.jpg"), {.Transform = jtCrop, .CutRect = {0, 0, 31, 31}},
+                                         true, false));
+    expectOld("made.jpg", false);
+}
+
+// Cameras have a second preview in their note, and phones the photograph from before they blurred it in a
+// packet that no single marker holds.
+TEST_F(MetadataRoads, ThePictureBeforeTheChangeIsNowhereInTheFile) {
+    TPXBitmap blue(64, 64, clBlue);
+    ASSERT_TRUE(blue.Write(Path("old.jpg")));
+    const QByteArray old = ReadFile(Path("old.jpg"));
+    const auto entry = [](int tag, int type, qsizetype count, qsizetype value) {
+        return TiffBytes(uint16_t(tag), true) + TiffBytes(uint16_t(type), true) +
+               TiffBytes(uint32_t(count), true) + TiffBytes(uint32_t(value), true);
+    };
+    constexpr int Previews = 0x11, Quality = 4, Start = 0x201, Length = 0x202, Second = 50, Picture = 80;
+    const QByteArray directories = TiffHeaderBytes(true, TiffVersion, 8) + TiffBytes(uint16_t(2), true) +
+                                   entry(Quality, tdAscii, 8, 38) + entry(Previews, tdLong, 1, Second) +
+                                   QByteArray(4, 0) + "FINE" + QByteArray(8, 0) +
+                                   TiffBytes(uint16_t(2), true) + entry(Start, tdLong, 1, Picture) +
+                                   entry(Length, tdLong, 1, old.size()) + QByteArray(4, 0);
+    ASSERT_EQ(directories.size(), Picture);
+    TMemoryStream note("Nikon\0\2\x10\0\0"_qba + directories + old);
+
+    TPixolanIO made;
+    made.PXBitmap()->Allocate(64, 64, clRed);
+    made.Params().EXIF_Make = "NIKON CORPORATION";
+    made.Params().EXIF_MakerNote().ReadFromStream(note, note.Size(), true, 0, true);
+    made.SaveToFile(Path("made.jpg"), ioJPEG);
+    TFileStream(Path("old.jpg"), fmCreate).WriteBytes(old + QByteArray(60000, 0));
+    Exiftool({"-overwrite_original", "-XMP-dc:Title=title", "-XMP-GImage:ImageData<=" + Path("old.jpg"),
+              Path("made.jpg")});
+    const auto expectOld = [&](const QString& name, bool isThere) {
+        const QByteArray file = ReadFile(Path(name));
+        EXPECT_EQ(file.contains(old), isThere) << qPrintable(name);
+        EXPECT_EQ(file.contains(old.toBase64().first(60)), isThere) << qPrintable(name);
+        EXPECT_EQ(Exiftool({"-s3", "-n", "-Nikon:Quality", "-XMP-dc:Title", Path(name)}), "FINE\ntitle\n")
+            << qPrintable(name);
+    };
+    for (const QString name : {"a.jpg", "a.tif", "a.png", "a.webp"}) {
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(Path("made.jpg"), ioJPEG));
+        io.SaveToFile(Path(name), 0);
+        expectOld(name, true);
+        io.PXBitmap()->FillRect(0, 0, 9, 9, clWhite);
+        io.SaveToFile(Path(name), 0);
+        expectOld(name, false);
+    }
+    EXPECT_TRUE(HasCompanions(Path("made.jpg"))) << "a save would take the photograph from before";
+    ASSERT_TRUE(JpegTransformFileInPlace(Path("made.jpg"), {.Transform = jtRotate90}, true, false));
+    expectOld("made.jpg", true);
     ASSERT_TRUE(JpegTransformFileInPlace(Path("made.jpg"), {.Transform = jtCrop, .CutRect = {0, 0, 31, 31}},
                                          true, false));
     expectOld("made.jpg", false);

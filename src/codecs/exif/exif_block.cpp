@@ -349,6 +349,23 @@ QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail) {
     return jpeg.Bytes();
 }
 
+static void RemoveJpegs(TTIFFDirectory& directory) {
+    for (TTIFFEntry& entry : directory.Entries) {
+        entry.Values = WithoutJpegs(entry.Values);
+        for (TTIFFChain& chain : entry.Chains)
+            std::ranges::for_each(chain, RemoveJpegs);
+    }
+}
+
+QByteArray WithoutPreviews(const QByteArray& block) {
+    TTIFFTree tree = ReadBlock(IsExifMarker(block) ? block.mid(MarkerHeaderSize) : block);
+    if (tree.Pages.empty())
+        return block;
+    RemoveJpegs(tree.Pages[0]);
+    tree.NotesStay = true;
+    return WriteBlock(tree);
+}
+
 // ---- Directories of TIFF files ----
 
 bool BelongsToPicture(uint16_t tag) {

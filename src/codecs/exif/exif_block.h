@@ -35,6 +35,9 @@ QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader&
 // The same, and the XMP packet, of a file that is such a structure whatever its picture is.
 TMetadataBlocks MetadataOfFile(const QByteArray& file);
 
+// The block without the previews that cameras put into their notes. The thumbnail stays.
+QByteArray WithoutPreviews(const QByteArray& block);
+
 // What a block says of the picture that it was made for.
 struct TExifPictureFacts {
     int Orientation = 1;

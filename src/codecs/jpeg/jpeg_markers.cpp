@@ -94,6 +94,47 @@ qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker) {
     return -1;
 }
 
+// The place behind a picture whose first segment stands at `at`; -1 when there is none. Where the end marker
+// is missing, nobody knows how far the scan goes, so the headers alone count: no program shows it without.
+static qsizetype EndOfPicture(const QByteArray& data, qsizetype at) {
+    constexpr int MostSegments = 1000;
+    const auto byteAt = [&](qsizetype place) { return place < data.size() ? uint8_t(data[place]) : 0; };
+    qsizetype end = -1;
+    bool hasFrame = false; // with the size of the picture
+    for (int segment = 0; segment < MostSegments && byteAt(at) == 0xFF; ++segment) {
+        const uint8_t marker = byteAt(at + 1);
+        if (marker == jmEOI)
+            return end < 0 ? -1 : at + 2;
+        if (marker == 0xFF) { // fills the room before a marker
+            ++at;
+            continue;
+        }
+        if (marker < 0xC0 || (marker >= 0xD0 && marker < jmSOS) || (marker == jmSOS && !hasFrame))
+            break;
+        hasFrame |= marker < 0xD0 && marker != jmDHT;
+        at += 2 + (byteAt(at + 2) << 8 | byteAt(at + 3));
+        if (marker != jmSOS)
+            continue;
+        end = std::min(at, data.size());
+        // In a scan, a zero or the number of a restart follows each 0xFF.
+        const auto isInScan = [](uint8_t byte) { return byte == 0 || (byte & 0xF8) == 0xD0; };
+        while ((at = data.indexOf('\xFF', at)) >= 0 && isInScan(byteAt(at + 1)))
+            at += 2;
+        if (at < 0)
+            break;
+    }
+    return end;
+}
+
+QByteArray WithoutJpegs(QByteArray data) {
+    // Some cameras change the first byte of the start marker in their notes.
+    constexpr QByteArrayView start("\xD8\xFF");
+    for (qsizetype at = 0; (at = data.indexOf(start, at)) >= 0; ++at)
+        if (const qsizetype end = EndOfPicture(data, at + 1); end > at)
+            std::fill(data.begin() + at, data.begin() + end, '\0');
+    return data;
+}
+
 // ---- Colour profiles ----
 
 static constexpr QByteArrayView ICCIdentifier("ICC_PROFILE\0", 12);

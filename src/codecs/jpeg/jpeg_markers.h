@@ -8,6 +8,7 @@
 namespace pixolan {
 
 enum TJpegMarker : uint8_t {
+    jmDHT = 0xC4,
     jmEOI = 0xD9,
     jmSOS = 0xDA,
     jmDQT = 0xDB,
@@ -25,6 +26,9 @@ inline constexpr qsizetype LongestMarkerData = 65533;
 // The offset of the first segment of a kind, -1 when the headers have none. Scan data follows the last
 // header.
 qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker);
+
+// Zeros in place of every JPEG picture that lies anywhere in the data. All else keeps its place.
+QByteArray WithoutJpegs(QByteArray data);
 
 // A colour profile in the APP2 segments of a file, which say themselves in which order they belong.
 class TICCSegments {

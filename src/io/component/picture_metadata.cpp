@@ -8,7 +8,6 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/jpeg/jpeg_markers.h"
-#include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
@@ -48,17 +47,6 @@ static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {
     params.SetEXIF_Bitmap(std::move(thumbnail));
 }
 
-// An image editor shows the layers that it finds beside a picture in its stead.
-static void DropLayersAndTheirThumbnail(TIOParams& params) {
-    params.SetTIFF_PhotoshopImageSourceData(nullptr);
-    params.TIFF_PhotoshopImageResources = WithoutThumbnailResource(params.TIFF_PhotoshopImageResources);
-    TPXMarkerList& markers = params.JPEG_MarkerList();
-    const QList<QByteArray> segments = markers.DataOfAll(jmAPP13);
-    markers.DeleteMarkerInstances(jmAPP13);
-    for (const QByteArray& segment : WithoutThumbnailResource(segments))
-        markers.AddMarker(jmAPP13, segment);
-}
-
 // Who turns a picture by hand, after it was loaded as it lay in its file, wants it to lie as it is shown
 // then: no other program is to turn it once more. A turn that is taken back brings the file's orientation
 // back.
@@ -91,7 +79,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     FollowTurns(params, isTurned);
     params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);
     if (hash != oldHash && oldHash != 0)
-        DropLayersAndTheirThumbnail(params);
+        DropOldPictures(params);
     if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
         return;
 

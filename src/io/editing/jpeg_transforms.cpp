@@ -85,6 +85,8 @@ static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform) {
     jpeg.SetPosition(0);
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
+    if (transform == jtCrop)
+        DropOldPictures(params);
     FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
     TProgressRec progress;
     if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {

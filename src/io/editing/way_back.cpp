@@ -232,7 +232,9 @@ bool HasCompanions(const QString& fileName) {
         for (qsizetype at = 3; (at = jpeg.indexOf(firstBox, at + 1)) >= 0;)
             if (const uint32_t size = sizeOfBox(jpeg.constData() + at - 4); size >= 16 && size <= 256)
                 return true;
-        return HasFurtherJpegViews(jpeg);
+        // Here phones keep the photograph for the other eye, or the one from before they blurred what is far.
+        return jpeg.first(std::max(FindJpegSegment(jpeg, jmSOS), qsizetype(0))).contains("GImage:Data") ||
+               HasFurtherJpegViews(jpeg);
     }
     int64_t place = 0;
     for (QByteArray box = head; head.endsWith(firstBox) && box.size() == 8; box = read(place, 8)) {

@@ -40,8 +40,8 @@ bool IsDamaged(const QString& fileName, std::optional<int> warnings);
 // channels beside the colours, which it leaves: a save would replace them. `stretchesFloats` is the reader's
 // TIFF_Normalize32fImages.
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats);
-// A photograph with the short film that a phone has taken with it, or with the one for the other eye. Turns
-// of the file itself keep them, a save would not.
+// A photograph with the short film that a phone has taken with it, with the one for the other eye, or with
+// the one from before it was blurred. Turns of the file itself keep them, a save would not.
 bool HasCompanions(const QString& fileName);
 
 // What is transparent in the component's picture would become white in a file of that name.

@@ -109,6 +109,15 @@ void TPXTagsHandler::SetUnparsedData(const QByteArray& bytes) {
     fDataAsRead.clear();
 }
 
+void TPXTagsHandler::ChangeBytes(const std::function<QByteArray(const QByteArray&)>& change) {
+    fUnparsedData = change(fUnparsedData);
+    fDataAsRead = change(fDataAsRead);
+    const QByteArray data = change(fData.Bytes());
+    fData.Clear();
+    fData.WriteBytes(data);
+    Update();
+}
+
 bool TPXTagsHandler::IsLittleEndian(bool exifIsLittleEndian) const {
     switch (fEXIFMakerInfo.byteOrder) {
     case pxboFromEXIF:

@@ -55,6 +55,8 @@ public:
     const QByteArray& UnparsedData() const { return fUnparsedData; }
     int UnparsedDataLength() const { return int(fUnparsedData.size()); }
     void SetUnparsedData(const QByteArray& bytes);
+    // `change` gets each form in which the note is held, and returns as many bytes.
+    void ChangeBytes(const std::function<QByteArray(const QByteArray& bytes)>& change);
     const TPXEXIFMakerNoteDeviceInfo& EXIFMakerInfo() const { return fEXIFMakerInfo; }
 
 private:
