@@ -365,6 +365,10 @@ protected:
     virtual double ProportionsAngle() const { return 0; }
     virtual bool CanShowMeasure() const { return false; }
     virtual bool IsElliptical() const { return false; }
+    // A number that is cut short says another one.
+    TPXTextOverflow OverflowOfText(TPXTextOverflow chosen) const {
+        return IsRuler() && chosen == pxoTruncate ? pxoShrink : chosen;
+    }
     // `name` with what the layer shows; empty when there is nothing to say.
     virtual QString DescribedName(const QString& /*name*/) const { return {}; }
     // The kind's own part of its record.

@@ -106,6 +106,8 @@ bool TPXPdfViewer::IsSelectedItemLocked() {
 void TPXPdfViewer::SelectionEdited() {
     if (!fParent.Selected())
         fItem = -1;
+    else if (fItem < 0)
+        SelectText({}, {}); // what was chosen last is what is copied
     const TRect now = RectangleToRect(fParent.SelectedRect());
     const std::optional<QRectF> bounds = BoundsOf(fItem);
     if (!bounds || now == fItemRect)

@@ -1100,7 +1100,9 @@ TEST_F(FileCommands, PagesOfADocumentAreMovedImportedDeletedAndSaved) {
     Choose(import, Path("broken.pdf"));
     EXPECT_EQ(Complaints().size(), 1);
     Choose(import, Path("more.pdf"));
+    const int page = view.PdfViewer().PageIndex();
     remove.trigger();
+    EXPECT_EQ(view.PdfViewer().PageIndex(), page) << "the next one takes its place";
     EXPECT_EQ(Choose(save, {}), 0);
     EXPECT_EQ(Shell("pdftotext book.pdf - | tr -s '[:space:]' ' '"), "two six one three");
     EXPECT_FALSE(IsEnabled(save));

@@ -95,6 +95,23 @@ TEST(LineLayer, ARightAlignedLabelWithWideMarginsKeepsAllItsWords) {
     EXPECT_NEAR(letters(pxjRight), letters(pxjLeft), letters(pxjLeft) / 10);
 }
 
+// On whole pixels its points would be another length, and a number that is cut off says another one.
+TEST(LineLayer, ARulerShowsItsWholeLength) {
+    const QString look = "LineColor=clWhite|LabelPosition=3|FontName=Arial|FontSize=12|TextOverflow=%1|";
+    const std::pair<TDPoint, const char*> cases[] = {{{160.44, 0}, "160.44 Pixels"}, {{60, 0}, "60 Pixels"}};
+    for (const auto& [end, text] : cases) {
+        TPXLineLayer ruler(nullptr), line(nullptr);
+        Change(ruler, look.arg(int(pxoTruncate)) + "IsRuler=1|RulerUnits=0");
+        Change(line, look.arg(int(pxoShrink)) + "LabelText=" + text);
+        for (TPXLineLayer* each : {&ruler, &line})
+            each->SetPointsD(TPXLinePoints{TDPoint(0, 0), end});
+        EXPECT_EQ(ruler.RulerHint(), text);
+        const int ink = Ink(*Rendering(ruler)), bare = int(end.X);
+        EXPECT_GT(ink, 2 * bare);
+        EXPECT_EQ(ink, Ink(*Rendering(line))) << text;
+    }
+}
+
 TEST(LineLayer, ARoundLabelGrowsWithTheZoomAndNoMore) {
     const auto line = LayerWith(pxlkLine, "LabelText=Round|BorderShape=0|HorzMargin=0.3|VertMargin=0.3");
     const int ink = Ink(*Rendering(*line));

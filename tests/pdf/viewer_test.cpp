@@ -182,6 +182,18 @@ TEST_F(PdfViewer, ARegionIsCopiedAsAPictureAndPastedOntoAPage) {
     EXPECT_LT((BoxOfWord(file, "Müller").topLeft() - QPointF(20, 150)).manhattanLength(), 3);
 }
 
+TEST_F(PdfViewer, WhatWasChosenLastIsCopied) {
+    for (const TPXMouseInteractItem mode : {miSelect, miSelectCircle, miSelectLasso, miPdfSelectRgn}) {
+        view.SetMouseInteractGeneral({miPdfSelectText});
+        DoubleClick({110, 95});
+        EXPECT_EQ(pdf.SelectedText(), "block");
+        view.SetMouseInteractGeneral({mode});
+        Drag({{230, 150}, {270, 150}, {250, 170}});
+        ASSERT_TRUE(view.Proc().CopyToClipboard());
+        EXPECT_EQ(QGuiApplication::clipboard()->text(), "") << int(mode);
+    }
+}
+
 TEST_F(PdfViewer, APastedPictureComesIntoSightOrIntoTheSelectedRegionAndCanBeMovedAndDeleted) {
     TPXBitmap picture(60, 40, px24RGB, clRed);
     picture.FillRect(30, 0, 59, 39, clBlue);

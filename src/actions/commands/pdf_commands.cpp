@@ -21,6 +21,13 @@ void MovePage(TPXPdfViewer& viewer, int step) {
         viewer.SetPageIndex(page + step);
 }
 
+// The next one takes its place, so that several can be deleted one after the other.
+void DeletePage(TPXPdfViewer& viewer) {
+    const int page = viewer.PageIndex();
+    viewer.DeletePages(page);
+    viewer.SetPageIndex(page);
+}
+
 }
 
 constinit const TViewCommand TPXPdfViewerShowAllPages::Row{
@@ -139,6 +146,6 @@ constinit const TViewCommand TPXPdfViewerDeletePage::Row{
     .hint = PXMsg_DeletePageFromDocument,
     .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 1; },
     .silent = true,
-    .execute = [](TPixolanView& view) { view.PdfViewer().DeletePages(view.PdfViewer().PageIndex()); }};
+    .execute = [](TPixolanView& view) { DeletePage(view.PdfViewer()); }};
 
 }

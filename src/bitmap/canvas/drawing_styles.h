@@ -133,6 +133,7 @@ struct TPXRulerStyle {
     TPXUnits Units = pxuPixels;
     double DpiX = 1;
     double DpiY = 1;
+    std::optional<double> Length; // in these units, where the line's own points lie between pixels
 };
 
 struct TPXAngleStyle {

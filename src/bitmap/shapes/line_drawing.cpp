@@ -17,9 +17,8 @@ bool IsAlongLine(TPXLineLabelPos position) {
     return position != pxlpHide && position != pxlpAtStart && position != pxlpAtEnd;
 }
 
-QString RulerText(const TPXRulerStyle& ruler, TDPoint from, TDPoint to) {
+QString RulerText(const TPXRulerStyle& ruler, double length) {
     const TPXGlobalSettings& settings = PXGlobalSettings();
-    double length = MeasureDistance(from, to, ruler.Units, ruler.DpiX, ruler.DpiY);
     return FormatFloatPlaces(length, settings.MeasureDecimalPlaces(), true) + QLatin1Char(' ') +
            settings.MeasureUnits(ruler.Units);
 }
@@ -182,8 +181,9 @@ public:
         : fCanvas(canvas), fBox(box), fFrom(points[0]), fTo(points[1]), fLabel(label), fRuler(ruler),
           fDrawing(drawing), fText(label.Text), fPosition(label.Position), fLineAngle(lineAngle) {
         if (fRuler) // room for a usual length, as long as it isn't the real one that is measured
-            fText = drawing.Mode == pxdmMeasureLabel ? RulerText(*fRuler, fFrom, fTo)
-                                                     : RulerText(*fRuler, {0, 0}, {1000, 1000});
+            fText =
+                RulerText(*fRuler, drawing.Mode == pxdmMeasureLabel ? RulerLength()
+                                                                    : LengthBetween({0, 0}, {1000, 1000}));
         if (!Exists())
             return;
         bool readsAbove = fLineAngle <= 90 || fLineAngle > 270;
@@ -210,7 +210,7 @@ public:
 
     void Draw(const TPXLineStyle& line, TPXLineResult& result, TRect& bounds) {
         if (fRuler)
-            fText = RulerText(*fRuler, fFrom, fTo);
+            fText = RulerText(*fRuler, RulerLength());
         TDPoint corner = IsAlongLine(fPosition) ? CornerAlongLine(line.Width) : CornerAtEnd();
         TDRect place(corner.X, corner.Y, RoundCoordinate(corner.X + fSize.X),
                      RoundCoordinate(corner.Y + fSize.Y));
@@ -249,6 +249,10 @@ public:
     }
 
 private:
+    double LengthBetween(TDPoint from, TDPoint to) const {
+        return MeasureDistance(from, to, fRuler->Units, fRuler->DpiX, fRuler->DpiY);
+    }
+    double RulerLength() const { return fRuler->Length.value_or(LengthBetween(fFrom, fTo)); }
     TPXTextStyle TextStyle(int angle) const {
         TPXTextStyle style;
         style.Font = fLabel.Font;

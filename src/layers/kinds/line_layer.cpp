@@ -298,7 +298,7 @@ TPXLineResult TPXLineLayer::DrawLine(TPXCanvas& canvas, const TRect& box, TDPoin
                               .Font = fFont.get(),
                               .ScaleFont = !fScaleLocking.Has(pxslFont),
                               .Align = fLabelAlignment,
-                              .Overflow = fTextOverflow,
+                              .Overflow = OverflowOfText(fTextOverflow),
                               .Frame = {.Shape = fLabelShape, .Border = BorderStyle(), .Fill = FillStyle()},
                               .HorzMargin = fLabelHorzMargin,
                               .VertMargin = fLabelVertMargin,
@@ -306,7 +306,8 @@ TPXLineResult TPXLineLayer::DrawLine(TPXCanvas& canvas, const TRect& box, TDPoin
     std::optional<TPXRulerStyle> ruler;
     if (IsRuler()) {
         const TDPoint dpi = MeasuringDpi();
-        ruler = {fRulerUnits, dpi.X, dpi.Y};
+        ruler = {fRulerUnits, dpi.X, dpi.Y,
+                 MeasureDistance(fPoints[0], fPoints[1], fRulerUnits, dpi.X, dpi.Y)};
     }
     const TPXLineResult result =
         DrawLineOnCanvas(canvas, box, points, line, {fStartShape, fEndShape, fShapeSize, fLineFillColor},

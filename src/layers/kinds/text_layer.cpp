@@ -276,7 +276,7 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Align = fAlignment,
             .Layout = fLayout,
             .Angle = RoundCoordinate(fRotate),
-            .Overflow = fTextOverflow,
+            .Overflow = OverflowOfText(fTextOverflow),
             .WordWrap = fWordWrap,
             .LineWidth = HasFixedLines() ? fMaxWidth : 0,
             .AutoSize = fAutoSize,

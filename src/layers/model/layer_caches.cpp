@@ -8,6 +8,7 @@
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
 #include "platform/memory.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -132,6 +133,22 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {
     return {*fCachedLayerBitmap, LayerRect()};
 }
 
+// A mask shows what lies under white and hides what lies under black. Around its figure it does the opposite:
+// a light one cuts out a part, a dark one a hole.
+static TColor ColorAroundMask(const TPXBitmap& figure) {
+    const std::shared_ptr<const TPXBitmap> alpha = figure.FittedAlphaChannel();
+    if (!alpha)
+        return clWhite;
+    int64_t light = 0;
+    TGrayRows rows(figure);
+    for (int y = 0; y < figure.Height(); ++y) {
+        const uint8_t *grays = rows[y], *opacities = alpha->Scanline(y);
+        for (int x = 0; x < figure.Width(); ++x)
+            light += (2 * grays[x] - 255) * opacities[x];
+    }
+    return light > 0 ? clBlack : clWhite;
+}
+
 TPXBitmap* TPXLayer::GetBitmap() {
     const int index = LayerIndex();
     const bool fast = fOwner && fOwner->LayersFastOutput();
@@ -156,7 +173,7 @@ TPXBitmap* TPXLayer::GetBitmap() {
     if (result != &LayerWorkBitmap())
         LayerWorkBitmap() = std::make_unique<TPXBitmap>(**result);
     TPXBitmap& mask = *LayerWorkBitmap();
-    mask.RemoveAlphaChannel(true, clWhite); // where nothing is drawn, the mask is open
+    mask.RemoveAlphaChannel(true, ColorAroundMask(mask));
     if (fMaskInverted)
         mask.Negative();
     mask.SetPixelFormat(px8g);
