@@ -263,6 +263,7 @@ public:
     TDPoint ExactScreenToBitmap(TDPoint point) const;
     TDPoint ExactBitmapToScreen(TDPoint point) const;
     TDPoint BitmapToPicture(TDPoint point) const;
+    QTransform OntoPicture() const;
     // One axis by itself, which says nothing of a layer that is turned.
     int ConvXScr2Bmp(int x) const;
     int ConvYScr2Bmp(int y) const;
@@ -388,7 +389,6 @@ protected:
     bool DiffersFromAspectRatio(double ratio) const;
     // False where the layer is transparent, and is so within `tolerance`.
     bool IsSeenAt(TPoint client, int tolerance);
-    QTransform OntoPicture() const;
     QTransform OntoScreen() const;
     // It is painted by the tables of the view, as a picture alone is, or looks the same.
     bool FollowsTables() const;

@@ -139,6 +139,9 @@ void TIOParams::SwapResolutions() {
 
 void TIOParams::FollowTurns(const TPXBitmap& picture) {
     const TPXTurns& now = picture.Turns();
+    if (fPictureOfDpi && fPictureOfDpi->Place != now.Place)
+        fImagingAnnot->Move(std::exchange(fPictureOfDpi->Place, now.Place).inverted() * now.Place,
+                            {picture.Width(), picture.Height()});
     if (fPictureOfDpi && (fPictureOfDpi->Quarters - now.Quarters) % 2 != 0) {
         SwapResolutions();
         fPictureOfDpi->Turn(1);

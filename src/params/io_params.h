@@ -151,7 +151,8 @@ public:
     // The picture has been turned by a quarter.
     void SwapResolutions();
     // Does that where the picture lies across and didn't when it was last looked at, or the other way round.
-    // The pixels of an X-ray have a size of their own: where it has more of them, so has an inch.
+    // The pixels of an X-ray have a size of their own: where it has more of them, so has an inch. And the
+    // marks of ImagingAnnot stay on their part of the picture.
     void FollowTurns(const TPXBitmap& picture);
     // What they say now is meant for the picture as it lies now.
     void TieResolutions(const TPXBitmap& picture);

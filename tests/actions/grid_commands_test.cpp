@@ -1,6 +1,7 @@
 #include "actions/command_fixture.h"
 #include "actions/pxxActionsFolder.h"
 #include "actions/pxxActionsMulti.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "foundation/pxsettings.h"
 #include "support/test_data.h"
 
@@ -132,6 +133,36 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
     view.Proc().Crop(0, 0, 19, 9);
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format '%wx%h %xx%y' fax.tif"), "10x20 204x98");
+}
+
+TEST_F(GridCommands, ATurnTakesTheMarksOnAPageAlong) {
+    Shell("convert -size 40x30 plasma: -depth 16 deep.tif; convert deep.tif -depth 8 plain.tif");
+    for (const QString name : {"deep.tif", "plain.tif"}) {
+        SCOPED_TRACE(qPrintable(name));
+        TPXBitmap page;
+        TIOParams params;
+        params.NativePixelFormat = true;
+        ASSERT_TRUE(page.Read(Path(name), &params));
+        params.ImagingAnnot().AddObject(
+            {.attrib = {.uType = pxmkHollowRectangle, .lrBounds = {4, 6, 10, 9}}});
+        ASSERT_TRUE(page.Write(Path(name), &params));
+        Select(name);
+        const auto expectMarkAt = [&](const TRect& bounds) {
+            TIOParams saved;
+            ASSERT_TRUE(saved.Read(Path(name), ioTIFF));
+            ASSERT_EQ(saved.ImagingAnnot().ObjectsCount(), 1);
+            EXPECT_EQ(saved.ImagingAnnot().GetObject(0).attrib.lrBounds, bounds);
+        };
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        expectMarkAt({21, 4, 24, 10});
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        expectMarkAt({30, 21, 36, 24});
+        if (name == "deep.tif") // whose further colours the grid doesn't keep
+            continue;
+        view.Proc().Undo();
+        For<TPixolanMViewFlipVertical>(view, true).trigger();
+        expectMarkAt({21, 30, 24, 36});
+    }
 }
 
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {

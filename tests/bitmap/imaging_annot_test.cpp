@@ -65,3 +65,14 @@ TEST(ImagingAnnot, WritesWhatItReads) {
     EXPECT_EQ(read.GetObject(0).image->Pixels(4, 2), (TRGB{0, 0, 255}));
     EXPECT_EQ(read.SaveToStandardBuffer(), block);
 }
+
+TEST(ImagingAnnot, ATextIsReadAlsoOnAPageThatIsTurned) {
+    TPXImagingAnnot annotations;
+    const TRect upperMargin{30, 0, 70, 10};
+    annotations.AddObject({.attrib = {.uType = pxmkTypedText, .lrBounds = upperMargin}});
+    const QTransform toTheLeft(0, -1, 1, 0, 0, 100);
+    annotations.Move(toTheLeft, {50, 100});
+    EXPECT_EQ(annotations.GetObject(0).attrib.lrBounds, (TRect{0, 45, 40, 55}));
+    annotations.Move(toTheLeft.inverted(), {100, 50});
+    EXPECT_EQ(annotations.GetObject(0).attrib.lrBounds, upperMargin);
+}

@@ -7,6 +7,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/lists/multi_bitmap.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg_markers.h"
@@ -497,6 +498,89 @@ TEST_F(MetadataRoads, AQuarterTurnTakesTheResolutionsAlong) {
     EXPECT_EQ(resolutions("list.tif"), "98 204");
     ASSERT_TRUE(JpegTransformFileInPlace(Path("fax.jpg"), {.Transform = jtRotate90}, true, false));
     EXPECT_EQ(Tag(Path("fax.jpg"), "JFIF:XResolution") + Tag(Path("fax.jpg"), "IFD0:YResolution"), "98204");
+}
+
+// On a white page lies a black stamp with a red corner. Its copy is a mark; another is a line from that
+// corner to the opposite one, the third a note about it.
+TEST_F(MetadataRoads, TheMarksOfOtherProgramsStayOnTheirPartOfThePage) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(160, 120, clWhite);
+    io.PXBitmap()->FillRect(50, 40, 79, 54, clBlack);
+    io.PXBitmap()->FillRect(50, 40, 59, 44, clRed);
+    TPXImagingAnnot& marks = io.Params().ImagingAnnot();
+    marks.AddObject({.attrib = {.uType = pxmkImage, .lrBounds = {50, 40, 80, 55}},
+                     .image = std::make_shared<TPXBitmap>(*io.PXBitmap(), TRect{50, 40, 79, 54})});
+    marks.AddObject({.attrib = {.uType = pxmkFreehandLine, .lrBounds = {50, 40, 80, 55}, .uLineSize = 1},
+                     .points = {{4, 2}, {26, 13}}});
+    marks.AddObject({.attrib = {.uType = pxmkNote, .lrBounds = {45, 42, 85, 53}}, .text = "stamped"});
+    io.SaveToFile(Path("page.tif"), 0);
+
+    const auto expectOnStamp = [&](const QString& name, double growth = 1) {
+        SCOPED_TRACE(qPrintable(name));
+        TPixolanIO saved;
+        ASSERT_TRUE(saved.LoadFromFile(Path(name), false));
+        const TPXImagingAnnot& found = saved.Params().ImagingAnnot();
+        ASSERT_EQ(found.ObjectsCount(), 3);
+        const TPXBitmap& page = *saved.PXBitmap();
+        TPXBitmap stamp(page);
+        TRect box = stamp.AutoCrop(0, clWhite, 0);
+        ++box.Right;
+        ++box.Bottom;
+        EXPECT_EQ(found.GetObject(0).attrib.lrBounds, box);
+        TPXBitmap copy(*found.GetObject(0).image);
+        copy.Resample(stamp.Width(), stamp.Height(), rfNone);
+        EXPECT_TRUE(copy.Equals(stamp));
+        const TPXImagingObject &line = found.GetObject(1), &note = found.GetObject(2);
+        EXPECT_EQ(line.attrib.lrBounds, box);
+        EXPECT_EQ(line.attrib.uLineSize, growth);
+        const auto under = [&](TPoint point) { return page.Pixels(box.Left + point.X, box.Top + point.Y); };
+        EXPECT_EQ(under(line.points.at(0)), (TRGB{0, 0, 255}));
+        EXPECT_EQ(under(line.points.at(1)), (TRGB{0, 0, 0}));
+        const TRect& text = note.attrib.lrBounds;
+        EXPECT_EQ(TSize(text.Width(), text.Height()), TSize(int(40 * growth), int(11 * growth)));
+        EXPECT_NEAR(text.Left + text.Right, box.Left + box.Right, 2);
+        EXPECT_NEAR(text.Top + text.Bottom, box.Top + box.Bottom, 2);
+    };
+    expectOnStamp("page.tif");
+
+    ASSERT_TRUE(io.LoadFromFile(Path("page.tif"), ioTIFF));
+    TPixolanProc proc(*io.PXBitmap());
+    proc.SetAutoUndo(true);
+    const struct {
+        std::function<void()> Change;
+        double Growth = 1;
+    } steps[] = {{[&] { proc.Rotate(90); }},
+                 {[&] { proc.Flip(fdVertical); }},
+                 {[&] { proc.Crop(3, 4, 114, 154); }},
+                 {[&] { proc.Flip(fdHorizontal); }},
+                 {[&] { proc.Resample(3.0, rfNone); }, 3},
+                 {[&] { proc.Undo(); }},
+                 {[&] { proc.ImageResizeBorders(20, 7, 1, 2, 255, clWhite); }},
+                 {[&] { proc.Rotate(180); }}};
+    for (const auto& step : steps) {
+        step.Change();
+        SCOPED_TRACE(&step - steps);
+        io.SaveToFile(Path("changed.tif"), 0);
+        expectOnStamp("changed.tif", step.Growth);
+    }
+    proc.Resample(0.1, rfNone);
+    io.SaveToFile(Path("small.tif"), 0);
+    proc.Undo();
+    io.SaveToFile(Path("changed.tif"), 0);
+    expectOnStamp("changed.tif");
+    proc.Crop(0, 0, 9, 9);
+    io.SaveToFile(Path("corner.tif"), 0);
+    ASSERT_TRUE(io.LoadFromFile(Path("corner.tif"), ioTIFF));
+    EXPECT_EQ(io.Params().ImagingAnnot().ObjectsCount(), 0) << "they were cut away";
+
+    TPXMultiBitmap list(Path("page.tif"));
+    list.Rotate(0, 90);
+    ASSERT_TRUE(list.SaveToFile(Path("list.tif")));
+    expectOnStamp("list.tif");
+    ASSERT_TRUE(io.LoadFromFile(Path("page.tif"), ioTIFF));
+    io.PXBitmap()->Rotate(270);
+    EXPECT_EQ(io.ReplaceFileTIFF(Path("list.tif")), 1);
+    expectOnStamp("list.tif");
 }
 
 TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {

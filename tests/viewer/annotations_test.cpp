@@ -6,6 +6,7 @@
 #include "io/pixolanio.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "processing/pixolanproc.h"
 #include "support/printing.h"
 #include "viewer/pixolanview.h"
 
@@ -73,4 +74,26 @@ TEST_F(Annotations, SurviveAsLayersInAJPEG) {
     fView.IO().Params().PixolanAnnot().CopyFromTPixolanView();
     ReopenAs(ioJPEG);
     ExpectTheLayersIn(fOther.IO().Params().PixolanAnnot());
+}
+
+TEST_F(Annotations, StayOnTheirPartOfAPageThatIsTurnedInAView) {
+    const TPXImagingAnnot& marks = fView.IO().Params().ImagingAnnot();
+    fView.SetLayersCurrent(0);
+    fView.Proc().Rotate(180);
+    fView.IO().Params().ImagingAnnot().CopyFromTPixolanView();
+    EXPECT_EQ(marks.GetObject(0).attrib.lrBounds, (TRect{150, 60, 190, 90}));
+    fView.Proc().Rotate(270);
+    fView.Proc().Crop(0, 100, 99, 199);
+
+    TMemoryStream file;
+    ASSERT_TRUE(fView.LayersSaveMergedTo(file, ioTIFF, false));
+    file.SetPosition(0);
+    ASSERT_TRUE(fOther.IO().LoadFromStream(file, 0));
+    const TRect stamp{10, 50, 40, 90};
+    EXPECT_EQ(fOther.IO().Params().ImagingAnnot().GetObject(0).attrib.lrBounds, stamp);
+    EXPECT_EQ(fOther.PXBitmap()->Pixels(11, 51), (TRGB{0, 0, 255}));
+    EXPECT_EQ(fOther.PXBitmap()->Pixels(39, 89), (TRGB{0, 0, 255}));
+
+    const auto printed = fView.IO().PreparePrintBitmap({.Annotations = true});
+    EXPECT_EQ(printed->Pixels(11, 51), (TRGB{0, 0, 255}));
 }

@@ -165,7 +165,7 @@ void TPXImagingAnnot::LoadFromStandardBuffer(const QByteArray& buffer) {
     TNamedBlocks blocks, defaults;
     auto complete = [&] {
         if (CompleteMark(mark, blocks))
-            fObjects.push_back(mark);
+            AddObject(mark);
         mark = {};
         blocks.clear();
     };

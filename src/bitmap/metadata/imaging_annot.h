@@ -1,15 +1,18 @@
 // The annotations that document scanning programs keep in TIFF tag 32932: lines, rectangles, notes and
 // pictures over the page.
 //
-// imaging_annot.cpp: the block in the file. viewer/layers/annotation_layers.cpp: marks as layers.
+// imaging_annot.cpp: the block in the file. imaging_annot_moves.cpp: marks on a page that is turned or cut.
+// viewer/layers/annotation_layers.cpp: marks as layers.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include <QByteArray>
+#include <QTransform>
 
 #include "foundation/pxxDefs.h"
 #include "platform/geometry.h"
@@ -84,9 +87,22 @@ public:
 
     int ObjectsCount() const { return int(fObjects.size()); }
     const TPXImagingObject& GetObject(int index) const { return fObjects.at(size_t(index)); }
-    void AddObject(TPXImagingObject mark) { fObjects.push_back(std::move(mark)); }
-    void Clear() { fObjects.clear(); }
-    void Assign(const TPXImagingAnnot& source) { fObjects = source.fObjects; }
+    void AddObject(TPXImagingObject mark) {
+        fObjects.push_back(std::move(mark));
+        fWay.reset();
+    }
+    void Clear() {
+        fObjects.clear();
+        fWay.reset();
+    }
+    void Assign(const TPXImagingAnnot& source) {
+        fObjects = source.fObjects;
+        fUnmoved = source.fUnmoved;
+        fWay = source.fWay;
+    }
+    // The page's points have gone that way, and it has this size now. Each mark stays on its part of the
+    // page, and goes with it where that is cut off. The way back brings all as they were.
+    void Move(const QTransform& way, TSize page);
 
     // Appends the marks up to the first entry that doesn't fit into the block.
     void LoadFromStandardBuffer(const QByteArray& buffer);
@@ -103,6 +119,8 @@ public:
 
 private:
     std::vector<TPXImagingObject> fObjects;
+    std::vector<TPXImagingObject> fUnmoved; // as they were before they went `fWay`
+    std::optional<QTransform> fWay;
 };
 
 }

@@ -97,6 +97,7 @@ void TPXBitmap::CopyAttributes(const TPXBitmap& source, const TPXRectangle& part
     CopyProfile(source.fColorProfile, fColorProfile);
     fDefaultDitherMethod = source.fDefaultDitherMethod;
     fTurns = source.fTurns;
+    fTurns.Place *= QTransform::fromTranslate(-part.x, -part.y);
     source.CarrySettings(*this, part, true);
     if (assignParams && source.fIOParams)
         CopyParams(source);

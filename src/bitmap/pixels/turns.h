@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <utility>
 
+#include <QTransform>
+
 #include "foundation/pxxDefs.h"
 
 namespace pixolan {
@@ -13,6 +15,7 @@ struct TPXTurns {
     bool IsMirrored = false;
     uint8_t Quarters = 0; // counter-clockwise, 0 to 3
     TDPoint Growth{1, 1}; // pixels in place of each that was loaded, across and down as the picture lies
+    QTransform Place;     // to where the points that were loaded lie now; each change adds its own way
 
     bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }
     void Turn(int quarters) {

@@ -281,6 +281,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         turns.Turn(int(std::lround(first.Rotate() / 90)));
         if (first.Flip() != fdNone)
             turns.Mirror(first.Flip());
+        turns.Place *= first.OntoPicture() * QTransform::fromTranslate(-place.Left, -place.Top);
         bitmap->SetTurns(turns);
         // Others are brought to it when they come.
         if (const TPXICC* const profile = ProfileForDocument(lowest->ColorProfileOpt()))

@@ -1,5 +1,7 @@
 // Image layers in streams.
+#include <array>
 #include <new>
+#include <tuple>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
@@ -106,6 +108,10 @@ struct TAttributes {
         record.Field(Turns.IsMirrored);
         record.Plain(Turns.Quarters);
         record.Plain(Turns.Growth);
+        const QTransform& p = Turns.Place;
+        std::array place{p.m11(), p.m12(), p.m13(), p.m21(), p.m22(), p.m23(), p.m31(), p.m32(), p.m33()};
+        record.Plain(place);
+        Turns.Place = std::apply([](auto... each) { return QTransform(each...); }, place);
         record.Field(Profile);
         record.Field(ColorMap);
     }

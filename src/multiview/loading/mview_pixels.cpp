@@ -193,12 +193,10 @@ void TPXCustomMView::TakeSavedParams(int idx) {
     TEntryRead saved = TEntryReader::ReadHeader(ImageFileName(idx), &shown);
     if (!saved.Params)
         return;
-    if (!IsSpare(idx)) {
-        TieMetadataToPicture(*saved.Params, *TPXLentImage(*fList, idx));
-        // A turn may still be taken back.
-        saved.Params->EXIF_OrientationBeforeTurn =
-            std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
-    }
+    // Whoever edits it goes on from the picture as it lies, and may take a turn back.
+    TieMetadataToPicture(*saved.Params, *TPXLentImage(*fList, idx));
+    saved.Params->EXIF_OrientationBeforeTurn =
+        std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
     TakeFacts(idx, saved);
 }
 

@@ -72,6 +72,9 @@ void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, TColor background,
         MovePixels(*alpha, size, place, covers ? pxNoFill : fillAlpha);
         alpha->SetFull(staysFull);
     }
+    TPXTurns turns = image.Turns();
+    turns.Place *= QTransform::fromTranslate(place.X, place.Y);
+    image.SetTurns(turns);
     image.Changed();
 }
 
@@ -172,6 +175,7 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
     if (angle == 0 || IsEmpty())
         return;
     const TPXPixelFormat format = PixelFormat();
+    const QTransform toMiddle = QTransform::fromTranslate(-Width() / 2.0, -Height() / 2.0);
     TPXUse use = Occupy(this);
     const TPercentEvent onPercent = PercentFor(this, onProgress);
     const bool isSmoothed = mode != pxrNone && QuarterTurnsOf(angle) < 0 && format != px1g && format != px8p;
@@ -196,6 +200,8 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
         }
     }
     fTurns.Turn(int(std::lround(std::remainder(angle, 360) / 90)));
+    fTurns.Place *=
+        toMiddle * QTransform().rotate(-angle) * QTransform::fromTranslate(Width() / 2.0, Height() / 2.0);
     use.reset();
     Changed();
 }

@@ -140,6 +140,7 @@ void TPixolanProc::CropToMask(const TPXMask& mask, TColor fillColor, bool withAl
     std::unique_ptr<TPXBitmap> alpha = cut.DetachAlphaChannel();
     fPXBitmap->RemoveAlphaChannel();
     fPXBitmap->TakePixels(cut);
+    fPXBitmap->SetTurns(cut.Turns());
     if (alpha)
         fPXBitmap->ReplaceAlphaChannel(std::move(alpha));
     if (fillColor == clNone)

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QPolygonF>
+
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
@@ -169,6 +171,11 @@ void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
         RadiansToDegrees(std::atan2(corners[1].Y - corners[0].Y, corners[1].X - corners[0].X));
     TPXTurns turns = bitmap.Turns();
     turns.Turn(int(std::lround(angle / 90)));
+    QPolygonF outline;
+    for (const TDPoint& corner : corners)
+        outline << QPointF(corner.X, corner.Y);
+    if (QTransform toSquare; QTransform::quadToSquare(outline, toSquare))
+        turns.Place *= toSquare * QTransform::fromScale(size->Width, size->Height);
     bitmap.SetTurns(turns);
 }
 

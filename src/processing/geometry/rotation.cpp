@@ -19,6 +19,8 @@ void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction) {
         mirror(*alpha);
     TPXTurns turns = bitmap.Turns();
     turns.Mirror(direction);
+    turns.Place *= direction == fdHorizontal ? QTransform(-1, 0, 0, 1, bitmap.Width(), 0)
+                                             : QTransform(1, 0, 0, -1, 0, bitmap.Height());
     bitmap.SetTurns(turns);
 }
 

@@ -328,8 +328,9 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
     if (newSize.Width == bitmap.Width() && newSize.Height == bitmap.Height())
         return;
     TPXTurns turns = bitmap.Turns();
-    turns.Growth.X *= double(newSize.Width) / bitmap.Width();
-    turns.Growth.Y *= double(newSize.Height) / bitmap.Height();
+    const TDPoint growth(double(newSize.Width) / bitmap.Width(), double(newSize.Height) / bitmap.Height());
+    turns.Growth = {turns.Growth.X * growth.X, turns.Growth.Y * growth.Y};
+    turns.Place *= QTransform::fromScale(growth.X, growth.Y);
     TPXBitmap resampled;
     resampled.SetMinFileSize(bitmap.MinFileSize());
     AllocateBitmap(resampled, newSize.Width, newSize.Height, bitmap.PixelFormat());

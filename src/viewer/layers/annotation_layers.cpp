@@ -37,6 +37,7 @@ void DrawThroughView(const Annotations& annotations, TPXBitmap& target) {
     TPixolanView view;
     view.Assign(target);
     annotations.CopyToTPixolanView(&view);
+    view.SetLayersCropped(true); // one that reaches beyond the page would move all others
     view.LayersDrawTo(target, false);
     target.UpdateOwner(pxurImageEdited);
 }

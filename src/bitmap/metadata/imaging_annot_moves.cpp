@@ -1,0 +1,93 @@
+// Marks follow the page that they lie on. Their format knows upright boxes alone: on a page that is turned by
+// a few degrees they keep their shape, and their middle is in its place.
+#include <cmath>
+#include <numbers>
+
+#include "bitmap/metadata/imaging_annot.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/rectangles.h"
+
+namespace pixolan {
+
+namespace {
+
+// Where a step to the right and one down on the page lead now.
+struct TSteps {
+    QPointF Right, Down;
+
+    TSteps(const QTransform& way, QPointF from)
+        : Right(way.map(from + QPointF(1, 0)) - way.map(from)),
+          Down(way.map(from + QPointF(0, 1)) - way.map(from)) {}
+
+    double Width() const { return std::hypot(Right.x(), Right.y()); }
+    double Height() const { return std::hypot(Down.x(), Down.y()); }
+    bool LieAcross() const { return std::abs(Right.y()) > std::abs(Right.x()); }
+    bool AreMirrored() const { return Right.x() * Down.y() < Right.y() * Down.x(); }
+};
+
+std::shared_ptr<const TPXBitmap> Turned(const std::shared_ptr<const TPXBitmap>& image, const TSteps& steps) {
+    const QPointF right = steps.AreMirrored() ? -steps.Right : steps.Right;
+    const long quarters = std::lround(std::atan2(-right.y(), right.x()) / (std::numbers::pi / 2));
+    if (!image || (quarters == 0 && !steps.AreMirrored()))
+        return image;
+    auto turned = std::make_shared<TPXBitmap>(*image);
+    if (steps.AreMirrored())
+        turned->Flip(fdHorizontal);
+    turned->Rotate(90 * double(quarters));
+    return turned;
+}
+
+// Nothing for one that isn't on the page any more.
+std::optional<TPXImagingObject> Moved(TPXImagingObject mark, const QTransform& way, TSize page) {
+    TRect& bounds = mark.attrib.lrBounds;
+    const QPointF corner(bounds.Left, bounds.Top);
+    const QRectF before(corner, QPointF(bounds.Right, bounds.Bottom)), covered = way.mapRect(before);
+    if (covered.right() < 0 || covered.bottom() < 0 || covered.left() > page.Width ||
+        covered.top() > page.Height)
+        return std::nullopt;
+
+    const TSteps steps(way, before.center());
+    double width = before.width() * steps.Width(), height = before.height() * steps.Height();
+    // Texts are to be read, and stay upright.
+    if (steps.LieAcross() && !mark.IsText())
+        std::swap(width, height);
+    const QPointF middle = way.map(before.center());
+    TDRect box(middle.x() - width / 2, middle.y() - height / 2, middle.x() + width / 2,
+               middle.y() + height / 2);
+    if (mark.IsLine())
+        box = {covered.left(), covered.top(), covered.right(), covered.bottom()};
+    if (mark.IsText() && steps.LieAcross()) {
+        const TDPoint inside = ShiftInto(box, {0, 0, double(page.Width), double(page.Height)});
+        box.Offset(inside.X, inside.Y);
+    }
+    box.Offset(std::nearbyint(box.Left) - box.Left, std::nearbyint(box.Top) - box.Top);
+    bounds = box.ToRect();
+
+    for (TPoint& point : mark.points) {
+        const QPointF now = way.map(corner + QPointF(point.X, point.Y));
+        point = {RoundCoordinate(now.x() - bounds.Left), RoundCoordinate(now.y() - bounds.Top)};
+    }
+    const auto grow = [](int32_t& value, double growth) {
+        if (value != 0)
+            value = RoundCoordinate(std::copysign(std::max(std::abs(value * growth), 1.0), value));
+    };
+    grow(mark.attrib.uLineSize, std::sqrt(steps.Width() * steps.Height()));
+    grow(mark.attrib.lfFont.lfHeight, steps.Height());
+    grow(mark.attrib.lfFont.lfWidth, steps.Width());
+    mark.image = Turned(mark.image, steps);
+    return mark;
+}
+
+}
+
+void TPXImagingAnnot::Move(const QTransform& way, TSize page) {
+    if (!fWay)
+        fUnmoved = fObjects;
+    fWay = fWay.value_or(QTransform()) * way;
+    fObjects.clear();
+    for (const TPXImagingObject& mark : fUnmoved)
+        if (std::optional<TPXImagingObject> moved = Moved(mark, *fWay, page))
+            fObjects.push_back(std::move(*moved));
+}
+
+}
