@@ -32,7 +32,8 @@ enum TPXHeadingMode : uint8_t { pxhNone, pxhAuto, pxhCustom };
 using TPXLayerPropsEvent = std::function<void(TPXLayerProps& sender, TPXLayerPropsFrame& frame)>;
 
 // An edit reaches the layer after a short delay. It goes to the layer that the frame was loaded from, and
-// touches no other property than its own: what a control can't show exactly stays as it is.
+// touches no other property than its own: what a control can't show exactly stays as it is. Of one that turns
+// the layer, the view's handlers hear as they do while the mouse turns it: pxlRotating.
 class TPXLayerProps : public QWidget, public TEventSource, public IPXLanguageUpdatable {
 public:
     explicit TPXLayerProps(QWidget* parent = nullptr);
@@ -105,7 +106,7 @@ private:
     // These three are false when a handler of the view has destroyed the editor.
     bool SaveUndoStep();
     bool ApplyWaitingEdits();
-    bool ChangeLayer(const TLayerChange& change);
+    bool ChangeLayer(const TLayerChange& change, bool tellsTurn = true);
     void ActAtOnce(const TLayerChange& action);
     void PromptForFont(const QWidget& button);
 

@@ -283,6 +283,52 @@ TEST_F(LayerProperties, ALayerThatIsMovedWhileItsSizeIsTypedStaysThere) {
     EXPECT_EQ(layer.Width(), 150);
 }
 
+TEST_F(LayerProperties, AHandlerMovesWhatIsTurnedAndCancelBringsItBack) {
+    TPXLayer& layer = AddOdd(pxlkText);
+    const QByteArray record = RecordOf(layer);
+    View.OnLayerNotify = [](TPixolanView& view, int index, TPXLayerEvent event) {
+        if (event == pxlRotating)
+            view.GetLayer(index).SetPosX(77);
+    };
+    for (const bool confirm : {false, true}) {
+        Edit(
+            [&](TFrame& f) {
+                f.updRotate->setValue(40);
+                ASSERT_TRUE(WaitUntil([&] { return layer.PosX() == 77; }));
+                EXPECT_EQ(f.updPosX->value(), 77);
+            },
+            confirm);
+        EXPECT_EQ(RecordOf(layer) == record, !confirm);
+    }
+}
+
+TEST_F(LayerProperties, AHandlerMayEndWhatIsTurned) {
+    auto view = std::make_unique<TPixolanView>();
+    auto editor = std::make_unique<TPXLayerProps>();
+    const std::function<void()> ends[] = {[&] { view->LayersRemove(1); }, [&] { editor.reset(); },
+                                          [&] { view.reset(); }};
+    for (const auto& end : ends) {
+        if (!editor)
+            editor = std::make_unique<TPXLayerProps>();
+        view->Assign(TPXBitmap(300, 300, clWhite));
+        view->LayersAddEx({.Kind = pxlkText});
+        view->OnLayerNotify = [&](auto&&, auto&&, TPXLayerEvent event) {
+            if (event == pxlRotating)
+                end();
+        };
+        editor->SetAttachedPixolanView(view.get());
+        editor->show();
+        editor->Frame().updRotate->setValue(40);
+        try {
+            editor->ApplyChanges();
+            EXPECT_TRUE(view);
+        } catch (const EControlDestroyed&) {
+            EXPECT_FALSE(view);
+        }
+    }
+    EXPECT_EQ(editor->EditingLayer(), nullptr);
+}
+
 TEST_F(LayerProperties, SamplesOfLinesShowOnADarkTheme) {
     View.LayersAddEx({.Kind = pxlkLine});
     const TFrame& f = Embed();

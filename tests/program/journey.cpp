@@ -370,8 +370,13 @@ TEST(Workbench, CaptionsTurnAsTheyStand) {
     auto& caption = static_cast<TPXTextLayer&>(view.GetLayer(1));
     const auto turned = [&](double angle) {
         caption.SetRotate(angle);
-        view.DoLayerNotify(1, pxlRotated);
-        return MergedOf(view);
+        view.DoLayerNotify(1, pxlRotating); // by the mouse, or in the dialog
+        const QImage shown = MergedOf(view);
+        for (const TPXLayerEvent end : {pxlRotated, pxlEditedProps}) {
+            view.DoLayerNotify(1, end);
+            EXPECT_EQ(MergedOf(view), shown) << angle;
+        }
+        return shown;
     };
     for (const bool isFormatted : {false, true}) {
         SCOPED_TRACE(isFormatted);

@@ -261,8 +261,8 @@ bool TPXLayerProps::SaveUndoStep() {
 }
 
 // The view reports the change once, when it is unlocked. That is no news to the editor, so it is locked for
-// longer.
-bool TPXLayerProps::ChangeLayer(const TLayerChange& change) {
+// longer. A handler may move what is turned, and shows so where it is to stay.
+bool TPXLayerProps::ChangeLayer(const TLayerChange& change, bool tellsTurn) {
     if (!LoadedLayer())
         return true;
     if (!SaveUndoStep())
@@ -283,13 +283,16 @@ bool TPXLayerProps::ChangeLayer(const TLayerChange& change) {
     ++fLockUpdateCount;
     view->LockUpdate();
     try {
+        const double angle = layer->Rotate();
         change(*layer);
+        MarkChanged(*layer);
+        fLoadedGuid = layer->Guid();
+        if (tellsTurn && layer->Rotate() != angle)
+            view->DoLayerNotify(layer->LayerIndex(), pxlRotating);
     } catch (...) {
         unlock();
         throw;
     }
-    MarkChanged(*layer);
-    fLoadedGuid = layer->Guid();
     unlock();
     return alive;
 }
@@ -340,7 +343,7 @@ void TPXLayerProps::CancelChanges() {
     const std::unique_ptr<TLayerSnapshot> original = std::move(fOriginalProperties);
     TPXLayer* layer = LoadedLayer();
     if (layer && original && original->DiffersFrom(*layer) &&
-        !ChangeLayer([&](TPXLayer& changed) { original->Restore(changed); }))
+        !ChangeLayer([&](TPXLayer& changed) { original->Restore(changed); }, /*tellsTurn=*/false))
         return;
     LoadFrame();
 }
