@@ -448,6 +448,37 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     }
 }
 
+// Programs of laboratories write how many pixels a micron has, or only their shape.
+TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
+    const struct {
+        const char *Tags, *Dpi;
+    } cases[] = {{"5 5 1", "300 300"}, {"1 2 1", "150 300"}, {"0 5 1", "300 300"},
+                 {"1 1 1", "300 300"}, {"72 72 1", "72 72"}, {"5 5 2", "5 5"}};
+    const auto tags = [&] {
+        return Exiftool({"-s3", "-n", "-XResolution", "-YResolution", "-ResolutionUnit", Path("a.tif")})
+            .simplified();
+    };
+    for (const auto& c : cases) {
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(8, 6, clRed);
+        io.SaveToFile(Path("a.tif"), 0);
+        const QStringList values = QString(c.Tags).split(' ');
+        Exiftool({"-overwrite_original", "-n", "-XResolution=" + values[0], "-YResolution=" + values[1],
+                  "-ResolutionUnit=" + values[2], Path("a.tif")});
+        ASSERT_EQ(tags(), c.Tags);
+        ASSERT_TRUE(io.LoadFromFile(Path("a.tif"), ioTIFF));
+        EXPECT_EQ(QString("%1 %2").arg(io.Params().DpiX()).arg(io.Params().DpiY()), c.Dpi) << c.Tags;
+        if (io.Params().DpiX() != 300)
+            continue;
+        TPixolanProc(*io.PXBitmap()).Rotate(90);
+        io.SaveToFile(Path("a.tif"), ioTIFF);
+        EXPECT_EQ(tags(), c.Tags) << "nobody has said anything else";
+        io.Params().SetDpi(600);
+        io.SaveToFile(Path("a.tif"), ioTIFF);
+        EXPECT_EQ(tags(), "600 600 2");
+    }
+}
+
 // The pixels of a fax are higher than wide. When it lies on its side they are wider than high.
 TEST_F(MetadataRoads, AQuarterTurnTakesTheResolutionsAlong) {
     const auto resolutions = [&](const QString& name) {

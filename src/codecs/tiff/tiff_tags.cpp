@@ -391,13 +391,23 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
 }
 
 static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
-    constexpr int Inch = 2, Centimetre = 3;
+    constexpr int None = 1, Inch = 2, Centimetre = 3;
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const int unit = ReadInt(ifd, 296, Inch);
     const double perInch = unit == Centimetre ? 2.54 : 1;
     // Where only one is given, it counts for both.
-    const double x = ifd.ReadRational(282, 0, ifd.ReadRational(283, 0, settings.DefaultDpiX()));
-    const double y = ifd.ReadRational(283, 0, ifd.ReadRational(282, 0, settings.DefaultDpiY()));
+    double x = ifd.ReadRational(282, 0, ifd.ReadRational(283, 0, settings.DefaultDpiX()));
+    double y = ifd.ReadRational(283, 0, ifd.ReadRational(282, 0, settings.DefaultDpiY()));
+    // Without a unit they tell the shape of the pixels alone; a microscope's may be those of a micron. What
+    // is usual on paper is believed all the same, as many a scanner forgets the unit.
+    constexpr double LeastOnPaper = 50;
+    if (unit == None && std::min(x, y) < LeastOnPaper) {
+        const TDPoint shape = std::min(x, y) > 0 ? TDPoint(x, y) : TDPoint(1, 1);
+        const double scale = settings.DefaultDpiX() / std::max(shape.X, shape.Y);
+        x = shape.X * scale;
+        y = shape.Y * scale;
+        params.EXIF_HasEXIFData = true; // which keeps the tags as they are, until there is a resolution
+    }
     params.SetEXIF_XResolution(x * perInch);
     params.SetEXIF_YResolution(y * perInch);
     // The values are in inches now; whoever reads the parameters must not convert them again.
