@@ -97,6 +97,12 @@ double TIOParams::ExactDpiY() const {
     return WithDecimals(fDpiY, fYResolution);
 }
 
+void TIOParams::SetExactDpi(double xRes, double yRes) {
+    UpdateDpi(xRes, yRes);
+    fXResolution = xRes;
+    fYResolution = yRes;
+}
+
 void TIOParams::PutDpiIntoExif() {
     fXResolution = ExactDpiX();
     fYResolution = ExactDpiY();
@@ -146,12 +152,13 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
         SwapResolutions();
         fPictureOfDpi->Turn(1);
     }
-    if (fPictureOfDpi && fPictureOfDpi->Growth != now.Growth && HasDICOM_PixelSpacing()) {
-        const double x = ExactDpiX() * now.Growth.X / fPictureOfDpi->Growth.X,
-                     y = ExactDpiY() * now.Growth.Y / fPictureOfDpi->Growth.Y;
+    const auto growth = HasDICOM_PixelSpacing() ? &TPXTurns::Growth : &TPXTurns::DpiGrowth;
+    if (fPictureOfDpi && (*fPictureOfDpi).*growth != now.*growth) {
+        const TDPoint before = (*fPictureOfDpi).*growth, after = now.*growth;
+        const double x = ExactDpiX() * after.X / before.X, y = ExactDpiY() * after.Y / before.Y;
         if (std::min(x, y) < 2)
             return; // too few to be told; more may come back
-        SetFileDpi(x, y);
+        SetExactDpi(x, y);
     }
     TieResolutions(picture);
 }

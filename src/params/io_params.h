@@ -128,6 +128,7 @@ public:
     // With the decimals that the file has, until another is set.
     double ExactDpiX() const;
     double ExactDpiY() const;
+    void SetExactDpi(double xRes, double yRes); // 2 at least
     void SetDpiX(int value) { UpdateDpi(value, -1); }
     void SetDpiY(int value) { UpdateDpi(-1, value); }
     void SetDpi(int value) { UpdateDpi(value, value); }
@@ -151,8 +152,8 @@ public:
     // The picture has been turned by a quarter.
     void SwapResolutions();
     // Does that where the picture lies across and didn't when it was last looked at, or the other way round.
-    // The pixels of an X-ray have a size of their own: where it has more of them, so has an inch. And the
-    // marks of ImagingAnnot stay on their part of the picture.
+    // The pixels of an X-ray have a size of their own, as have those that were measured: where it has more of
+    // them, so has an inch. And the marks of ImagingAnnot stay on their part of the picture.
     void FollowTurns(const TPXBitmap& picture);
     // What they say now is meant for the picture as it lies now.
     void TieResolutions(const TPXBitmap& picture);

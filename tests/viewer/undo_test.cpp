@@ -622,3 +622,50 @@ TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
         view.LayersClear(false);
     }
 }
+
+TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
+    constexpr double OfMicroscope = 50'800.25; // 2 pixels a micron, and a little
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("cells.tif");
+    for (const bool isRuler : {true, false})
+        for (const bool hasExif : {false, true}) {
+            view.LayersClear(false);
+            view.Assign(TPXBitmap(301, 200, clWhite));
+            TIOParams& params = view.IO().Params();
+            params.SetExactDpi(OfMicroscope, OfMicroscope);
+            params.EXIF_HasEXIFData = hasExif;
+            TPXLayer& bar = view.GetLayer(view.LayersAdd(pxlkLine, 50, 100, 200, 1));
+            bar.SetRulerUnits(pxuMicrons);
+            bar.SetIsRuler(isRuler);
+            view.SetLayersCurrent(0);
+            view.Proc().ClearAllUndo();
+            view.Update();
+            const double length = bar.RulerValue(pxrLength);
+            ASSERT_NEAR(length, 100, 2);
+            for (const auto& [width, height] : {std::pair(150, 100), {77, 51}, {602, 400}}) {
+                view.Proc().Resample(width, height, rfLinear);
+                EXPECT_EQ(view.ExactDpi().X == OfMicroscope, !isRuler);
+                if (isRuler)
+                    EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
+                TIOParams inFile;
+                ASSERT_TRUE(SavePicture(view, name) && TPXBitmap().Read(name, &inFile));
+                EXPECT_NEAR(inFile.ExactDpiX(), view.ExactDpi().X, 0.01);
+            }
+            view.Proc().Resample(602, 200, rfLinear);
+            EXPECT_EQ(view.PixelHeight(), 1) << "it was to be stretched";
+            for (int i = 0; i < 3; ++i)
+                view.Proc().Undo();
+            view.Proc().Redo();
+            if (isRuler)
+                EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
+            view.Proc().Undo();
+            view.Proc().Undo();
+            EXPECT_NEAR(view.ExactDpi().X, OfMicroscope, 1e-6);
+            EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
+            view.ChangeResolution(20'000, rfLinear);
+            if (isRuler)
+                EXPECT_NEAR(view.GetLayer(1).RulerValue(pxrLength), length, 1e-6);
+            view.Proc().Undo();
+            EXPECT_NEAR(view.ExactDpi().X, OfMicroscope, 1e-6);
+        }
+}

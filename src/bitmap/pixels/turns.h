@@ -13,15 +13,18 @@ namespace pixolan {
 // How a picture lies, against how it was loaded: first mirrored left to right, then turned.
 struct TPXTurns {
     bool IsMirrored = false;
-    uint8_t Quarters = 0; // counter-clockwise, 0 to 3
-    TDPoint Growth{1, 1}; // pixels in place of each that was loaded, across and down as the picture lies
-    QTransform Place;     // to where the points that were loaded lie now; each change adds its own way
+    uint8_t Quarters = 0;    // counter-clockwise, 0 to 3
+    TDPoint Growth{1, 1};    // pixels in place of each that was loaded, across and down as the picture lies
+    TDPoint DpiGrowth{1, 1}; // as much of it as the resolution has followed, since something was measured
+    QTransform Place;        // to where the points that were loaded lie now; each change adds its own way
 
     bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }
     void Turn(int quarters) {
         Quarters = uint8_t((Quarters + quarters) & 3);
-        if (quarters % 2 != 0)
+        if (quarters % 2 != 0) {
             std::swap(Growth.X, Growth.Y);
+            std::swap(DpiGrowth.X, DpiGrowth.Y);
+        }
     }
     void Mirror(TFlipDir direction) {
         IsMirrored = !IsMirrored;

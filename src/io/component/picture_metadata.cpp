@@ -72,7 +72,10 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const bool hasBlock = !params.EXIF_Block.isEmpty();
     // What was set for a picture that came from elsewhere is meant for it as it lies.
     if (oldHash == 0) {
-        picture.SetTurns({.Growth = picture.Turns().Growth, .Place = picture.Turns().Place});
+        TPXTurns turns = picture.Turns();
+        turns.IsMirrored = false;
+        turns.Quarters = 0;
+        picture.SetTurns(turns);
         params.TieResolutions(picture);
     }
     const bool isTurned = !picture.Turns().IsAsLoaded();

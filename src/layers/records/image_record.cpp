@@ -108,6 +108,7 @@ struct TAttributes {
         record.Field(Turns.IsMirrored);
         record.Plain(Turns.Quarters);
         record.Plain(Turns.Growth);
+        record.Plain(Turns.DpiGrowth);
         const QTransform& p = Turns.Place;
         std::array place{p.m11(), p.m12(), p.m13(), p.m21(), p.m22(), p.m23(), p.m31(), p.m32(), p.m33()};
         record.Plain(place);

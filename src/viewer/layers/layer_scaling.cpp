@@ -127,9 +127,12 @@ struct TScaling {
     double Across, Down;
     TDPoint From, To; // a point, and where it comes to
 
+    TDPoint Exact(TDPoint point) const {
+        return {To.X + (point.X - From.X) * Across, To.Y + (point.Y - From.Y) * Down};
+    }
     TDPoint operator()(TDPoint point) const {
-        return {std::nearbyint(To.X + (point.X - From.X) * Across),
-                std::nearbyint(To.Y + (point.Y - From.Y) * Down)};
+        const TDPoint exact = Exact(point);
+        return {std::nearbyint(exact.X), std::nearbyint(exact.Y)};
     }
 };
 
@@ -139,7 +142,8 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
     // The boxes of lines and angles hold their labels and arcs, too, which don't follow their points.
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
         TPXLinePoints points = static_cast<TPXLineLayer&>(before).GetPoints(pxpbBitmap);
-        std::ranges::transform(points, points.begin(), scaled);
+        for (TDPoint& point : points) // a ruler tells parts of a pixel, too
+            point = layer.IsRuler() ? scaled.Exact(point) : scaled(point);
         ScaleDetails(layer, before, factor);
         line->SetPointsD(points, pxpbBitmap);
         return;

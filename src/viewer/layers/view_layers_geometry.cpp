@@ -205,12 +205,12 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
 
 void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     WaitForImageReady();
-    const int oldDpiX = DpiX(), oldDpiY = DpiY();
-    if (newDPI <= 0 || oldDpiX <= 0 || oldDpiY <= 0)
+    const TDPoint oldDpi = ExactDpi();
+    if (newDPI <= 0 || oldDpi.X <= 0 || oldDpi.Y <= 0)
         return;
     LayersCancelEditor(true);
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_Resolution, pxuObjectsAndLayers, pxopResample);
-    const double factor = double(newDPI) / oldDpiY;
+    const double factor = newDPI / oldDpi.Y;
     const TControlScope lock = LockedUpdate();
     fProgressTask = pxtProcessing;
     const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
@@ -230,7 +230,7 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
         return true;
     });
     if (!IO().Params().HasDICOM_PixelSpacing()) // that follows the pixels
-        SetDPI(RoundCoordinate(oldDpiX * factor), newDPI);
+        SetDPI(RoundCoordinate(oldDpi.X * factor), newDPI);
     CallBitmapChangeEvents(pxctGeneral);
 }
 

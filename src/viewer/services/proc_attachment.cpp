@@ -139,18 +139,26 @@ public:
         const TRect whole = CoveredRect(*resized.Layer());
         const bool isEmpty = IsEmptyBackground(*resized.Layer());
         change();
-        const TPXLayer* layer = resized.Layer();
+        TPXLayer* layer = resized.Layer();
         if (!layer || resized.Index() != 0 || isEmpty)
             return;
         const double across = layer->Width() / before.X, down = layer->Height() / before.Y;
+        bool isMeasured = false;
         for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i) {
             TPXLayer& each = fView.GetLayer(i);
+            isMeasured |= each.IsRuler() && each.RulerUnits() != pxuPixels;
             const bool wasUponIt = IsUpon(each, whole);
             ScaleLayer(each, across, down, TDPoint(layer->PosX(), layer->PosY()));
             if (wasUponIt) // a text may need some pixels more
                 MoveOnto(CoveredRect(*layer), each, CoveredRect(each));
             EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
+        // Rulers go on telling how long things are. Who stretches a picture wants to see it stretched.
+        if (!isMeasured || std::max(across / down, down / across) >= TIOParams::NoticedPixelHeight)
+            return;
+        TPXTurns turns = layer->Bitmap()->Turns();
+        turns.DpiGrowth = {turns.DpiGrowth.X * across, turns.DpiGrowth.Y * down};
+        layer->Bitmap()->SetTurns(turns);
     }
     TPXDocumentClipboard* DocumentClipboard() override { return Document(); }
     bool Selected() override { return fView.Selected(); }
@@ -194,19 +202,19 @@ public:
     }
     void SaveLayers(TStream& stream) override {
         const TIOParams* params = PictureParams();
-        stream.WriteValue(params ? TSize{params->DpiX(), params->DpiY()} : TSize{});
+        stream.WriteValue(params ? TDPoint(params->ExactDpiX(), params->ExactDpiY()) : TDPoint());
         fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
     void LoadLayers(TStream& stream) override {
         BringBack([&] {
-            const auto dpi = stream.ReadValue<TSize>();
+            const auto dpi = stream.ReadValue<TDPoint>();
             const TSize before = PictureSize();
             if (!LoadLayersKeepingParams(fView, stream, false))
                 TPXLayerRecord::RaiseCorrupt();
             // A resolution goes with the pixels that it counts. That of an X-ray does so by itself.
             if (TIOParams* params = PictureParams();
-                params && dpi != TSize{} && PictureSize() != before && !params->HasDICOM_PixelSpacing())
-                params->UpdateDpi(dpi.Width, dpi.Height);
+                params && dpi != TDPoint() && PictureSize() != before && !params->HasDICOM_PixelSpacing())
+                params->SetExactDpi(dpi.X, dpi.Y);
         });
     }
 
