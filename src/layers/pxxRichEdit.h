@@ -105,7 +105,7 @@ public:
     // ---- Text, selection, undo ----------------------------------------------------------------------------
 
     QString Text() const;
-    void SetText(const QString& text);
+    void SetText(const QString& text, TPXParaAlignment alignment = paLeftJustify);
     QString RTFText() const;
     void SetRTFText(const QString& rtf);
     void Clear();

@@ -8,6 +8,7 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QSlider>
 #include <QSpinBox>
@@ -468,6 +469,39 @@ TEST_F(LayerProperties, FormattedTextKeepsItsFormats) {
         EXPECT_FALSE(f.memText->isHidden());
     });
     EXPECT_FALSE(text.EnableFormatting());
+}
+
+TEST_F(LayerProperties, TheLinesOfAFormattedTextFollowItsAlignment) {
+    auto& text = static_cast<TPXTextLayer&>(AddOdd(pxlkText));
+    text.SetEnableFormatting(true);
+    text.SetText("Sheep\r\ncome out and play");
+    text.SetAlignment(pxjCenter);
+    const auto alignments = [&] {
+        std::string all;
+        const QRegularExpression word(R"(\\q([lrcj])\b)");
+        for (auto found = word.globalMatch(text.RichText()); found.hasNext();)
+            all += found.next().captured(1).toStdString();
+        return all;
+    };
+    const auto type = [](TFrame& f) { f.RichEditor->SetSelText("x"); };
+    View.LayersActivateTextEditor(1);
+    static_cast<TPXRichEdit*>(View.LayersTextEditor())->SetSelText("x");
+    View.LayersCancelEditor(true);
+    EXPECT_EQ(alignments(), "cc") << "typed in the view";
+    text.SetText("Sheep\r\ncome out and play");
+    Edit(type);
+    EXPECT_EQ(alignments(), "cc") << "typed in the dialog";
+
+    text.SetRichText(R"({\rtf1 Sheep\par come out\par\qr and play})");
+    for (const auto& [alignment, expected] :
+         {std::pair(pxjLeft, "llr"), {pxjCenter, "ccr"}, {pxjLeft, "llr"}}) {
+        Edit([&](TFrame& f) {
+            f.cmbAlignment->setCurrentIndex(alignment);
+            f.chkAspectRatio->click(); // acts at once, and so writes the rest
+            type(f);
+        });
+        EXPECT_EQ(alignments(), expected) << "the third is the user's own";
+    }
 }
 
 TEST_F(LayerProperties, AnotherSizeFromTheFontDialogKeepsAFamilyThatIsNotInstalled) {

@@ -544,7 +544,11 @@ void TLayerFields::AddText() {
     Add<L>(
         f.tabText, [this](L& layer) { LoadFormattedText(layer); },
         [&f](L& layer) { layer.SetRichText(f.RichEditor->RTFText()); });
-    Tie<L>(f.cmbAlignment, &L::Alignment, &L::SetAlignment);
+    Tie<L>(f.cmbAlignment, &L::Alignment, [this](L& layer, TPXAlignment alignment) {
+        layer.SetAlignment(alignment);
+        const TTemporarily loading(fLoading, true);
+        LoadFormattedText(layer); // its paragraphs have gone along
+    });
     Tie<L>(f.cmbTextLayout, &L::Layout, &L::SetLayout);
     Tie<L>(f.cmbTextShape, &L::BorderShape, &L::SetBorderShape);
     Tie<L>(f.chkAutoSize, &L::AutoSize, &L::SetAutoSize);
@@ -565,7 +569,8 @@ void TLayerFields::LoadFormattedText(TPXTextLayer& layer) {
         return;
     editor.Clear();
     editor.DefAttributes().Assign(*layer.Font());
-    layer.RichText().isEmpty() ? editor.SetText(layer.Text()) : editor.SetRTFText(layer.RichText());
+    layer.RichText().isEmpty() ? editor.SetText(layer.Text(), TPXParaAlignment(layer.Alignment()))
+                               : editor.SetRTFText(layer.RichText());
     editor.ClearUndo();
 }
 

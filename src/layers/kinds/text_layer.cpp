@@ -126,7 +126,9 @@ void TPXTextLayer::Restyle(double& field, double value) {
 }
 
 void TPXTextLayer::SetAlignment(TPXAlignment alignment) {
-    fAlignment = alignment;
+    const TPXAlignment before = std::exchange(fAlignment, alignment);
+    if (before != alignment && !fRichText.isEmpty())
+        AlignParagraphs(before);
     Restyled();
 }
 

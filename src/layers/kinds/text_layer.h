@@ -60,7 +60,7 @@ public:
     // ---- Its place in the box -----------------------------------------------------------------------------
 
     TPXAlignment Alignment() const { return fAlignment; }
-    void SetAlignment(TPXAlignment alignment);
+    void SetAlignment(TPXAlignment alignment); // takes along the paragraphs that have none of their own
     TPXLayout Layout() const { return fLayout; }
     void SetLayout(TPXLayout layout);
     bool WordWrap() const { return fWordWrap; }
@@ -162,6 +162,7 @@ private:
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();
     std::shared_ptr<TPXRichText> FormattedText(); // null for a layer that isn't formatted
+    void AlignParagraphs(TPXAlignment before);
     TSize NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style);
     void RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>& dest, TSize size, bool fastDrawing,
                         bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);

@@ -137,9 +137,9 @@ QString TPXRichEdit::Text() const {
     return fText->Text();
 }
 
-void TPXRichEdit::SetText(const QString& text) {
+void TPXRichEdit::SetText(const QString& text, TPXParaAlignment alignment) {
     ReplaceAllText([&] {
-        fText->SetText(text);
+        fText->SetText(text, alignment);
         const TEditBlock block{QTextCursor(&Document())};
         MarkAddresses(0, GetTextLengthEx());
     });

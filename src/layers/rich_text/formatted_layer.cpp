@@ -12,6 +12,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
+#include "layers/rtf/rtf.h"
 
 namespace pixolan {
 
@@ -50,6 +51,18 @@ std::shared_ptr<TPXRichText> TPXTextLayer::EnsureRichEditor() {
 
 std::shared_ptr<TPXRichText> TPXTextLayer::FormattedText() {
     return IsFormatted() ? EnsureRichEditor() : nullptr;
+}
+
+// Paragraphs that the user has aligned in another way stay. Whether one stands at the left by his will can't
+// be told: that is where every paragraph begins.
+void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
+    const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
+    TPXTextContent content = ContentOf(text->Document(), 0, text->Length());
+    for (TPXTextBlock& block : content.Blocks)
+        if (TPXParaAlignment& own = block.Style.Alignment; own == paLeftJustify || int(own) == int(before))
+            own = TPXParaAlignment(fAlignment);
+    content.EndsParagraph = true;
+    fRichText = QString::fromLatin1(WriteRTF(content));
 }
 
 TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const {

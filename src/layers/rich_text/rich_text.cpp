@@ -139,8 +139,9 @@ bool TPXRichText::HasFormats() const {
     });
 }
 
-void TPXRichText::SetText(const QString& text) {
-    SetContent({.Blocks = {{.MarkStyle = fDefaultStyle,
+void TPXRichText::SetText(const QString& text, TPXParaAlignment alignment) {
+    SetContent({.Blocks = {{.Style = {.Alignment = alignment},
+                            .MarkStyle = fDefaultStyle,
                             .Runs = {{fDefaultStyle, WithoutStructure(text), nullptr}}}}});
 }
 

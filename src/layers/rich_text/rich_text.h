@@ -40,7 +40,7 @@ public:
     QString TextBetween(int from, int to) const;
     QString ReadableText() const; // see ReadableTextOf
     bool HasFormats() const;      // or pictures, tables and the like, which plain text can't have
-    void SetText(const QString& text);
+    void SetText(const QString& text, TPXParaAlignment alignment = paLeftJustify);
     QString RTFText() const;
     void SetRTFText(const QString& rtf); // what is no RTF is plain text
     void SetContent(TPXTextContent content);

@@ -201,7 +201,7 @@ void TPixolanView::ActivateRichEditor(int index) {
     auto& layer = static_cast<TPXTextLayer&>(LayerAt(index));
     fRichEditor->Clear();
     fRichEditor->SetFont(*layer.Font());
-    layer.RichText().isEmpty() ? fRichEditor->SetText(layer.Text())
+    layer.RichText().isEmpty() ? fRichEditor->SetText(layer.Text(), TPXParaAlignment(layer.Alignment()))
                                : fRichEditor->SetRTFText(layer.RichText());
     fRichEditor->SetColor(EditorBackground(layer.FillColor(), layer.Font()->Color()));
     fRichEditor->SetReadOnly(layer.ReadOnly());
