@@ -278,6 +278,15 @@ TEST(ProcClipboard, ACopyLiesBesideItsOriginalUnlessThatCoversThePicture) {
     view.SetLayersSelectedList({2});
     ASSERT_TRUE(view.Proc().CutToClipboard(pxcpLayer));
     EXPECT_EQ(view.GetLayer(view.Proc().PasteLayersFromClipboard()).LayerRect(), Bounds(20, 30, 40, 20));
+
+    view.LayersClear(false);
+    view.Assign(TPXBitmap(16, 16, clWhite));
+    view.LayersAdd(pxsRectangle, Bounds(4, 4, 8, 8), clNone, 0, clRed);
+    view.SetLayersSelectedList({1});
+    ASSERT_TRUE(view.Proc().CopyToClipboard(pxcpLayer));
+    for (const int place : {5, 6}) // and not beside the icon
+        EXPECT_EQ(view.GetLayer(view.Proc().PasteLayersFromClipboard()).LayerRect(),
+                  Bounds(place, place, 8, 8));
 }
 
 TEST(ProcClipboard, AGroupKeepsItsArrangementOnAPictureThatHasNoRoomForIt) {

@@ -91,7 +91,7 @@ void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
 }
 
 // A copy that covers its original wouldn't be noticed, so it lies a little beside that. Only one that covers
-// the whole picture is meant to fit there.
+// the whole picture is meant to fit there, and none may leave an icon.
 void UncoverOriginal(TPixolanView& view, int firstPasted) {
     if (firstPasted >= view.LayersCount())
         return;
@@ -107,7 +107,9 @@ void UncoverOriginal(TPixolanView& view, int firstPasted) {
     const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
     if (picture && Intersection(place, *picture) == *picture)
         return;
-    const int step = RoundCoordinate(std::max(1000 / view.Zoom(), 10.0)); // so many pixels of the screen
+    int step = RoundCoordinate(std::max(1000 / view.Zoom(), 10.0)); // so many pixels of the screen
+    if (picture)
+        step = std::clamp(std::min(picture->Width(), picture->Height()) / 10, 1, step);
     const int right = picture && place.Right + step > picture->Right ? -step : step,
               down = picture && place.Bottom + step > picture->Bottom ? -step : step;
     for (int others = firstPasted; others > 0 && coversAnother(); --others)
