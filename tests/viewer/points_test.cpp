@@ -537,8 +537,9 @@ TEST_F(Points, AMirroredLayerTurnsWithTheMouse) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loShowRotationGrip});
     AddPatch(clRed, Bounds(150, 100, 80, 40));
     view.LayersAdd(pxsRectangle, Bounds(150, 200, 80, 40), clNone, 0, clRed);
+    view.LayersAdd(pxlkText, 150, 30, 80, 40);
     view.SetMouseInteractLayers({mlRotateLayers});
-    for (const int layer : {1, 2})
+    for (const int layer : {1, 2, 3})
         for (const TFlipDir flip : {fdNone, fdHorizontal}) {
             Layer(layer).SetRotate(0);
             Layer(layer).SetFlip(flip);

@@ -77,7 +77,8 @@ double OtherCurveMeasure(double curve) {
 
 double RotationOf(TPXLayer& layer) {
     const auto* text = dynamic_cast<TPXTextLayer*>(&layer);
-    return text ? text->GetRotationForInteraction(false) : layer.Rotate();
+    const bool isOfFrame = text && layer.Owner()->LayersTextRotateMode() == pxrmShapeOnly;
+    return isOfFrame ? text->BorderRotate() : layer.Rotate();
 }
 
 void SetRotation(TPXLayer& layer, double degrees) {

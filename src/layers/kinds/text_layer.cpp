@@ -162,11 +162,14 @@ double TPXTextLayer::PreferredAspectRatio() const {
 }
 
 double TPXTextLayer::GetRotationForInteraction(bool) const {
-    return fOwner && fOwner->LayersTextRotateMode() == pxrmShapeOnly ? fBorderRotate : fRotate;
+    const double angle = fOwner && fOwner->LayersTextRotateMode() == pxrmShapeOnly ? fBorderRotate : fRotate;
+    return fFlip == fdNone ? angle : -angle;
 }
 
 void TPXTextLayer::TurnBy(bool alternate, double delta) {
     const TPXTextRotateMode mode = fOwner ? fOwner->LayersTextRotateMode() : pxrmTextOnly;
+    if (fFlip != fdNone)
+        delta = -delta;
     if (mode == pxrmShapeOnly) {
         SetBorderRotate(fBorderRotate + delta);
         return;
