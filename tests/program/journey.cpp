@@ -293,7 +293,7 @@ public:
         });
         Press("ctrl+v");
         Await("the pasted words", [&] { return fView.TextEditingLayer() == 4; });
-        Click(fView, InView({20, 20}));
+        Press("Escape");
         Await("the text", [&] { return fView.TextEditingLayer() < 0; });
         EXPECT_EQ(Look([&] { return Caption()->Text(); }), "Found elsewhere");
     }

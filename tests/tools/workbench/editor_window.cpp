@@ -39,6 +39,7 @@
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/overlay_buttons.h"
 #include "viewer/tools/rotate_tool.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -464,15 +465,21 @@ static bool ClipboardHasOnlyWords(TPixolanView& view) {
 
 // Upon the picture, as if the user had written them there.
 static void PasteWords(TPixolanView& view) {
-    if (view.TextEditingLayer() < 0) {
-        view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
-        TPixolanViewTextLayersAdd newText;
-        newText.SetPixolanView(&view);
-        newText.Execute();
-        view.LayersActivateTextEditor(view.LayersCurrent());
-    }
-    if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()))
-        editor->PasteFromClipboard();
+    const auto paste = [&] {
+        if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()))
+            editor->PasteFromClipboard();
+    };
+    if (view.TextEditingLayer() >= 0)
+        return paste();
+    view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
+    TPixolanViewTextLayersAdd newText;
+    newText.SetPixolanView(&view);
+    newText.Execute();
+    const TControlScope oneStep = WithoutAutoUndo(view);
+    view.LayersActivateTextEditor(view.LayersCurrent());
+    paste();
+    view.LayersCancelEditor(true); // so Escape takes back what is typed from now on, and not these words
+    view.LayersActivateTextEditor(view.LayersCurrent());
 }
 
 // Whichever menu, button or key the user takes.
