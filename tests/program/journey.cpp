@@ -255,6 +255,26 @@ public:
         EXPECT_EQ(QImage(fFolder.filePath("original.png")).convertToFormat(QImage::Format_RGB32), Merged());
     }
 
+    // What is typed while the program is busy does what it would have done otherwise.
+    void TypeAhead() {
+        const auto read = [&](const QString& name) {
+            return QImage(fFolder.filePath(name)).convertToFormat(QImage::Format_RGB32);
+        };
+        QImage first = read("frame.png"), second = read("original.png");
+        OpenFromFolder("frame.png");
+        Look([] {
+            for (const char* key :
+                 {"alt+i", "Up", "Return", "ctrl+s", "Right", "alt+i", "Up", "Return", "ctrl+s"})
+                Press(key);
+            return true;
+        });
+        AwaitWindow("original.png - ");
+        first.invertPixels();
+        second.invertPixels();
+        EXPECT_EQ(read("frame.png"), first);
+        EXPECT_EQ(read("original.png"), second);
+    }
+
     void PasteIntoNextPhotograph() {
         OpenFromFolder("edited.jpg");
         Press("ctrl+c");
@@ -418,9 +438,10 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
         // Also ends the dialogs that a failed step has left open.
         const QScopeGuard leave([] { QMetaObject::invokeMethod(qApp, [] { QApplication::exit(); }); });
         try {
-            for (const auto step : {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain,
-                                    &TJourney::ScanAndPrint, &TJourney::TakeFrameFromFilm,
-                                    &TJourney::TurnFileOfEditedPicture, &TJourney::PasteIntoNextPhotograph})
+            for (const auto step :
+                 {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain, &TJourney::ScanAndPrint,
+                  &TJourney::TakeFrameFromFilm, &TJourney::TurnFileOfEditedPicture, &TJourney::TypeAhead,
+                  &TJourney::PasteIntoNextPhotograph})
                 if (!HasFatalFailure())
                     (journey.*step)();
         } catch (const std::exception& error) {

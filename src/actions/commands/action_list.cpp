@@ -45,10 +45,15 @@ void TActionList::Forget(TPXAction& action) {
         std::erase(theList->fActions, &action);
 }
 
-bool TActionList::eventFilter(QObject*, QEvent* event) {
+bool TActionList::eventFilter(QObject* watched, QEvent* event) {
     if (event->isInputEvent() && event->spontaneous())
         fMouseMovedLast = event->type() == QEvent::MouseMove || event->type() == QEvent::HoverMove;
-    return false;
+    // The program doesn't idle between keys that were typed while it was busy, and Qt ignores the key of a
+    // command that is still disabled.
+    const QPointer<QObject> window(watched);
+    if (event->type() == QEvent::ShortcutOverride && watched->isWindowType())
+        UpdateAll();
+    return !window;
 }
 
 // A mouse sends hundreds of moves a second, and a pass costs as much as the view's answer to one. The end of

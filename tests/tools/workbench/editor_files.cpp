@@ -226,18 +226,24 @@ void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
     if (!session.allowsInteraction())
         return;
     fMayLeave = MayDiscardPicture() && MayDiscardNotes();
-    if (fMayLeave)
-        qApp->installEventFilter(this);
-    else
+    if (!fMayLeave)
         session.cancel();
 }
 
-// Another program has called the logout off, and the user goes on.
+// The user goes on, so another program has called the logout off.
+//
+// What was typed while the program was busy comes before all queued calls, but is meant for the picture that
+// was chosen before it. So that is opened first, unless an arrow key chooses yet another, or the user would
+// be asked whether to save: a key that waits would answer.
 bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress ||
-        event->type() == QEvent::Drop) {
+    const QEvent::Type type = event->type();
+    if (type == QEvent::ShortcutOverride || type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||
+        type == QEvent::Drop) {
         fMayLeave = false;
-        qApp->removeEventFilter(this);
+        const auto* press = dynamic_cast<QKeyEvent*>(event);
+        const bool choosesOn = press && press->key() >= Qt::Key_Home && press->key() <= Qt::Key_PageDown;
+        if (!choosesOn && !fView.Modified())
+            QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
     }
     return QMainWindow::eventFilter(watched, event);
 }

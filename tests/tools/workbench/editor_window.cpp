@@ -174,6 +174,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     AddStatusBar();
     connect(qApp, &QGuiApplication::commitDataRequest, this, &TEditorWindow::AskBeforeLogout,
             Qt::DirectConnection);
+    qApp->installEventFilter(this);
     AcceptDroppedFiles();
 }
 
