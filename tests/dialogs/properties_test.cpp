@@ -360,6 +360,30 @@ TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
     EXPECT_EQ(layer.Name(), "Sky");
 }
 
+// In the dialog, and in an editor beside the view.
+TEST_F(LayerProperties, WhatIsWrittenHereStaysWhenTheTextWasBeingTyped) {
+    TPXLayer& layer = AddOdd(pxlkText);
+    const int index = View.LayersCount() - 1;
+    const auto typeInPlace = [&] {
+        View.LayersActivateTextEditor(index);
+        Type(*View.LayersTextEditor(), "moon");
+    };
+    typeInPlace();
+    EXPECT_TRUE(Edit([](TFrame& f) {
+        EXPECT_TRUE(f.memText->toPlainText().contains("moon"));
+        f.memText->setPlainText("The moon sleeps");
+    }));
+    View.LayersCancelEditor(true);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(layer).Text(), "The moon sleeps");
+
+    TFrame& f = Embed();
+    typeInPlace();
+    f.memText->setPlainText("The sun shines");
+    Editor.ApplyChanges();
+    View.LayersCancelEditor(true);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(layer).Text(), "The sun shines");
+}
+
 TEST_F(LayerProperties, AnEditGoesToTheLayerThatItWasMadeFor) {
     TPXLayer& other = AddOdd(pxlkText);
     const TPXLayer& edited = AddOdd(pxlkShape);

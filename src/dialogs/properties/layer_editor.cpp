@@ -245,6 +245,11 @@ void TPXLayerProps::UpdateListLook(const TPXLayer* layer) {
 // From the frame to the layer
 
 bool TPXLayerProps::SaveUndoStep() {
+    const QPointer<QObject> alive(this);
+    fPixolanView->LayersCancelEditor(
+        true); // it would put its own text in place of the one that is written here
+    if (!alive || !fPixolanView)
+        return false;
     const auto newestStep = [this] {
         TPixolanProc& proc = fPixolanView->Proc();
         return proc.UndoCount() > 0 && proc.RedoCount() == 0 ? proc.GetUndoInfo(0).Id : 0;
@@ -252,7 +257,6 @@ bool TPXLayerProps::SaveUndoStep() {
     if (!SavesUndo || !fPixolanView->WantsLayersUndo(loAutoUndoChangesByUser) ||
         (fUndoStep != 0 && fUndoStep == newestStep()))
         return true;
-    const QPointer<QObject> alive(this);
     fPixolanView->SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SetLayerProperties, pxuLayer,
                                  pxopLayerProperties);
     if (alive && fPixolanView)

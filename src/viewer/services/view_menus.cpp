@@ -181,6 +181,7 @@ void TPixolanView::LayerImageWillChange(TPXLayer& layer) {
 }
 
 bool TPixolanView::LayersShowPropertiesDialog(int layer) {
+    LayersCancelEditor(true); // or what it holds would replace the text that is written in the dialog
     TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_SetLayerProperties, pxuLayer,
                         pxopLayerProperties);
     if (!IsLayerIndex(layer))
