@@ -336,6 +336,15 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
         EXPECT_EQ(Bytes(file), written);
     }
 
+    // Another picture has got its name, of the same size and nearly the same time.
+    Shell("convert -size 30x20 xc:red one.bmp; convert -size 30x20 xc:blue two.bmp\n"
+          "touch -d '2020-01-01 10:00:00' one.bmp; touch -d '2020-01-01 10:00:01' two.bmp");
+    OpenAndChange("one.bmp");
+    Shell("mv two.bmp one.bmp");
+    const QByteArray renamed = Bytes("one.bmp");
+    SaveAsProposed();
+    EXPECT_EQ(Bytes("one.bmp"), renamed);
+
     // What is still on its way there is no other program's.
     view.IO().AsyncMode = true;
     Shell("convert -size 30x20 xc:red xc:blue moving.gif; convert moving.gif pages.tif\n"

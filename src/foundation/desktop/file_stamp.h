@@ -11,8 +11,12 @@ struct TFileStamp {
     QString Name;
     int64_t Size = 0;
     QDateTime Modified;
+    // Written by this program just now: a server may still correct the time by a second or two.
+    bool IsNew = false;
 
-    friend bool operator==(const TFileStamp&, const TFileStamp&) = default;
+    friend bool operator==(const TFileStamp& a, const TFileStamp& b) {
+        return a.Name == b.Name && a.Size == b.Size && a.Modified == b.Modified;
+    }
 };
 
 inline TFileStamp StampOf(const QString& fileName) {
@@ -20,12 +24,18 @@ inline TFileStamp StampOf(const QString& fileName) {
     return {fileName, facts.Size, facts.Modified};
 }
 
-// Another program has written there since. A file that is gone doesn't count. Servers may correct the time of a
-// new file by a second or two.
+inline TFileStamp StampOfNew(const QString& fileName) {
+    TFileStamp file = StampOf(fileName);
+    file.IsNew = true;
+    return file;
+}
+
+// Another program has written there since, or another file has got the name. One that is gone doesn't count.
 inline bool HasChanged(const TFileStamp& file) {
     const TFileStamp now = StampOf(file.Name);
+    const int tolerance = file.IsNew ? 2000 : 0; // milliseconds
     return file.Modified.isValid() && now.Modified.isValid() &&
-           (now.Size != file.Size || std::abs(file.Modified.secsTo(now.Modified)) > 2);
+           (now.Size != file.Size || std::abs(file.Modified.msecsTo(now.Modified)) > tolerance);
 }
 
 }

@@ -38,7 +38,7 @@ inline bool IsFileOfPicture(TPixolanIO& io, const QString& fileName) {
 // The program itself has changed a file: if it is the picture's, it still is.
 inline void NoteOwnChange(TPixolanIO& io, const QString& fileName) {
     if (TFileStamp& holder = io.PictureSource.Holder; holder.Name == fileName)
-        holder = StampOf(fileName);
+        holder = StampOfNew(fileName);
 }
 
 }

@@ -55,7 +55,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
 void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) {
     Params().Filename = fileName;
     Params().FileType = fileType;
-    PictureSource.Holder = StampOf(fileName);
+    PictureSource.Holder = StampOfNew(fileName);
     if (PictureSource.OtherFile == fileName)
         PictureSource.OtherFile.clear();
     if (PictureSource.FileName == fileName) {

@@ -99,7 +99,7 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
         return false;
     }
     SetModified(false);
-    fFile = StampOf(fileName);
+    fFile = StampOfNew(fileName);
     fFileHolds = !isText               ? TFileContent::Formats
                  : fText->HasFormats() ? TFileContent::TextByChoice
                                        : TFileContent::Text;
