@@ -84,13 +84,13 @@ TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
             return box->button(QMessageBox::No)->click();
         }
         if (auto* dialog = qobject_cast<QFileDialog*>(window)) {
-            dialog->findChild<QLineEdit*>()->setText(questions == 0 ? "a" : "b");
+            dialog->findChild<QLineEdit*>()->setText(questions == 0 ? "a" : "b \"c\" d");
             dialog->findChild<QPushButton*>()->click();
         }
     });
     user.start(50);
     EXPECT_EQ(ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}),
-              folder.filePath("b.png"));
+              folder.filePath(u"b \u201Dc\u201D d.png"_qs));
     EXPECT_EQ(questions, 1);
 }
 

@@ -9,6 +9,7 @@
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
 #include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/dialogs.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -34,6 +35,7 @@ TSavePixolanDialog::TSavePixolanDialog() {
                      [this] { fNameBeforeTypeChange = NameEdit().text(); });
     QObject::connect(&NameEdit(), &QLineEdit::textEdited,
                      [this](const QString& name) { fNameBeforeTypeChange = name; });
+    KeepQuotationMarks(NameEdit());
 }
 
 TSavePixolanDialog::~TSavePixolanDialog() = default;

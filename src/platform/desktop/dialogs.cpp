@@ -79,8 +79,22 @@ QString ExecuteOpenDialog(const TFileDialogOptions& options) {
     return ExecuteModal(dialog) ? dialog.selectedFiles().value(0) : QString();
 }
 
+void KeepQuotationMarks(QLineEdit& name) {
+    const auto change = [&name](QString text) {
+        if (!text.contains(u'"'))
+            return;
+        const int cursor = name.cursorPosition();
+        name.setText(text.replace(u'"', u'\u201D'));
+        name.setCursorPosition(cursor);
+    };
+    QObject::connect(&name, &QLineEdit::textChanged, &name, change);
+    change(name.text());
+}
+
 QString ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::AnyFile, QFileDialog::AcceptSave);
+    if (auto* name = dialog.findChild<QLineEdit*>("fileNameEdit")) // else it is the desktop's own dialog
+        KeepQuotationMarks(*name);
     // Its own question would be about the name without the extension.
     dialog.setOption(QFileDialog::DontConfirmOverwrite);
     const QString knownTypes = options.Filter + QLatin1Char('|') + options.OtherTypes;

@@ -9,6 +9,8 @@
 #include "platform/geometry.h"
 #include "platform/graphics/graphics.h"
 
+class QLineEdit;
+
 namespace pixolan {
 
 struct TFileDialogOptions {
@@ -29,6 +31,9 @@ QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
 // A name without extension gets that of the selected entry. Unless `OverwritePrompt` is off, the user has
 // agreed to replace a file that exists.
 QString ExecuteSaveDialog(const TFileDialogOptions& options);
+// For the field of a dialog that saves. QFileDialog takes what stands between quotation marks for a list of
+// names, so that typographic ones come in their place.
+void KeepQuotationMarks(QLineEdit& name);
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
 
 // The program has windows, and this is their thread. The dialogs below need both.
