@@ -276,15 +276,17 @@ TEST(LayerMerge, AHalfOpenMaskKeepsTheColoursOfAFigure) {
 }
 
 TEST(LayerMerge, MasksKeepTheirValues) {
-    // However it is drawn, a black figure is a hole, and a white one the part that is seen.
+    // However it is drawn, a black figure is a hole, and one in a full colour the part that is seen.
     for (const QString properties : {"AntiAlias=1", "AntiAlias=0", "FillColor2=clGray"}) {
         const auto disc = LayerWith(pxlkShape, "IsMask=1|FillColor=clBlack|" + properties);
         EXPECT_EQ(disc->Bitmap()->Pixels_px8(1, 1), 255) << qPrintable(properties);
         EXPECT_LT(disc->Bitmap()->Pixels_px8(50, 20), 40) << qPrintable(properties);
         EXPECT_EQ(TPXImageLayer(nullptr, *disc, 1, false).Bitmap()->Pixels(1, 1).ToColor(), clWhite);
-        Change(*disc, "BorderColor=clWhite|FillColor=clWhite|FillColor2=clWhite");
-        EXPECT_EQ(disc->Bitmap()->Pixels_px8(1, 1), 0) << qPrintable(properties);
-        EXPECT_EQ(disc->Bitmap()->Pixels_px8(50, 20), 255) << qPrintable(properties);
+        for (const char* color : {"clWhite", "clRed"}) {
+            Change(*disc, QString("BorderColor=%1|FillColor=%1|FillColor2=%1").arg(color));
+            EXPECT_EQ(disc->Bitmap()->Pixels_px8(1, 1), 0) << color;
+            EXPECT_EQ(disc->Bitmap()->Pixels_px8(50, 20), 255) << color;
+        }
     }
     const auto inverted = Patch({0, 0, 4, 4}, clWhite);
     inverted->SetIsMask(true);

@@ -133,20 +133,27 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {
     return {*fCachedLayerBitmap, LayerRect()};
 }
 
-// A mask shows what lies under white and hides what lies under black. Around its figure it does the opposite:
-// a light one cuts out a part, a dark one a hole.
-static TColor ColorAroundMask(const TPXBitmap& figure) {
-    const std::shared_ptr<const TPXBitmap> alpha = figure.FittedAlphaChannel();
-    if (!alpha)
-        return clWhite;
+// A mask shows what lies under white and hides what lies under black; a figure in a full colour is as good as
+// a white one. Around the figure it does the opposite: a light one cuts out a part, a dark one a hole.
+static std::unique_ptr<TPXBitmap> MaskOf(const TPXBitmap& figure) {
+    TColorRows rows(figure);
+    const TOpacities opacities(figure);
+    auto mask = std::make_unique<TPXBitmap>(figure.Width(), figure.Height(), px8g);
+    const auto forEach = [&](auto action) {
+        for (int y = 0; y < figure.Height(); ++y) {
+            const TRGB* colors = rows[y];
+            for (int x = 0; x < figure.Width(); ++x)
+                action(std::max({colors[x].r, colors[x].g, colors[x].b}), opacities(x, y),
+                       mask->Scanline(y)[x]);
+        }
+    };
     int64_t light = 0;
-    TGrayRows rows(figure);
-    for (int y = 0; y < figure.Height(); ++y) {
-        const uint8_t *grays = rows[y], *opacities = alpha->Scanline(y);
-        for (int x = 0; x < figure.Width(); ++x)
-            light += (2 * grays[x] - 255) * opacities[x];
-    }
-    return light > 0 ? clBlack : clWhite;
+    forEach([&](int value, int opacity, uint8_t&) { light += (2 * value - 255) * opacity; });
+    const int around = light > 0 ? 0 : 255;
+    forEach([&](int value, int opacity, uint8_t& result) {
+        result = uint8_t(around + (value - around) * opacity / 255);
+    });
+    return mask;
 }
 
 TPXBitmap* TPXLayer::GetBitmap() {
@@ -169,15 +176,10 @@ TPXBitmap* TPXLayer::GetBitmap() {
     }
     if (!fIsMask)
         return result->get();
-    // The cache keeps the layer as it was rendered.
-    if (result != &LayerWorkBitmap())
-        LayerWorkBitmap() = std::make_unique<TPXBitmap>(**result);
-    TPXBitmap& mask = *LayerWorkBitmap();
-    mask.RemoveAlphaChannel(true, ColorAroundMask(mask));
+    LayerWorkBitmap() = MaskOf(**result); // the cache keeps the layer as it was rendered
     if (fMaskInverted)
-        mask.Negative();
-    mask.SetPixelFormat(px8g);
-    return &mask;
+        LayerWorkBitmap()->Negative();
+    return LayerWorkBitmap().get();
 }
 
 TColor TPXLayer::EdgeSmoothingColor() const {
