@@ -75,6 +75,12 @@ void TEditorWindow::AskAndOpen() {
         Browse(fileName);
 }
 
+// What is saved as a document fills its page.
+void TEditorWindow::ChoosePdfPages() {
+    fView.IO().Params().SetPDF_PaperSize(pxpAuto);
+    fView.IO().Params().PDF_Compression = ioPDF_JPEG;
+}
+
 bool TEditorWindow::Open(const QString& fileName, int frame) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
     if (fileName.isEmpty() || (exists && !MayDiscardPicture()))
@@ -84,9 +90,8 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     constexpr TPXViewModes selection{pxvSelection};
     fView.SetAutoToolbars(fView.IsPdfViewerEnabled() ? fView.AutoToolbars() - selection
                                                      : fView.AutoToolbars() + selection);
-    // What is saved as a document fills its page. A drawing has 96 pixels an inch.
-    fView.IO().Params().SetPDF_PaperSize(pxpAuto);
-    fView.IO().Params().PDF_Compression = ioPDF_JPEG;
+    ChoosePdfPages();
+    // A drawing has 96 pixels an inch.
     if (fView.IO().Params().FileType == ioSVG)
         fView.IO().Params().SetDpi(96);
     statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");

@@ -122,6 +122,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.SetAutoShrink(true);
     view.IO().Params().PSD_LoadLayers = true;
     view.IO().Params().TIFF_Compression = ioTIFF_LZW; // of new files
+    ChoosePdfPages();
     // The background is a layer too, but its menu is that of the picture.
     view.OnContextPopup = [&view](auto&&...) {
         view.PopupMenus = {pxvEditing, pxvSelection, pxvPdfEditing};
@@ -485,9 +486,16 @@ static void PasteWords(TPixolanView& view) {
 
 // Whichever menu, button or key the user takes.
 void TEditorWindow::SteerCommands() {
+    const QClipboard* const clipboard = QGuiApplication::clipboard();
+    connect(clipboard, &QClipboard::dataChanged, this, [=, this] {
+        fCopied = clipboard->ownsClipboard() && fView.Selected() ? fView.SelectedRect() : TPXRectangle();
+    });
     connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this, [this] {
         const bool isEmpty = FileName().isEmpty() && !fView.Modified();
-        const bool asLayer = !isEmpty && !fView.Selected() && !fView.IsPdfViewerEnabled();
+        // Whoever has just copied what is selected wants it elsewhere. Other pictures are fitted into the
+        // frame.
+        const bool isCopied = fView.Selected() && fView.SelectedRect() == fCopied;
+        const bool asLayer = !isEmpty && (isCopied || !fView.Selected()) && !fView.IsPdfViewerEnabled();
         for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
             // What comes from the clipboard is put upon the open picture, and not in its place.
             if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(action.data())) {
@@ -503,6 +511,8 @@ void TEditorWindow::SteerCommands() {
                 paste->OnExecute = [=, this](TPXAction&, bool& handled) {
                     if ((handled = hasWords()))
                         PasteWords(fView);
+                    else if (isCopied)
+                        fView.Deselect();
                 };
             }
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more

@@ -58,6 +58,7 @@ private:
     int ShownEntry(); // of the picture's own file in the folder, or -1
     void MarkShownFile();
     void AskAndOpen();
+    void ChoosePdfPages();
     void AcceptDroppedFiles();
     bool BringUpToDate(); // the selected file
     void SaveAs();
@@ -76,6 +77,7 @@ private:
     TPXRichEdit& fNotes = *new TPXRichEdit;
     TPXFileDragDrop fDrops;
     QString fMarkedFile;    // in the folder
+    TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
     QAction& fCropTool = *new QAction("Crop Tool", this);
 };
