@@ -1,4 +1,6 @@
 // Annotations go from layers into files, and come back as layers.
+#include <functional>
+
 #include <gtest/gtest.h>
 
 #include "bitmap/metadata/imaging_annot.h"
@@ -96,4 +98,30 @@ TEST_F(Annotations, StayOnTheirPartOfAPageThatIsTurnedInAView) {
 
     const auto printed = fView.IO().PreparePrintBitmap({.Annotations = true});
     EXPECT_EQ(printed->Pixels(11, 51), (TRGB{0, 0, 255}));
+}
+
+// Those of other programs, on a fax, whose pixels are higher than wide.
+TEST_F(Annotations, StayOnTheirPartOfATurnedPageThatIsMergedOrPastedBack) {
+    const std::function<void(TPixolanView&)> ways[] = {
+        [](TPixolanView& view) { view.LayersMergeAll(true); },
+        [](TPixolanView& view) { view.LayersMergeAll(false); },
+        [](TPixolanView& view) {
+            view.SetLayersCurrent(0);
+            ASSERT_TRUE(view.Proc().CopyToClipboard(pxcpFullImage));
+            ASSERT_TRUE(view.Proc().PasteFromClipboard(pxcpFullImage));
+        }};
+    for (const auto& change : ways) {
+        SCOPED_TRACE(&change - ways);
+        TPixolanView view;
+        view.Assign(TPXBitmap(200, 100, clWhite));
+        view.SetDPI(204, 98);
+        view.IO().Params().ImagingAnnot().AddObject(
+            {.attrib = {.uType = pxmkHollowRectangle, .lrBounds = {20, 10, 60, 30}}});
+        view.Proc().Rotate(90);
+        view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+        change(view);
+        const TRect turned{10, 140, 30, 180};
+        EXPECT_EQ(view.IO().Params().ImagingAnnot().GetObject(0).attrib.lrBounds, turned);
+        EXPECT_EQ(view.DpiX(), 98);
+    }
 }

@@ -212,6 +212,21 @@ static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& 
     return true;
 }
 
+void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
+    const TPXBitmap* const picture = lowest.Kind() == pxlkImage ? lowest.Bitmap() : nullptr;
+    if (!picture)
+        return;
+    TPXTurns turns = picture->Turns();
+    turns.Turn(int(std::lround(lowest.Rotate() / 90)));
+    if (lowest.Flip() != fdNone)
+        turns.Mirror(lowest.Flip());
+    turns.Place *= lowest.OntoPicture() * QTransform::fromTranslate(-corner.X, -corner.Y);
+    merged.SetTurns(turns);
+    // Others are brought to it when they come.
+    if (const TPXICC* const profile = ProfileForDocument(picture->ColorProfileOpt()))
+        merged.ColorProfile().Assign(*profile);
+}
+
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
                                            bool firstIsBackground, const TMergeSettings& settings,
                                            const std::function<void(int)>& onProgress) {
@@ -275,18 +290,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         place = seen;
     }
     bitmap->HasAlphaChannel(true); // drops one that the upper layers have closed
-    // What the file says of the background picture is said of the merged one now.
-    if (const TPXBitmap* lowest = first.Kind() == pxlkImage ? first.Bitmap() : nullptr) {
-        TPXTurns turns = lowest->Turns();
-        turns.Turn(int(std::lround(first.Rotate() / 90)));
-        if (first.Flip() != fdNone)
-            turns.Mirror(first.Flip());
-        turns.Place *= first.OntoPicture() * QTransform::fromTranslate(-place.Left, -place.Top);
-        bitmap->SetTurns(turns);
-        // Others are brought to it when they come.
-        if (const TPXICC* const profile = ProfileForDocument(lowest->ColorProfileOpt()))
-            bitmap->ColorProfile().Assign(*profile);
-    }
+    TakeWhatIsSaidOf(first, {place.Left, place.Top}, *bitmap);
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
     result->SetPosXD(place.Left);
     result->SetPosYD(place.Top);

@@ -52,6 +52,9 @@ std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
     return pairs;
 }
 
+// What the file says of the background picture is said of the merged one now, whose corner lies there.
+void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged);
+
 // A new layer that shows what these show, the first one at the bottom; none of them is changed.
 // `firstIsBackground`: it is layer 0. `onProgress` gets percent.
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,

@@ -136,6 +136,7 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
         LayersDrawTo(flat, true);
         if (fLayers != stack)
             throw LayersChangedMeanwhile();
+        TakeWhatIsSaidOf(LayerAt(0), {place.x, place.y}, flat);
     }
     const TControlScope lock = LockedUpdate();
     LayersClear(true);
