@@ -316,3 +316,22 @@ TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
     EXPECT_EQ(Stack(other), stack);
     EXPECT_EQ(other.GetLayer(1).Bitmap()->Pixels(3, 3).ToColor(), clLime);
 }
+
+TEST(PsdLayers, TranslucentInksBelowALayerAreNotPalerInTheMergedPicture) {
+    const QTemporaryDir folder;
+    TPXBitmap inks(20, 10, clBlue);
+    inks.SetPixelFormat(pxCMYK);
+    inks.AlphaChannel()->Fill(102);
+    inks.AlphaChannel()->SetFull(false);
+    TPXBitmap expected(inks);
+    TPixolanView view;
+    view.Assign(inks);
+    view.LayersAdd(pxsRectangle, TRect{12, 2, 18, 8}, clLime, 1, clLime);
+    view.IO().SaveToFile(folder.filePath("a.psd"), 0);
+    TPXBitmap merged(folder.filePath("a.psd"));
+    for (TPXBitmap* picture : {&expected, &merged}) {
+        picture->SetPixelFormat(px24RGB);
+        picture->RemoveAlphaChannel(true, clWhite);
+    }
+    EXPECT_NEAR(merged.Pixels(3, 3).r, expected.Pixels(3, 3).r, 20) << "inks mix a little darker";
+}

@@ -256,7 +256,9 @@ void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
             return TPsdWriter(stream, bitmap, nullptr, params).Write({}, {}, progress);
         // Only colours and greys can have layers.
         TPXBitmap merged(bitmap);
-        const auto alpha = merged.HasAlphaChannel(true) ? bitmap.FittedAlphaChannel() : nullptr;
+        // No reader takes the white off inks again, which would be pale on a white ground of their own.
+        const bool isOfLight = merged.PixelFormat() != pxCMYK && merged.PixelFormat() != pxCIELab;
+        const auto alpha = isOfLight && merged.HasAlphaChannel(true) ? bitmap.FittedAlphaChannel() : nullptr;
         LayOverWhite(merged);
         TPsdWriter writer(stream, merged, alpha.get(), params);
         if (!layers.empty())
