@@ -320,12 +320,15 @@ bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
 bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     std::optional<TPXUndoEntry> present = TakeSnapshot(entry.Info, nullptr, PresentOf(entry));
     const int lastId = fLastUndoId;
+    const bool hadView = bool(fView);
     if (!NeedsNoRestoring(entry, direction)) {
         // The handler's own step has gone on from the present state: what was to come back lies before that.
         if (fLastUndoId != lastId)
             return false;
         const bool hasRoom = (present && present->HasState()) || !entry.Bitmap;
         if (!(hasRoom && Restore(entry))) {
+            if (hadView && !fView)
+                return false; // a handler has ended it
             // The layers may have had room, but not the image of one.
             if (entry.Bitmap && present && present->Stream) {
                 present->Stream->SetPosition(0);
