@@ -14,6 +14,7 @@
 #include "dialogs/pxxColorCurve.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
+#include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
 
@@ -207,6 +208,65 @@ TEST_F(EffectEditor, APhotographThatIsTurnedUnderAFigureGetsNoStrip) {
     TPXBitmap merged;
     view.LayersSaveMergedTo(merged, false);
     EXPECT_TRUE(merged.IsSize(150, 200)) << merged.Width() << " x " << merged.Height();
+}
+
+TEST_F(EffectEditor, ASquareOnAFaxStaysOneAtEverySlant) {
+    const auto isSquare = [](const TPXBitmap& turned) {
+        return std::abs(turned.Width() - turned.Height()) < 3 && turned.Width() > 250;
+    };
+    const std::function<void()> roads[] = {[&] { proc.Rotate(30); },
+                                           [&] { proc.RotateAndCrop(30, pxrFast, 1, pxcaAngledPhoto); },
+                                           [&] {
+                                               EXPECT_TRUE(Edit({peRotate}, [&](TfPreviews& form) {
+                                                   Find<QDoubleSpinBox>(form).setValue(30);
+                                                   form.ShowResult();
+                                                   EXPECT_TRUE(isSquare(*form.qznPrev->PXBitmap()));
+                                                   EXPECT_EQ(form.qznPrev->PixelHeight(), 1);
+                                                   form.accept();
+                                               }));
+                                           },
+                                           [&] {
+                                               view.SetMouseInteractGeneral({miRotateTool});
+                                               for (const int angle : {10, 30})
+                                                   view.RotateTool().SetRotation(angle);
+                                               view.SetMouseInteractGeneral({});
+                                           }};
+    for (const auto& turn : roads) {
+        SCOPED_TRACE(&turn - roads);
+        view.Assign(TPXBitmap(400, 200, clRed));
+        view.SetDPI(200, 100);
+        proc.ClearAllUndo();
+        proc.Rotate(90);
+        EXPECT_TRUE(picture.IsSize(200, 400));
+        EXPECT_EQ(view.PixelHeight(), 0.5);
+        proc.Undo();
+        turn();
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_TRUE(isSquare(picture)) << picture.Width() << " x " << picture.Height();
+            EXPECT_EQ(view.DpiX(), 200);
+            EXPECT_EQ(view.DpiY(), 200);
+            proc.Undo();
+            EXPECT_TRUE(picture.IsSize(400, 200));
+            EXPECT_EQ(view.DpiY(), 100);
+            EXPECT_FALSE(proc.CanUndo());
+            proc.Redo();
+        }
+    }
+}
+
+TEST_F(EffectEditor, ACrookedFaxIsStraightenedByTheAngleThatIsFound) {
+    TPXBitmap page(900, 700, clWhite);
+    for (int y = 90; y < 620; y += 30)
+        page.FillRect(80, y, 800, y + 9, clBlack);
+    page.Rotate(-5, pxrBilinear, clWhite);
+    page.Resample(page.Width(), page.Height() / 2, rfTriangle);
+    view.Assign(page);
+    view.SetDPI(200, 100);
+    const double angle = proc.SkewDetection();
+    EXPECT_NEAR(angle, 5, 0.3);
+    EXPECT_NEAR(proc.SkewDetectionFine(angle, 0.1, 2, true), 5, 0.2);
+    proc.Rotate(angle, pxrBilinear, clWhite);
+    EXPECT_NEAR(proc.SkewDetection(), 0, 0.3);
 }
 
 TEST_F(EffectEditor, APictureKeepsItsFormatWhereOnlyItsSizeChanges) {

@@ -9,6 +9,7 @@
 #include <QStackedWidget>
 
 #include "dialogs/forms/preview_view.h"
+#include "io/component/square_pixels.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -285,6 +286,8 @@ void TfPreviews::ShowResult() {
     try {
         TPXBitmap result;
         result.AssignEx(ReducedSource(), false);
+        if (ActiveTab() == peRotate)
+            MakeSquareToTurn(result, qznOrig->PixelHeight(), IPDialogParams.Rotate_Angle);
         ApplyImageEffectWithin(result, WholeBitmap(result), fReducedMask.get(), Chosen(), {}, SourceSize());
         qznPrev->Assign(result);
     } catch (const std::exception& error) {

@@ -5,6 +5,7 @@
 #include "io/component/picture_metadata.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
+#include "processing/geometry/turning.h"
 #include "processing/resample/resampling.h"
 
 namespace pixolan {
@@ -47,6 +48,15 @@ TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight) {
         bitmap, {RoundCoordinate(bitmap.Width() * growth.X), RoundCoordinate(bitmap.Height() * growth.Y)},
         canMix ? PXGlobalSettings().DefaultResampleFilter() : rfNone);
     return growth;
+}
+
+void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle) {
+    if (pixelHeight == 1 || bitmap.IsEmpty() || QuarterTurnsOf(angle) >= 0)
+        return;
+    const TDPoint growth = EnlargeToSquarePixels(bitmap, pixelHeight);
+    TPXTurns turns = bitmap.Turns();
+    turns.DpiGrowth = {turns.DpiGrowth.X * growth.X, turns.DpiGrowth.Y * growth.Y};
+    bitmap.SetTurns(turns);
 }
 
 // The tags of an X-ray have the distance of its pixels, and keep it.

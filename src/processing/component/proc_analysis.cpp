@@ -6,10 +6,12 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/measuring.h"
 #include "processing/analysis/comparison.h"
 #include "processing/analysis/regions.h"
 #include "processing/analysis/skew.h"
 #include "processing/analysis/statistics.h"
+#include "processing/component/processed_view.h"
 #include "processing/geometry/mixing.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
@@ -187,24 +189,35 @@ double TPixolanProc::CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mo
 
 // ---- Scanned pages ----
 
+// `Rotate` turns a fax as it is on paper, where its lines are steeper than in its pixels.
+static double StretchedAngle(double angle, double pixelHeight) {
+    if (pixelHeight == 1)
+        return angle;
+    const double radians = DegreesToRadians(angle);
+    return RadiansToDegrees(std::atan2(std::sin(radians) * pixelHeight, std::cos(radians)));
+}
+
 double TPixolanProc::SkewDetection(int resampleWidth, int angleRange, double precision, bool edgeDetect) {
     TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
     if (!analysis)
         return 0;
+    const double pixelHeight = fView ? fView->PixelHeight() : 1;
     const double angle = DetectSkew(*OnPaper(analysis.Bitmap()),
                                     {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
     analysis.Commit();
-    return angle;
+    return StretchedAngle(angle, pixelHeight);
 }
 
 double TPixolanProc::SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality) {
     TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
     if (!analysis)
         return startingAngle;
-    const double angle = DetectSkewFine(*OnPaper(analysis.Bitmap()),
-                                        {startingAngle, resolution, range, maxQuality}, OnPercent());
+    const double pixelHeight = fView ? fView->PixelHeight() : 1;
+    const double angle = DetectSkewFine(
+        *OnPaper(analysis.Bitmap()),
+        {StretchedAngle(startingAngle, 1 / pixelHeight), resolution, range, maxQuality}, OnPercent());
     analysis.Commit();
-    return angle;
+    return StretchedAngle(angle, pixelHeight);
 }
 
 int TPixolanProc::CalcOrientation() {

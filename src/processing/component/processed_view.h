@@ -74,11 +74,15 @@ public:
 
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
-    // Other layers lie on the picture or below it, or it is shown resized, turned or mirrored. The next three
-    // put all layers in place, and leave it to their caller to update the view.
+    // Other layers lie on the picture or below it, or it is shown resized, turned or mirrored, or with pixels
+    // that aren't square. The next three put all layers in place, and leave it to their caller to update the
+    // view.
     virtual bool LiesAmongLayers() { return false; }
+    // By the width, of a fax that nothing lies on: whatever does has made its pixels square.
+    virtual double PixelHeight() { return 1; }
     // Runs `change`, which turns its pixels. It is seen to turn that way, and keeps its scale, and its middle
-    // among other layers. What lies on a background goes with that.
+    // among other layers. What lies on a background goes with that. A fax that is turned at a slant gets
+    // square pixels first.
     virtual void TurnPicture(const TPXTurn&, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
     // one. What remains of it stays where it was, seen from the other layers.

@@ -7,6 +7,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
+#include "io/component/square_pixels.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "layers/records/layer_record.h"
@@ -66,10 +67,16 @@ public:
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
     }
-    bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers(); }
+    bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1; }
+    // Asked anew: the view learns of a change when all is done.
+    double PixelHeight() override {
+        TIOParams* params = fView.CurrentLayer()->LiesAmongLayers() ? nullptr : PictureParams();
+        return params ? params->PixelHeightOnScreen() : 1;
+    }
     void TurnPicture(const TPXTurn& turn, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
         const TLayerRef turned(fView, fView.LayersCurrent());
+        MakeSquareToTurn(*turned.Bitmap(), PixelHeight(), turn.Angle);
         const TPXLayer& before = *turned.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint scale = before.Stretch();

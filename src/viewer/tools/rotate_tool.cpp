@@ -213,6 +213,7 @@ void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
     if (!fPreviewBitmap || !fPreviewBitmap->IsSize(width, height)) {
         fPreviewBitmap = NewBitmap(width, height, fOriginalBitmap->PixelFormat());
         ResampleBitmap(*fOriginalBitmap, *fPreviewBitmap, rfFastLinear);
+        fPreviewBitmap->SetTurns(fOriginalBitmap->Turns()); // which the resolution follows
     }
     fParent.PXBitmap()->AssignEx(*fPreviewBitmap, false);
     // A view that fits its picture goes on doing so by itself.
