@@ -1,4 +1,5 @@
 #include <QComboBox>
+#include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -7,6 +8,7 @@
 #include <QScreen>
 #include <gmock/gmock.h>
 
+#include "codecs/system/frame_pixels.h"
 #include "dialogs/hand.h"
 #include "dialogs/iopreviews.h"
 #include "dialogs/printing/list_forms.h"
@@ -179,6 +181,55 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_FALSE(fIO.DoPrintPreviewDialog());
     EXPECT_EQ(setups, 2);
     EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), Qt::red).isEmpty());
+}
+
+// What the desktop's setup keeps free is told by the preview. By itself it keeps nothing free in a file.
+TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThatFree) {
+    fIO.PrintPreviewParams().Size = psStretchToPage;
+    fIO.PrintPreviewParams().MarginLeft = fIO.PrintPreviewParams().MarginTop = 0;
+    fIO.PrintPreviewParams().MarginRight = fIO.PrintPreviewParams().MarginBottom = 0;
+    for (const double free : {0.0, 100.0}) {
+        SCOPED_TRACE(free);
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&] {
+            auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            if (!open)
+                return;
+            if (auto* left = open->findChild<QDoubleSpinBox*>("leftMargin"); left && left->isVisible()) {
+                if (free > 0)
+                    left->setValue(free);
+                open->accept();
+            } else if (auto* properties = open->findChild<QPushButton*>("properties");
+                       properties && open->windowTitle() == "Print Setup") {
+                user.stop();
+                QTimer::singleShot(0, &user, [&] { user.start(1); });
+                properties->click();
+                user.stop();
+                open->accept();
+            }
+        });
+        user.start(1);
+        ASSERT_TRUE(Printer().ExecuteSetupDialog(nullptr));
+        user.stop();
+        QRect seen;
+        QSize whole;
+        const hand::TInDialog<TfpxPrnForm2> printing([&](TfpxPrnForm2& form) {
+            form.PrintPreview();
+            const QImage preview = FrameOfBitmap(*form.qznPreview->PXBitmap());
+            seen = BoxOfColor(preview, Qt::red);
+            whole = preview.size();
+            form.btnPrint->click();
+        });
+        ASSERT_TRUE(fIO.DoPrintPreviewDialog());
+        QProcess::execute("pdftoppm",
+                          {"-r", "20", "-png", "-singlefile", fPrinted.FileName(), fPrinted.FileName()});
+        const QImage paper(fPrinted.FileName() + ".png");
+        const QRect red = BoxOfColor(paper, Qt::red);
+        EXPECT_EQ(red.left() > 0, free > 0) << red.left();
+        EXPECT_NEAR(double(seen.left()) / whole.width(), double(red.left()) / paper.width(), 0.02);
+        EXPECT_NEAR(double(seen.width()) / whole.width(), double(red.width()) / paper.width(), 0.02);
+        EXPECT_GE(red.height(), paper.height() - 1);
+    }
 }
 
 TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {

@@ -10,7 +10,7 @@
 
 class TPrintedPages {
 public:
-    // Letter paper, upright, at 100 dots per inch. 10 points on each side are not printable.
+    // Letter paper, upright, at 100 dots per inch.
     TPrintedPages() {
         pixolan::TPrinter& printer = pixolan::Printer();
         printer.SetOutputFile(FileName());

@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QPushButton>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/system.h"
 #include "platform/desktop/printer.h"
 
@@ -90,6 +91,16 @@ bool TPXPageForm::Execute() {
     const TPXBusyCursor busy;
     Printer().SetTitle(fTaskName);
     return Print();
+}
+
+// What a printer can't reach, or the printer's own setup keeps free.
+void TPXPageForm::AddEdges(TPXBitmap& page) {
+    const TPrinter& printer = Printer();
+    const TRect paper = printer.Paper();
+    const double scale = double(page.Width()) / printer.PageWidth();
+    page.ResizeBorders(RoundCoordinate(-paper.Left * scale), RoundCoordinate(-paper.Top * scale),
+                       RoundCoordinate((paper.Right - printer.PageWidth()) * scale),
+                       RoundCoordinate((paper.Bottom - printer.PageHeight()) * scale), ColorToRGB(clWhite));
 }
 
 // ---- Layout ----

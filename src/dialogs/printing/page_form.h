@@ -42,6 +42,7 @@ protected:
 
     void LoadParameters() override;
     void SaveParameters() override;
+    void AddEdges(TPXBitmap& page) override;
     bool Execute() final;
     // The job itself, when it is settled where it goes. False when it was stopped.
     virtual bool Print() = 0;

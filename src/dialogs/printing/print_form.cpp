@@ -156,7 +156,9 @@ void TPXPrintForm::PrintPreview() {
     qznPreview->SetShowButtons(buttons);
     if (page.Empty())
         return qznPreview->Blank();
-    qznPreview->Assign(TPXBitmap(page));
+    TPXBitmap shown(page);
+    AddEdges(shown);
+    qznPreview->Assign(shown);
     qznPreview->Fit();
 }
 

@@ -13,6 +13,7 @@ namespace pixolan {
 
 class TBitmap;
 class TPixolanView;
+class TPXBitmap;
 
 class TPXPrintForm : public TPXDialogForm {
 public:
@@ -51,6 +52,8 @@ protected:
     virtual void SaveParameters() = 0;
     virtual TStoredSize StoredSize();
     virtual TPreviewPage DrawPreview(TBitmap& page, TSize maximum) = 0;
+    // Adds what stays free around a page in any case.
+    virtual void AddEdges(TPXBitmap&) {}
     // False when the user has called it off.
     virtual bool Execute() = 0;
 

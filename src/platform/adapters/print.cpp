@@ -17,7 +17,10 @@ namespace {
 
 class TQtPrintDevice final : public IPrintDevice {
 public:
-    TQtPrintDevice() { fPrinter.setResolution(TPrinterSettings().Resolution); }
+    TQtPrintDevice() {
+        fPrinter.setResolution(TPrinterSettings().Resolution);
+        PrintToEdge();
+    }
 
     TPrinterSettings Settings() const override {
         return {.PrinterName = fPrinter.printerName(),
@@ -38,6 +41,8 @@ public:
             fPrinter.setPrinterName(settings.PrinterName);
         if (!settings.Page.isEquivalentTo(fPrinter.pageLayout()))
             fPrinter.setPageLayout(settings.Page);
+        if (settings.Page.margins() == settings.Page.minimumMargins())
+            PrintToEdge(); // another printer's, or that of a file
         fPrinter.setDocName(settings.Title);
         fPrinter.setResolution(settings.Resolution);
         fPrinter.setCopyCount(settings.Copies);
@@ -97,7 +102,18 @@ private:
         QObject::disconnect(watch);
         if (!arePropertiesConfirmed && fPrinter.printerName() == before.PrinterName)
             fPrinter.setPageLayout(before.Page);
+        else if (!arePropertiesConfirmed)
+            PrintToEdge();
         return accepted;
+    }
+
+    // Qt gives each new printer a border that nobody has asked for. Only paper has one that must be.
+    void PrintToEdge() {
+        QPageLayout page = fPrinter.pageLayout();
+        if (fPrinter.outputFormat() == QPrinter::PdfFormat)
+            page.setMinimumMargins({});
+        page.setMargins(page.minimumMargins());
+        fPrinter.setPageLayout(page);
     }
 
     QPrinter fPrinter;

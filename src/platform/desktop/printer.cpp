@@ -162,6 +162,13 @@ TSize TPrinter::Size() const {
     return {pages.width(), pages.height()};
 }
 
+TRect TPrinter::Paper() const {
+    const TPrinterSettings settings = Device().Settings();
+    const QRect paper = settings.Page.fullRectPixels(settings.Resolution),
+                printable = settings.Page.paintRectPixels(settings.Resolution);
+    return Bounds(-printable.x(), -printable.y(), paper.width(), paper.height());
+}
+
 QPainter* TPrinter::KeptPainter() {
     CheckPrinting(true);
     return &fPainter;

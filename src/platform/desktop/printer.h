@@ -68,6 +68,8 @@ public:
     // The printable area in dots. The canvas begins at its corner.
     int PageWidth() const { return Size().Width; }
     int PageHeight() const { return Size().Height; }
+    // The whole paper, seen from that corner.
+    TRect Paper() const;
 
     // Jobs. Failures raise EPrinterError or EFileError, and end the job.
 
