@@ -233,6 +233,7 @@ private:
     void SelectWordAt(TPdfCaret caret);
     void ScrollIntoView(int page, const QRectF& box);
     bool PicksItems() const;
+    int ItemUnderMouse(); // where it was pressed; -1: none
     int ItemAt(TPoint client);
     std::optional<TPdfObject> ObjectOf(int item);
     std::optional<TPdfAnnotation> AnnotationOf(int item);

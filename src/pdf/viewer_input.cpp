@@ -44,6 +44,10 @@ bool TPXPdfViewer::HasTextAt(TPoint client) const {
 
 // Mouse
 
+int TPXPdfViewer::ItemUnderMouse() {
+    return OnSoundPage([&] { return std::optional(ItemAt(fPress)); }).value_or(-1);
+}
+
 bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {
     fPress = {x, y};
     fIsPicking = false;
@@ -51,8 +55,10 @@ bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, in
         return false;
     const bool onGrip = fParent.Selected() && fParent.GetGripAt(x, y) != pxNone;
     if (PicksItems()) {
-        const int item =
-            onGrip ? fItem : OnSoundPage([&] { return std::optional(ItemAt(fPress)); }).value_or(-1);
+        // What is framed can be dragged, whatever else lies there. A click is for that (see
+        // MouseUpExclusive).
+        const bool onFramed = HasSelectedItem() && fParent.Selected() && fParent.IsPointInsideSelection(x, y);
+        const int item = onGrip || onFramed ? fItem : ItemUnderMouse();
         fIsPicking = item != fItem || !fParent.Selected();
         if (fIsPicking)
             SelectItem(item);
@@ -119,11 +125,14 @@ void TPXPdfViewer::MouseMove(TShiftState, int x, int y, bool captured) {
 }
 
 bool TPXPdfViewer::MouseUpExclusive(TMouseButton button, TShiftState, int x, int y) {
-    fIsPicking = false;
+    const bool wasPicking = std::exchange(fIsPicking, false);
     if (button != mbLeft || !DocValid())
         return false;
     const bool selected = std::exchange(fDragAnchor, std::nullopt).has_value();
     const bool clicked = std::abs(x - fPress.X) <= ClickReach && std::abs(y - fPress.Y) <= ClickReach;
+    if (clicked && !wasPicking && HasSelectedItem() && PicksItems())
+        if (const int item = ItemUnderMouse(); item != fItem)
+            SelectItem(item);
     std::optional<TPdfAnnotation> link;
     if (clicked && !HasSelectedText())
         link = OnSoundPage([&] { return LinkAt({x, y}); });

@@ -239,6 +239,24 @@ TEST_F(PdfViewer, APictureIsDraggedByAPlaceThatHasTextBelow) {
     EXPECT_EQ(BoxOfColor(PictureOf(Saved()), Qt::green), QRect(30, 40, 150, 60));
 }
 
+TEST_F(PdfViewer, WhatIsFramedIsDraggedAlsoOverOtherWordsAndAClickFindsThose) {
+    pdf.SetPageIndex(1);
+    const QRectF words = BoxOfWord(file, "Bravo");
+    QGuiApplication::clipboard()->setText("A large stamp\nof several lines\nupon a page");
+    ASSERT_TRUE(pdf.PasteFromClipboard(int(words.left()) - 5, int(words.top()) - 12));
+    view.SetMouseInteractGeneral({miPdfSelectObject, miPdfSelectAnnotation});
+    const TPoint onWords(int(words.center().x()), int(words.center().y()));
+    const int stamp = pdf.SelectedObject();
+    ASSERT_GE(stamp, 0);
+    ASSERT_TRUE(view.IsPointInsideSelection(onWords.X, onWords.Y));
+    Drag({onWords, {onWords.X, onWords.Y + 100}});
+    EXPECT_EQ(pdf.SelectedObject(), stamp);
+    EXPECT_EQ(BoxOfWord(Saved(), "Bravo"), words);
+    Drag({{onWords.X, onWords.Y + 100}, onWords});
+    Click(onWords);
+    EXPECT_TRUE(pdf.SelectedObject() >= 0 && pdf.SelectedObject() != stamp) << pdf.SelectedObject();
+}
+
 TEST_F(PdfViewer, ADragAtTheEdgeSizesOnlyWhatWasSelectedBefore) {
     TPXBitmap(150, 60, px24RGB, clLime).CopyToClipboard(true, true, 72, 72);
     ASSERT_TRUE(pdf.PasteFromClipboard(10, 100));
