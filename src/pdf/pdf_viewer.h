@@ -269,8 +269,8 @@ private:
     bool fTextIsHit = false;
     std::map<int, std::vector<QRectF>> fTextBoxes; // by page, found when it is painted
     std::optional<TPdfCaret> fDragAnchor;
-    int fItem = -1;  // FirstPdfObject or FirstPdfAnnotation, plus its index
-    TRect fItemRect; // the view's selection as it was made for it
+    int fItem = -1;          // FirstPdfObject or FirstPdfAnnotation, plus its index
+    TRect fItemRect;         // the view's selection as it was made for it
     bool fIsPicking = false; // the mouse is still down with which it was selected
     TPoint fPress;
     TPXUserInteractionEvent fHover = pxiPdfHoverOther;

@@ -851,7 +851,7 @@ public:
     std::function<void(TPixolanView&)> OnImageLoaded;
     std::function<void(TPixolanIO&, TPXIOWorkType)> OnIONotify;
     std::function<void(TPixolanView&, TPXIOSeekDestination, const QString& fileName, int& newIndex)>
-        OnImageSeek;
+        OnImageSeek; // other layers stay upon the next frame, unless it calls LayersClear(false)
     // Loading returns at once, and the picture comes when it is ready.
     bool AsyncLoading() override;
     void SetAsyncLoading(bool async);

@@ -1,6 +1,7 @@
 #include "io/component/bitmap_clipboard.h"
 
 #include <QClipboard>
+#include <QImage>
 #include <QMimeData>
 #include <QtEndian>
 
@@ -93,6 +94,25 @@ bool ReadEMF(const QByteArray& bytes, TPXBitmap& bitmap) {
     return TPixolanIO(bitmap).ImportMetafile(stream, -1, -1, true, clWhite, false);
 }
 
+// Other programs take one of the files. Qt's widgets in this one ask for a picture, which is made for them.
+class TPictureData : public QMimeData {
+public:
+    QStringList formats() const override { return QMimeData::formats() << QtFormat; }
+    bool hasFormat(const QString& name) const override {
+        return name == QtFormat || QMimeData::hasFormat(name);
+    }
+
+protected:
+    QVariant retrieveData(const QString& name, QMetaType type) const override {
+        if (name != QtFormat)
+            return QMimeData::retrieveData(name, type);
+        return QImage::fromData(data(QMimeData::hasFormat(PNGFormat) ? PNGFormat : BMPFormat));
+    }
+
+private:
+    static constexpr QLatin1String QtFormat = QLatin1String("application/x-qt-image");
+};
+
 struct TReadableFormat {
     QLatin1String Name;
     bool (*Read)(const QByteArray& bytes, TPXBitmap& bitmap);
@@ -127,7 +147,7 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
                                : CopyBitmapToDIB(LaidOver(clWhite, *InSRGB(picture), opaque), {}, copy.Dpi);
     if (dib.isEmpty())
         return nullptr;
-    auto data = std::make_unique<QMimeData>();
+    auto data = std::make_unique<TPictureData>();
     data->setData(BMPFormat, AddFileHeader(dib, picture.Width(), picture.Height()));
     // Wide-gamut colours are no sRGB.
     TIOParams params;
