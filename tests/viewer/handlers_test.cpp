@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QScopeGuard>
 #include <QScrollBar>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -630,6 +631,40 @@ TEST(Handlers, ThatRaiseAtTheEndOfAWorkDontUndoIt) {
                 EXPECT_FALSE(view.Modified());
                 EXPECT_EQ(view.IO().Params().Filename, file);
             }
+}
+
+// Else the old picture would stay under the new one's name.
+TEST(Handlers, ThatRaiseWhileADocumentComesDontKeepItOut) {
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown << text; });
+    const QScopeGuard restore([] { SetExceptionViewer({}); });
+    for (const bool isAsync : {false, true})
+        for (const bool hearsCursor : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isAsync << hearsCursor);
+            TPixolanView view;
+            view.IO().LoadFromFile(Files().Large(), true);
+            AddTile(view, 20, clRed);
+            bool raises = true;
+            const auto raise = [&](auto&&...) {
+                if (std::exchange(raises, false))
+                    throw EPXException("Handler");
+            };
+            if (hearsCursor)
+                view.OnSetCursor = raise;
+            else
+                view.RegisterBitmapChangeEvent(raise);
+            view.SetAsyncLoading(isAsync);
+            OpenPicture(view, {Files().Small()});
+            view.IO().WaitThreads(false);
+            EXPECT_FALSE(raises);
+            EXPECT_EQ(view.IO().Params().Filename, Files().Small());
+            EXPECT_EQ(view.LayersCount(), 1);
+            TPXBitmap expected;
+            expected.Read(Files().Small());
+            EXPECT_TRUE(view.PXBitmap()->IsSize(expected.Width(), expected.Height()));
+            QCoreApplication::processEvents();
+            EXPECT_EQ(std::exchange(shown, {}).size(), 1);
+        }
 }
 
 TEST(Handlers, ThatEndAWorkAreTheReasonOfItsFailure) {

@@ -14,6 +14,7 @@
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
+#include "platform/controls/application.h"
 #include "platform/files/native_names.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
@@ -172,20 +173,30 @@ void TPixolanView::BeginPicture() {
     fPendingLayersChange = false;
 }
 
-// The layer and its bitmap stay the same ones: the bitmap may be the program's.
+// The layer and its bitmap stay the same ones: the bitmap may be the program's. What handlers raise is shown,
+// or a part of the old document would stay under the new one's name.
 void TPixolanView::BeginDocument() {
     const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
-    LayersCancelEditor(false);
-    LayerPointsTool().Cancel();
+    const auto goOn = [](const auto& step) {
+        try {
+            step();
+        } catch (const EControlDestroyed&) {
+            throw;
+        } catch (...) {
+            ReportCaughtException();
+        }
+    };
+    goOn([&] { LayersCancelEditor(false); });
+    goOn([&] { LayerPointsTool().Cancel(); });
     if (LayersCount() > 1)
-        LayersClear(false);
+        goOn([&] { LayersClear(false); });
     TPXLayer& background = LayerAt(0);
     background.SetDefaults();
     background.SetVisibleBox(false);
     background.SetLocked(true);
     fNextLayerPosition = 0;
     fPendingLayersChange = false;
-    Deselect();
+    goOn([&] { Deselect(); });
     if (fPixolanProc && fPixolanProc->AutoUndo())
         fPixolanProc->ForgetSteps();
 }
