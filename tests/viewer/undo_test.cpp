@@ -645,8 +645,9 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
             for (const auto& [width, height] : {std::pair(150, 100), {77, 51}, {602, 400}}) {
                 view.Proc().Resample(width, height, rfLinear);
                 EXPECT_EQ(view.ExactDpi().X == OfMicroscope, !isRuler);
-                if (isRuler)
+                if (isRuler) {
                     EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
+                }
                 TIOParams inFile;
                 ASSERT_TRUE(SavePicture(view, name) && TPXBitmap().Read(name, &inFile));
                 EXPECT_NEAR(inFile.ExactDpiX(), view.ExactDpi().X, 0.01);
@@ -656,15 +657,17 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
             for (int i = 0; i < 3; ++i)
                 view.Proc().Undo();
             view.Proc().Redo();
-            if (isRuler)
+            if (isRuler) {
                 EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
+            }
             view.Proc().Undo();
             view.Proc().Undo();
             EXPECT_NEAR(view.ExactDpi().X, OfMicroscope, 1e-6);
             EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
             view.ChangeResolution(20'000, rfLinear);
-            if (isRuler)
+            if (isRuler) {
                 EXPECT_NEAR(view.GetLayer(1).RulerValue(pxrLength), length, 1e-6);
+            }
             view.Proc().Undo();
             EXPECT_NEAR(view.ExactDpi().X, OfMicroscope, 1e-6);
         }
