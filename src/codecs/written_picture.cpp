@@ -162,19 +162,16 @@ void TWrittenPicture::AdjustAlpha() {
     }
 }
 
-// Smooth edges become sharp ones: laid over white, they would be a light rim on any other page. A third is
-// enough, or the thin strokes of letters would be gone. Where larger parts are translucent, all that can be
-// seen lies over white, but not the faint waves that resampling leaves beside each edge.
+// All that can be seen at all lies over white. Resampling leaves fainter waves beside each edge, which would
+// be a white rim on a dark page.
 void TWrittenPicture::MakeAlphaOnOff() {
-    const bool hasParts = HasTranslucentParts(*fBitmap);
-    const uint8_t faintestSeen = hasParts ? 8 : 85;
+    constexpr uint8_t FaintestSeen = 8;
     auto alpha = std::make_unique<TPXBitmap>(*fBitmap->FittedAlphaChannel());
-    if (hasParts)
-        LayOverWhite(Copy());
+    LayOverWhite(Copy());
     for (int y = 0; y < alpha->Height(); ++y)
         for (uint8_t& value : std::span(alpha->Scanline(y), size_t(alpha->Width())))
-            value = value >= faintestSeen ? 255 : 0;
-    Copy().ReplaceAlphaChannel(std::move(alpha));
+            value = value >= FaintestSeen ? 255 : 0;
+    fCopy->ReplaceAlphaChannel(std::move(alpha));
 }
 
 // ---- Pixels ----
