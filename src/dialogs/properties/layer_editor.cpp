@@ -246,8 +246,8 @@ void TPXLayerProps::UpdateListLook(const TPXLayer* layer) {
 
 bool TPXLayerProps::SaveUndoStep() {
     const QPointer<QObject> alive(this);
-    fPixolanView->LayersCancelEditor(
-        true); // it would put its own text in place of the one that is written here
+    // The text's own editor would put what it holds in place of what is written here.
+    fPixolanView->LayersCancelEditor(true);
     if (!alive || !fPixolanView)
         return false;
     const auto newestStep = [this] {
