@@ -98,23 +98,28 @@ void Paint(QPainter& painter, const TPdfFormText& field, const QRectF& box) {
 
 }
 
+void PaintFormText(QPainter& painter, const TPdfFormText& field) {
+    const QSizeF size = field.Box.size();
+    const QRectF box({}, field.Quarters % 2 == 0 ? size : size.transposed());
+    painter.save();
+    painter.translate(field.Box.center());
+    painter.scale(1, -1);
+    painter.rotate(-90 * field.Quarters);
+    painter.translate(-box.center());
+    Paint(painter, field, box);
+    painter.restore();
+}
+
 std::unique_ptr<IPdfStructure> PaintFormTexts(const QRectF& area, const std::vector<TPdfFormText>& texts) {
     const auto length = [](double side) { return int(std::ceil(std::clamp(side, 1.0, 1e6))); };
     std::unique_ptr<IPdfStructure> page = Engine<IPdfStructureEngine>().Create();
     page->InsertPage(0, {length(area.width()), length(area.height())});
     TPXPDFBuilder builder(*page, 0, {});
     builder.AddDrawing([&](QPainter& painter) {
-        for (const TPdfFormText& field : texts) {
-            const QSizeF size = field.Box.size();
-            const QRectF box({}, field.Quarters % 2 == 0 ? size : size.transposed());
-            painter.save();
-            // The area's y points upwards.
-            painter.translate(field.Box.center().x() - area.left(), area.bottom() - field.Box.center().y());
-            painter.rotate(-90 * field.Quarters);
-            painter.translate(-box.center());
-            Paint(painter, field, box);
-            painter.restore();
-        }
+        painter.translate(-area.left(), area.bottom());
+        painter.scale(1, -1);
+        for (const TPdfFormText& field : texts)
+            PaintFormText(painter, field);
     });
     builder.FinishPage();
     return page;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+class QPainter;
 class QRectF;
 
 namespace pixolan {
@@ -11,6 +12,8 @@ namespace pixolan {
 class IPdfStructure;
 struct TPdfFormText;
 
+// In user space.
+void PaintFormText(QPainter& painter, const TPdfFormText& field);
 // See `TPdfFormPainter`.
 std::unique_ptr<IPdfStructure> PaintFormTexts(const QRectF& area, const std::vector<TPdfFormText>& texts);
 

@@ -1,11 +1,14 @@
 // Pages as pixels.
 #include "pdf/pxxPdfiumCore.h"
 
+#include <QPainter>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "pdf/note_painting.h"
 #include "pdf/page_space.h"
 
 namespace pixolan {
@@ -40,6 +43,24 @@ QImage OnPaper(const QImage& page, TColor paper) {
 
 }
 
+// The engine leaves out some. `image` begins at `corner` of the page, which is `size` pixels large.
+void TPdfDocument::PaintNotes(int page, QSize size, QPoint corner, QImage& image) const try {
+    std::optional<std::vector<TPdfUnseenNote>>& notes = Page(page).UnseenNotes;
+    if (!notes)
+        notes = fStructure->UnseenNotes(page);
+    if (notes->empty())
+        return;
+    const QTransform toPage = UserToPage(page);
+    const QRectF whole = toPage.mapRect(Structure().Frame(page).Box);
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setTransform(toPage * RectOnto(whole, QRectF(-corner, size)));
+    for (const TPdfUnseenNote& note : *notes)
+        PaintNote(painter, note);
+} catch (const EPdfError&) {
+    // a damaged page is worth showing without them
+}
+
 // The engine can't turn a part of a page: the pixels are turned.
 QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRect& part) const {
     Page(page);
@@ -48,6 +69,8 @@ QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRe
     const QRect source =
         QuarterTurns(rendering.Rotation, upright).inverted().mapRect(QRectF(part.ToQt())).toRect();
     QImage image = fDisplay->Render(page, upright, source, rendering.Options);
+    if (rendering.Options.Annotations)
+        PaintNotes(page, upright, source.topLeft(), image);
     if (rendering.Rotation != pxprNormal)
         image = image.transformed(QTransform().rotate(90 * rendering.Rotation));
     return OnPaper(image, rendering.Paper);

@@ -232,12 +232,14 @@ private:
         bool Sideways = false; // the text, because the page is turned
         std::optional<std::vector<TPdfObject>> Objects = {};
         std::optional<std::vector<TPdfAnnotation>> Annotations = {};
+        std::optional<std::vector<TPdfUnseenNote>> UnseenNotes = {};
         QHash<QByteArray, TPdfText> BlockTexts = {}; // by the content that shows a block alone
     };
 
     TPage& Page(int page) const;
     IPdfStructure& Structure() const;
     QTransform UserToPage(int page) const;
+    void PaintNotes(int page, QSize size, QPoint corner, QImage& image) const;
     IPdfDisplay& Unturned() const;
     IPdfDisplay& TextSource(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;

@@ -72,6 +72,47 @@ TEST(PdfLoading, AMarkedPlaceIsSeenBesideAFormToo) {
     EXPECT_NE(marked, shown("/Nothing ", "/Fields"));
 }
 
+// The engine draws none of these.
+TEST(PdfLoading, NotesWithoutAPictureAreSeenUnlessTheyAreHidden) {
+    QByteArray notes;
+    for (const char* note : {
+             "/Polygon /Rect [10 10 190 90] /Vertices [20 20 60 80 180 30] /C [0 0 1] /IC [1 1 0]",
+             "/FreeText /Rect [210 210 390 290] /Contents (Framed) /DA (1 0 0 rg /Helv 24 Tf)",
+             "/FreeText /Rect [10 210 190 290] /Contents (Two lines of text) /DA (0 0 1 rg /Helv 24 Tf) /Q 1"
+             " /C [1 1 0] /BS << /W 3 >>",
+             "/Line /Rect [10 110 190 190] /L [20 120 180 180] /C [1 0 0] /BS << /W 6 >>"
+             " /LE [/None /ClosedArrow] /IC [0 1 0]",
+             "/PolyLine /Rect [210 110 390 190] /Vertices [220 120 260 180 380 130] /BS << /W 12 >> /CA 0.5",
+             "/FreeText /Rect [210 10 290 90] /Contents (Hidden) /C [1 0 0] /F 2",
+             "/Line /Rect [310 10 390 90] /L [320 20 380 80] /BS << /W 6 >> /F 32",
+         })
+        notes += "<< /Type /Annot /Subtype " + QByteArray(note) + " >>\n";
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("notes.pdf");
+    for (const QByteArray rotation : {"0", "90"}) {
+        TFileStream(file, fmCreate)
+            .WriteBytes(
+                "%PDF-1.7\n"
+                "1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                "2 0 obj << /Type /Pages /Count 3 /Kids [3 0 R 4 0 R] /MediaBox [0 0 400 300] >> endobj\n"
+                "3 0 obj << /Type /Page /Parent 2 0 R >> endobj\n"
+                "4 0 obj << /Type /Pages /Parent 2 0 R /Count 2 /Kids [5 0 R 6 0 R] >> endobj\n"
+                "5 0 obj << /Type /Page /Parent 4 0 R >> endobj\n"
+                "6 0 obj << /Type /Page /Parent 4 0 R /Rotate " +
+                rotation + " /Annots [" + notes + "] >> endobj\ntrailer << /Root 1 0 R /Size 7 >>\n%%EOF\n");
+        TPdfDocument document;
+        document.LoadFromFile(file);
+        const QImage expected = PictureOf(file, 2);
+        const TSize size{expected.width(), expected.height()};
+        const QImage shown = document.RenderPart(2, {.Size = size}, {0, 0, size.Width, size.Height});
+        // Letters and arrows may differ by a pixel.
+        const auto coarse = [&](const QImage& page) {
+            return page.scaled(page.size() / 20, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        };
+        EXPECT_LT(Difference(coarse(shown), coarse(expected)).Most, 40);
+    }
+}
+
 TEST(PdfLoading, APageComesAsAPicture) {
     const TTemporarily dpi(PXGlobalSettings().PdfViewerDefaults().DPI, 144);
     TPixolanIO io;
@@ -366,13 +407,18 @@ TEST_F(PdfDocument, AnAnnotationShowsItsNewTextAtItsNewPlace) {
 }
 
 TEST_F(PdfDocument, AnAnnotationKeepsItsGroundAndItsFrameWithANewText) {
-    const QByteArray plain = "/Contents (Note) /DA (/F1 11 Tf)", framed = "/C [0 1 0] /BS << /W 3 >>";
-    TMemoryStream bytes(ReadFile(Sample()).replace(plain, framed.leftJustified(plain.size())));
-    document.LoadFromStream(bytes);
-    document.Annotations(0)[3].SetText("Changed");
-    const QImage page = PictureOf(Saved());
-    EXPECT_EQ(BoxOfColor(page, Qt::green), QRect(203, 13, 84, 34));
-    EXPECT_EQ(BoxOfColor(page.copy(195, 0, 100, 60), Qt::black), QRect(5, 10, 90, 40));
+    const QByteArray plain = "/Contents (Note) /DA (/F1 11 Tf)";
+    for (const auto& [look, line] : {std::pair<QByteArray, int>("/C [0 1 0] /BS << /W 3 >>", 3),
+                                     {"/C [0 1 0]", 1}}) { // as readers show it
+        SCOPED_TRACE(look.toStdString());
+        TMemoryStream bytes(ReadFile(Sample()).replace(plain, look.leftJustified(plain.size())));
+        document.LoadFromStream(bytes);
+        for (const char* text : {"Changed", "Twice"})
+            document.Annotations(0)[3].SetText(text);
+        const QImage page = PictureOf(Saved());
+        EXPECT_EQ(BoxOfColor(page, Qt::green), QRect(200, 10, 90, 40).adjusted(line, line, -line, -line));
+        EXPECT_EQ(BoxOfColor(page.copy(195, 0, 100, 60), Qt::black), QRect(5, 10, 90, 40));
+    }
 }
 
 }

@@ -10,6 +10,7 @@
 
 #include "platform/adapters/pdf_structure/form_fields.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
+#include "platform/adapters/pdf_structure/unseen_notes.h"
 #include "platform/desktop/gui_application.h"
 #include "platform/memory.h"
 
@@ -48,11 +49,6 @@ auto Guarded(F&& body) {
     } catch (const std::exception& error) {
         throw EPdfError(QString::fromUtf8(error.what()));
     }
-}
-
-int QuartersOf(const TObject& angle) {
-    const double degrees = std::fmod(NumberOf(angle), 360);
-    return std::isfinite(degrees) ? (int(degrees) / 90 + 4) % 4 : 0;
 }
 
 // Without form fields, which have their own painter.
@@ -388,8 +384,8 @@ public:
                     const bool isFramed = Key(annotation, "/CL").isNull();
                     if (isFramed)
                         data.BackColor = ColorOf(Key(annotation, "/C"));
-                    if (TObject border = Key(annotation, "/BS"); isFramed && border.isDictionary())
-                        data.LineWidth = border.hasKey("/W") ? NumberOf(Key(border, "/W")) : 1;
+                    if (isFramed && (Key(annotation, "/BS").isDictionary() || IsUnseenNote(annotation)))
+                        data.LineWidth = LineWidthOf(annotation);
                 }
                 if (data.Subtype != "/Link")
                     continue;
@@ -397,6 +393,26 @@ public:
                 data.TargetPage = IndexOf(fTraces.TargetOf(annotation));
             }
             return all;
+        });
+    }
+
+    std::vector<TPdfUnseenNote> UnseenNotes(int page) override {
+        return Guarded([&] {
+            std::vector<TPdfUnseenNote> notes;
+            if (std::ranges::none_of(Items(Key(FindPage(fPdf, page), "/Annots")), IsUnseenNote))
+                return notes;
+            qsizetype room = 1 << 16; // letters and points: a hostile file repeats what is long
+            const std::vector<TObject> annotations = Items(Page(page).getKey("/Annots"));
+            const std::vector<TPdfAnnotationData> data = Annotations(page);
+            for (size_t i = 0; i < annotations.size(); ++i) {
+                if (!IsUnseenNote(annotations[i]))
+                    continue;
+                TPdfUnseenNote note = UnseenNote(annotations[i], data[i]);
+                if ((room -= 1 + note.Text.Text.size() + note.Line.size()) < 0)
+                    break;
+                notes.push_back(std::move(note));
+            }
+            return notes;
         });
     }
 
@@ -411,6 +427,7 @@ public:
             if (data.Subtype == "/FreeText") {
                 added.replaceKey("/DA", NewText(QString("0 g /Helv %1 Tf").arg(data.Style.Size)));
                 added.replaceKey("/Rotate", TObject::newInteger(90 * data.Quarters));
+                added.replaceKey("/BS", TObject::parse("<< /W 0 >>"));
             }
             std::vector<TObject> annotations = Items(Page(page).getKey("/Annots"));
             annotations.push_back(fPdf.makeIndirectObject(added));
@@ -446,6 +463,10 @@ public:
                            int quarters) override {
         Guarded([&] {
             TObject annotation = Annotation(page, index), form = FormOf(look, 0);
+            // Without a look, no word about the frame means that there is one.
+            if (IsUnseenNote(annotation) && !annotation.getKey("/BS").isDictionary())
+                OwnDictionary(annotation, "/BS")
+                    .replaceKey("/W", TObject::newReal(LineWidthOf(annotation), 3));
             form.getDict().replaceKey("/Matrix",
                                       TObject::newFromMatrix(MatrixOf(QTransform().rotate(90 * quarters))));
             annotation.replaceKey("/AP", TObject::newDictionary({{"/N", form}}));

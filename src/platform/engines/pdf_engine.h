@@ -11,6 +11,7 @@
 
 #include <QByteArray>
 #include <QImage>
+#include <QPolygonF>
 #include <QRectF>
 #include <QTransform>
 
@@ -117,6 +118,16 @@ struct TPdfAnnotationData {
     double LineWidth = 0; // of its frame, which has the colour of the letters
 };
 
+// A free text or a line that the file has no picture of, and that the engine which shows pages leaves out.
+struct TPdfUnseenNote {
+    TPdfFormText Text = {}; // of a line only the colours and the width
+    QPolygonF Line = {};    // of a text: from what it points to
+    bool IsClosed = false;
+    bool IsDashed = false;
+    QByteArray StartShape = {}, EndShape = {}; // "/OpenArrow"
+    double Opacity = 1;
+};
+
 class IPdfStructure {
 public:
     virtual ~IPdfStructure() = default;
@@ -167,6 +178,8 @@ public:
     virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
 
     virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;
+    // Quick for a page without any, however long the document is.
+    virtual std::vector<TPdfUnseenNote> UnseenNotes(int page) = 0;
     // As the last one, and without a look. Free text is black, and its font a plain one.
     virtual void AddAnnotation(int page, const TPdfAnnotationData& data) = 0;
     // `change` only moves and scales.

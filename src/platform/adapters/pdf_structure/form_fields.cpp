@@ -1,7 +1,6 @@
 #include "platform/adapters/pdf_structure/form_fields.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace pixolan {
 
@@ -70,7 +69,7 @@ TPdfFormText FormText(QPDF& pdf, TObject widget, QPDFFormFieldObjectHelper field
     TObject decoration = Key(widget, "/MK"), lineWidth = Key(Key(widget, "/BS"), "/W");
     TPdfFormText text{.Text = shown,
                       .Box = BoxOf(widget.getKey("/Rect")),
-                      .Quarters = int(std::fmod(NumberOf(Key(decoration, "/R")), 360)) / 90,
+                      .Quarters = QuartersOf(Key(decoration, "/R")),
                       .IsMultiline = (flags & ff_tx_multiline) != 0,
                       .BackColor = ColorOf(Key(decoration, "/BG")),
                       .LineColor = ColorOf(Key(decoration, "/BC")),

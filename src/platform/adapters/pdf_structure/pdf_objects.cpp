@@ -1,6 +1,7 @@
 #include "platform/adapters/pdf_structure/pdf_objects.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include <QColor>
 
@@ -20,8 +21,32 @@ bool IsNew(const TObject& object, std::set<QPDFObjGen>& seen) {
     return !object.isIndirect() || seen.insert(object.getObjGen()).second;
 }
 
+TObject FindPage(QPDF& pdf, int index) {
+    constexpr int Deepest = 100;
+    const auto pagesBelow = [](const TObject& node) {
+        return Key(node, "/Kids").isNull() ? 1 : NumberOf(Key(node, "/Count"));
+    };
+    TObject node = Key(pdf.getRoot(), "/Pages");
+    double before = index;
+    for (int depth = 0; depth < Deepest && Key(node, "/Kids").isArray(); ++depth) {
+        const std::vector<TObject> kids = Items(Key(node, "/Kids"));
+        size_t kid = 0;
+        if (pagesBelow(node) == double(kids.size())) // a page each, which needn't be looked at
+            kid = size_t(std::exchange(before, 0));
+        for (; kid < kids.size() && before >= pagesBelow(kids[kid]); ++kid)
+            before -= pagesBelow(kids[kid]);
+        node = kid < kids.size() ? kids[kid] : TObject::newNull();
+    }
+    return node;
+}
+
 double NumberOf(TObject object) {
     return object.isNumber() ? object.getNumericValue() : 0;
+}
+
+int QuartersOf(const TObject& angle) {
+    const double degrees = std::fmod(NumberOf(angle), 360);
+    return std::isfinite(degrees) ? (int(degrees) / 90 + 4) % 4 : 0;
 }
 
 QString TextOf(TObject object) {

@@ -25,7 +25,11 @@ std::vector<TObject> Items(TObject array);
 // So that what many share is looked at once.
 bool IsNew(const TObject& object, std::set<QPDFObjGen>& seen);
 
+// Null for one that isn't there. The library itself reads all pages first, which takes seconds for thousands.
+TObject FindPage(QPDF& pdf, int index);
+
 double NumberOf(TObject object);
+int QuartersOf(const TObject& angle); // 0 to 3
 QString TextOf(TObject object);
 QByteArray NameOf(TObject object);
 QRectF BoxOf(TObject object);
