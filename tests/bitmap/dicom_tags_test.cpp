@@ -86,6 +86,13 @@ TEST(DicomTags, ReadsTheStandardsCharacterSets) {
     EXPECT_EQ(tags.CharacterSet(), "ISO_IR 192");
     EXPECT_EQ(tags.GetTag(0x0010, 0x0010)->Data, QByteArray(Name));
     EXPECT_EQ(tags.GetTagString(0x0010, 0x4000).trimmed(), "Müller");
+
+    TPXDicomTags withoutSet;
+    withoutSet.SetTagString(0x0010, 0x0010, "Muller");
+    EXPECT_EQ(withoutSet.CharacterSet(), "");
+    withoutSet.SetTagString(0x0010, 0x0010, "Müller");
+    EXPECT_EQ(withoutSet.CharacterSet(), "ISO_IR 192") << "other programs would refuse the name";
+    EXPECT_EQ(withoutSet.GetTagString(0x0010, 0x0010).trimmed(), "Müller");
 }
 
 TEST(DicomTags, TextsOfItemsFollowTheListAroundThem) {

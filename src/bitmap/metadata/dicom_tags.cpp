@@ -243,8 +243,11 @@ void TPXDicomTags::SetTagString(uint16_t group, uint16_t element, const QString&
         throw CannotBe(group, element, "a string");
     QByteArray data = TextToAnsi(value);
     if (FollowsCharacterSet(type)) {
-        const char* charset = SystemCharset(SetOfTexts());
-        const std::optional<QByteArray> encoded = EncodeText(value, charset ? charset : "ISO-8859-1");
+        const QString set = SetOfTexts();
+        const char* charset = SystemCharset(set);
+        // Other programs refuse letters that no set has announced.
+        const char* byDefault = set.isEmpty() ? "US-ASCII" : "ISO-8859-1";
+        const std::optional<QByteArray> encoded = EncodeText(value, charset ? charset : byDefault);
         if (!encoded) {
             UseUtf8(charset);
             SetCharacterSet("ISO_IR 192");
