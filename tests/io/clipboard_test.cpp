@@ -1,8 +1,10 @@
-#include <gtest/gtest.h>
+#include <cmath>
 
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
+
+#include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
@@ -18,7 +20,7 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
     picture.SetAlpha(3, 4, 77);
     picture.SetAlpha(5, 2, 0);
     const QByteArray before = picture.GetHash();
-    ASSERT_TRUE(picture.CopyToClipboard());
+    ASSERT_TRUE(picture.CopyToClipboard(true, true, 144, 144));
     EXPECT_EQ(picture.GetHash(), before);
 
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
@@ -27,6 +29,7 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
     for (const char* format : {"image/bmp", "image/png"}) {
         const QImage seen = QImage::fromData(data->data(format));
         ASSERT_EQ(seen.size(), QSize(7, 5)) << format;
+        EXPECT_EQ(std::lround(seen.dotsPerMeterX() * 0.0254), 144) << format;
         EXPECT_EQ(seen.pixelColor(2, 1).name(), "#1e140a") << format;
         EXPECT_EQ(seen.pixelColor(6, 0).name(), "#ff0000") << format;
     }

@@ -149,8 +149,9 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
         return nullptr;
     auto data = std::make_unique<TPictureData>();
     data->setData(BMPFormat, AddFileHeader(dib, picture.Width(), picture.Height()));
-    // Wide-gamut colours are no sRGB.
     TIOParams params;
+    params.UpdateDpi(copy.Dpi.X, copy.Dpi.Y);
+    // Wide-gamut colours are no sRGB.
     if (const TPXICC* profile = bitmap.ColorProfileOpt(); profile && !profile->IsApplied())
         params.InputICCProfile().Assign(*profile);
     if (copy.Formats.Has(pxfPixolan))
