@@ -626,6 +626,8 @@ public:
     // Reads a GIF picture as an animation shows it.
     void LoadGIFComposed(TCodecLoad& load);
     TProgressRec ProgressRecord();
+    // For work on the layers of the attached view, which ends with that.
+    TProgressRec ProgressOnView();
     void SetProgressTask(TPXTask task);
     virtual void FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled);
 

@@ -8,6 +8,7 @@
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/operation.h"
 #include "io/formats/format_methods.h"
@@ -42,15 +43,17 @@ TPixolanView* ViewWithLayers(TPixolanIO& io) {
 
 // The view's layers, or the picture.
 void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
-    TProgressRec progress = io.ProgressRecord();
     if (TPixolanView* view = ViewWithLayers(io)) {
         if (TPXAttachedPdfViewer* document = view->AttachedPdfViewer(); document && document->NeedSync())
             document->SyncToBitmap();
+        const TPXUse kept = Keep(&view->IO()); // its parameters change for that time
+        TProgressRec progress = io.ProgressOnView();
         builder.AddPageWithLayers(*view, io.Params(), progress);
         return;
     }
     if (!io.PrepareBitmap(true, {}, false) || io.PXBitmap()->IsEmpty())
         return io.SetAborting(true);
+    TProgressRec progress = io.ProgressRecord();
     RunCodec(progress, [&] {
         TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioPDF);
         builder.AddPageWithImage(picture.Bitmap(), io.Params(), progress);

@@ -227,6 +227,23 @@ TEST_F(PdfWriting, LayersLookAsInTheViewAndTextStaysText) {
     EXPECT_EQ(TextOf(file), "Müller Привет");
 }
 
+TEST_F(PdfWriting, EndsWithTheViewWhoseLayersAreWritten) {
+    for (const char* name : {"ended.pdf", "ended.svg"})
+        for (const bool isOwnComponent : {true, false}) {
+            SCOPED_TRACE(testing::Message() << name << ", " << isOwnComponent);
+            auto view = std::make_unique<TPixolanView>();
+            view->Assign(TPXBitmap(400, 300, clWhite));
+            view->LayersAdd(pxsRectangle, TRect{60, 30, 70, 40}, clBlack, 1, clWhite);
+            TPixolanIO other;
+            other.SetAttachedPixolan(view.get());
+            TPixolanIO& io = isOwnComponent ? view->IO() : other;
+            io.OnProgress = [&](void*, int) { view.reset(); };
+            io.SaveToFile(folder.filePath(name), 0);
+            EXPECT_FALSE(view) << "the user has closed its window";
+            EXPECT_FALSE(QFile::exists(folder.filePath(name))) << "half a document";
+        }
+}
+
 TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
     const std::tuple<TPXLayerKind, const char*> cases[] = {
         {pxlkText, "TextAlignment=2|TextLayout=1"},

@@ -296,6 +296,16 @@ TProgressRec TPixolanIO::ProgressRecord() {
     return InitProgressRec(this, fOperation->Flag(), report);
 }
 
+TProgressRec TPixolanIO::ProgressOnView() {
+    TProgressRec progress = ProgressRecord();
+    progress.OnProgress = [this, life = Life(), report = progress.OnProgress](void* sender, int percent) {
+        report(sender, percent);
+        if (life.expired() || !fPixolanView)
+            throw EControlDestroyed();
+    };
+    return progress;
+}
+
 TPXProgressEvent ProgressOfPart(TPixolanIO& whole, TPixolanIO& part) {
     return [&](void*, int percent) {
         whole.DoProgress(&whole, percent);

@@ -51,8 +51,8 @@ bool TPixolanIO::ImportFromStreamSVG(TStream& stream, int width, int height, boo
 // Layers belong to the GUI thread, so this is never put in line; and the current one need not have a bitmap.
 void TPixolanIO::SaveToStreamSVG(TStream& stream) {
     SaveView([&] {
-        TProgressRec progress = ProgressRecord();
         auto* view = dynamic_cast<TPXLayerHost*>(AttachedPixolan());
+        TProgressRec progress = view ? ProgressOnView() : ProgressRecord();
         std::optional<TWrittenPicture> picture;
         if (!view && PrepareBitmap(true, {}, false))
             picture.emplace(*PXBitmap(), Params(), ioSVG);
