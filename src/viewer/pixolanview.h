@@ -1062,6 +1062,7 @@ private:
     struct TEdges {
         int Left, Top, Right, Bottom;
     };
+    friend class TDraftLayer;
     friend class TLayerMouse;
     friend class TPXButtonInteraction;
     friend class TPXLayerCreateInteraction;

@@ -101,6 +101,31 @@ TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
     EXPECT_EQ(view.Proc().UndoCount(), 0);
 }
 
+// What is kept gives it square pixels. A place of -1 means that the view chooses one, but not here.
+TEST_F(LayerTools, AFaxStaysOneWhenNothingIsKeptOfADragFromBesideIt) {
+    view.SetCenter(true);
+    view.Assign(*Pattern(100, 60));
+    view.SetDPI(200, 100);
+    const TRect beside = view.RectBmp2Scr(Bounds(-1, -1, 1, 1));
+    const TPoint start{beside.Left, beside.Top + 1};
+    for (const bool isRuler : {true, false}) {
+        SCOPED_TRACE(isRuler);
+        view.SetMouseInteractGeneral(isRuler ? TPXMouseInteract{miMeasureRect} : TPXMouseInteract{});
+        view.SetMouseInteractLayers(isRuler ? TPXMouseInteractLayers{}
+                                            : TPXMouseInteractLayers{mlCreateTextLayers});
+        view.SetModified(false);
+        Press(start);
+        Move({start.X + 40, start.Y + 40});
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(-1, -1, 40, 20));
+        if (!isRuler)
+            Key(Qt::Key_Escape);
+        Release({start.X + 40, start.Y + 40});
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(100, 60));
+        EXPECT_FALSE(view.Modified());
+    }
+}
+
 TEST_F(LayerTools, AnImageLayerNeedsAFileThatCanBeRead) {
     const QTemporaryDir folder;
     Pattern(60, 30)->SaveToFile(folder.filePath("good.png"));

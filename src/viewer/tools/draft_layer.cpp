@@ -76,8 +76,13 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
     fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
     fSelectedBefore = isRuler ? fView.SaveSelected() : QByteArray();
     fExists = true;
+    // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
     const int index =
-        fView.LayersAddEx({kind, box.x, box.y, box.width, box.height, nullptr, true, savesUndo});
+        fView.InsertLayer(fView.LayersCount(), {kind, 0, 0, box.width, box.height, nullptr, true, savesUndo},
+                          [&](TPXLayer& layer) {
+                              layer.SetPosX(box.x);
+                              layer.SetPosY(box.y);
+                          });
     // Handlers of the insertion may have given it up already.
     fExists = true;
     fLayer = {fView, index};
