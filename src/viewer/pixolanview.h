@@ -683,7 +683,8 @@ public:
     // Text in place
     void LayersActivateTextEditor(int layer) override;
     void LayersCancelEditor(bool saveChanges);
-    // What is being typed or drawn belongs to the picture that is going to be saved.
+    // What is being typed or drawn belongs to the picture that is going to be saved. A text that is still
+    // empty goes.
     void FinishEditing();
     QWidget* LayersTextEditor();
     void PositionTextEditor(bool setFont);

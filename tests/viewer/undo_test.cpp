@@ -352,20 +352,39 @@ TEST_F(UndoSteps, TheBoxOfATextGrowsWithIt) {
 TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetMouseInteractLayers({mlCreateTextLayers});
-    for (const int dpiY : {200, 100}) { // a fax is left as one
-        view.SetDPI(200, dpiY);
-        view.Proc().Negative();
-        view.Proc().Undo();
-        view.SetModified(false);
-        Drag({{50, 50}, {150, 90}});
-        ASSERT_EQ(view.TextEditingLayer(), 1);
-        Key(Qt::Key_Escape, {}, view.LayersTextEditor());
-        EXPECT_EQ(view.LayersCount(), 1);
-        EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(400, 300));
-        EXPECT_EQ(view.DpiY(), dpiY);
-        EXPECT_FALSE(view.Modified());
-        EXPECT_FALSE(view.Proc().CanUndo());
-        EXPECT_TRUE(view.Proc().CanRedo());
+    const auto rubOut = [&] {
+        Type("a");
+        Key(Qt::Key_Backspace, {}, view.LayersTextEditor());
+        Press({300, 200});
+        Release({300, 200});
+    };
+    const struct {
+        std::function<void()> End;
+        bool KeepsRedo;
+    } endings[] = {{[&] { Key(Qt::Key_Escape, {}, view.LayersTextEditor()); }, true},
+                   {[&] { view.FinishEditing(); }, true}, // as each save does
+                   {rubOut, false}};
+    for (const bool isFormatted : {false, true}) {
+        view.OnNewLayer = [=](TPixolanView& owner, int layer, TPXLayerKind) {
+            static_cast<TPXTextLayer&>(owner.GetLayer(layer)).SetEnableFormatting(isFormatted);
+        };
+        for (const int dpiY : {200, 100}) // a fax is left as one
+            for (const auto& ending : endings) {
+                SCOPED_TRACE(testing::Message() << isFormatted << dpiY << " " << &ending - endings);
+                view.SetDPI(200, dpiY);
+                view.Proc().Negative();
+                view.Proc().Undo();
+                view.SetModified(false);
+                Drag({{50, 50}, {150, 90}});
+                ASSERT_EQ(view.TextEditingLayer(), 1);
+                ending.End();
+                EXPECT_EQ(view.LayersCount(), 1);
+                EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(400, 300));
+                EXPECT_EQ(view.DpiY(), dpiY);
+                EXPECT_FALSE(view.Modified());
+                EXPECT_FALSE(view.Proc().CanUndo());
+                EXPECT_EQ(view.Proc().CanRedo(), ending.KeepsRedo);
+            }
     }
     Drag({{50, 50}, {150, 90}});
     Type("a");

@@ -309,9 +309,11 @@ void TPixolanView::TextEditorChange() {
     DoLayerNotify(fTextEditingLayer, pxlTextEditorChange);
 }
 
-// Step by step, in the editor: the layer is as it was before.
+// Step by step in the editor, or by rubbing it out: the layer is as it was before.
 bool TPixolanView::IsTypingUndone() const {
-    return fTypedText && fRichEditor && !fRichEditor->Modified();
+    if (!fTypedText || !fRichEditor)
+        return fTypedText && IsSameText(fTextEditor->Text(), fTypedText->Text);
+    return !fRichEditor->Modified() || (fTypedText->Text.isEmpty() && fRichEditor->GetTextLengthEx() == 0);
 }
 
 void TPixolanView::TakeTypedText() {
@@ -353,7 +355,9 @@ void TPixolanView::LayersCancelEditor(bool saveChanges) {
 }
 
 void TPixolanView::FinishEditing() {
+    const int edited = fTextEditingLayer;
     LayersCancelEditor(true);
+    RemoveEmptyText(*this, edited);
     LayerPointsTool().Leave();
 }
 
