@@ -356,6 +356,23 @@ private:
         EXPECT_EQ(view.Modified(), isCopy && modified) << "after a save that succeeded";
     }
 
+    // How much of what was read from a file of the type looks other, beyond what the type itself changes.
+    double DifferenceFromWindow(QImage read, const QString& type) {
+        const QImage shown = Shown(view);
+        // A fax gets square pixels where the file can't tell that they aren't.
+        if (view.PixelHeight() != 1 && (type == "gif" || type == "tga" || type == "webp"))
+            read = read.scaled(shown.size());
+        // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
+        // ImageMagick takes the white for that of a screen.
+        const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
+        const bool isLossy = type == "jpg" || type == "webp" || isLab ||
+                             (type == "tif" && view.IO().Params().TIFF_Compression == ioTIFF_JPEG);
+        const auto compared = [&](const QImage& picture) {
+            return picture.convertToFormat(isLossy ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
+        };
+        return DifferingShare(compared(read), compared(shown)) - (isLossy ? 0.1 : 0);
+    }
+
     // The file holds what the user sees.
     void ExpectInFile(const QString& name, int page) {
         const QImage shown = Shown(view);
@@ -370,25 +387,14 @@ private:
         } else {
             Shell(fFolder, Frames(name) +
                                QStringLiteral(" \\( -clone %1 \\) -delete 0--2 -colorspace sRGB -background "
-                                              "white -flatten -depth 8 judged.png")
+                                              "white -flatten -depth 8 read.png")
                                    .arg(page));
-            QImage judged(Path("judged.png"));
+            QImage read(Path("read.png"));
             // The canvas of a document reaches from its layers to the first corner, wherever they lie.
             if (const TPXRectangle all = view.LayersRect(false, false);
                 type == "psd" && view.LayersCount() > 1)
-                judged = judged.copy(QRect(QPoint(std::max(all.x, 0), std::max(all.y, 0)), shown.size()));
-            // A fax gets square pixels where the file can't tell that they aren't.
-            if (view.PixelHeight() != 1 && (type == "gif" || type == "tga" || type == "webp"))
-                judged = judged.scaled(shown.size());
-            // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
-            // ImageMagick takes the white for that of a screen.
-            const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
-            const bool isLossy = type == "jpg" || type == "webp" || isLab ||
-                                 (type == "tif" && view.IO().Params().TIFF_Compression == ioTIFF_JPEG);
-            const auto compared = [&](const QImage& picture) {
-                return picture.convertToFormat(isLossy ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
-            };
-            difference = DifferingShare(compared(judged), compared(shown)) - (isLossy ? 0.1 : 0);
+                read = read.copy(QRect(QPoint(std::max(all.x, 0), std::max(all.y, 0)), shown.size()));
+            difference = DifferenceFromWindow(read, type);
         }
         EXPECT_LT(difference, Tolerance()) << "another program sees another picture";
     }
@@ -806,8 +812,8 @@ private:
             SetUpView(fresh);
             const QString name = view.IO().Params().Filename;
             ASSERT_TRUE(OpenPicture(fresh, {.FileName = name, .AsLayers = view.LayersCount() > 1}));
-            constexpr double Lossy = 0.1;
-            EXPECT_TRUE(HasPages(name) || DifferingShare(Shown(view), Shown(fresh)) < Tolerance() + Lossy)
+            const QString type = name.section('.', -1);
+            EXPECT_TRUE(HasPages(name) || DifferenceFromWindow(Shown(fresh), type) < Tolerance())
                 << "it counts as saved, and the file holds another picture";
         }
         Open();
