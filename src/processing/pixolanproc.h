@@ -201,6 +201,10 @@ public:
     bool Process(TPXPixelFormats allowed, const TCaption& caption, int operation,
                  const std::function<void(TPXBitmap&, const TRect& region)>& work,
                  TExtract extract = TExtract::SelectionBox);
+    // The same for what spreads the levels. It gets a picture of 16 bits a channel as px48RGB, also where
+    // that isn't allowed, and the image has an allowed format only afterwards.
+    bool ProcessLevels(TPXPixelFormats allowed, const TCaption& caption, int operation,
+                       const std::function<void(TPXBitmap&, const TRect& region)>& work);
     // The same for operations that take the whole image, whatever is selected.
     bool ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
                            const std::function<void(TPXBitmap&)>& work, TPXTask task = pxtProcessing);

@@ -1,3 +1,6 @@
+#include <cstdlib>
+#include <numeric>
+
 #include <gtest/gtest.h>
 
 #include "processing/tone/tone.h"
@@ -88,4 +91,41 @@ TEST(Tone, GammaWithoutChannelsTakesAllThree) {
     TPXBitmap image(2, 2, RGB(64, 64, 64));
     TPixolanProc(image).GammaCorrect(2, {});
     EXPECT_EQ(image.Pixels(0, 0), (TRGB{128, 128, 128}));
+}
+
+TEST(Tone, ADarkPictureOf16BitsIsSpreadWithAllItsLevels) {
+    constexpr int Levels = 2000; // 8 of those of 8 bits
+    constexpr struct {
+        const char* Name;
+        void (*Run)(TPixolanProc&);
+    } operations[] = {
+        {"HistAutoEqualize", [](TPixolanProc& p) { p.HistAutoEqualize(); }},
+        {"HistEqualize",
+         [](TPixolanProc& p) {
+             p.HistEqualize({}, {8, 8, 8});
+         }},
+        {"AdjustLevels", [](TPixolanProc& p) { p.AdjustLevels(0, 128, 8, 0, 255); }},
+        {"AutoImageEnhance1", [](TPixolanProc& p) { p.AutoImageEnhance1(); }},
+    };
+    for (const TPXPixelFormat format : {px16g, px48RGB})
+        for (const auto& operation : operations) {
+            SCOPED_TRACE(testing::Message() << operation.Name << ": format " << int(format));
+            TPXBitmap ramp;
+            ramp.Allocate(Levels, 3, px16g);
+            for (int y = 0; y < 3; ++y)
+                std::iota(ramp.Row<uint16_t>(y), ramp.Row<uint16_t>(y) + Levels, uint16_t(0));
+            ramp.SetPixelFormat(format);
+            operation.Run(*std::make_unique<TPixolanProc>(ramp));
+            EXPECT_EQ(ramp.PixelFormat(), px24RGB);
+            int darkest = 255, lightest = 0, widestStep = 0;
+            for (int x = 1; x < Levels; ++x) {
+                const int grey = ramp.Pixels(x, 1).g;
+                darkest = std::min(darkest, grey);
+                lightest = std::max(lightest, grey);
+                widestStep = std::max(widestStep, std::abs(grey - ramp.Pixels(x - 1, 1).g));
+            }
+            EXPECT_LT(darkest, 5);
+            EXPECT_GT(lightest, 245);
+            EXPECT_LE(widestStep, 8);
+        }
 }

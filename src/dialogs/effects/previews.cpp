@@ -43,7 +43,8 @@ TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXM
       fSourceTitle(new QLabel), fResultTitle(new QLabel) {
     TPXBitmap& source = *qznOrig->PXBitmap();
     source.AssignEx(picture, false);
-    if (source.IsEmpty() || !source.CheckFormat({px24RGB}, true))
+    const bool isDeep = source.PixelFormat() == px48RGB; // who makes it brighter needs all of its levels
+    if (source.IsEmpty() || (!isDeep && !source.CheckFormat({px24RGB}, true)))
         throw std::bad_alloc();
     const TRect box = ClipToBitmap(region, source);
     if (!box.IsEmpty() && box != WholeBitmap(source)) {
@@ -263,7 +264,7 @@ const TPXBitmap& TfPreviews::ReducedSource() {
     if (size == SourceSize()) {
         fReduced.AssignEx(*qznOrig->PXBitmap(), false);
     } else {
-        AllocateBitmap(fReduced, size.Width, size.Height, px24RGB);
+        AllocateBitmap(fReduced, size.Width, size.Height, qznOrig->PXBitmap()->PixelFormat());
         ResampleBitmap(*qznOrig->PXBitmap(), fReduced, rfTriangle);
         fReduced.SetTurns(qznOrig->PXBitmap()->Turns());
     }

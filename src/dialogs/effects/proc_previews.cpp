@@ -154,7 +154,8 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     if (fView)
         fView->EndEditing();
     const auto applyForm = [&](TPXBitmap& bitmap) {
-        bitmap.CheckFormat(FormatsFor(effect), fAutoConvertFormat);
+        if (bitmap.PixelFormat() != px48RGB) // has all that an effect needs, and more
+            bitmap.CheckFormat(FormatsFor(effect), fAutoConvertFormat);
         const TSelection now = GetReSel();
         form.ApplyTo(bitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);
     };

@@ -12,23 +12,24 @@ namespace pixolan {
 // ---- Levels and histograms ----
 
 void TPixolanProc::HistEqualize(TRGB lowThreshold, TRGB highThreshold) {
-    Process({px24RGB, px32RGB}, PXMsg_Equalization, pxopHistEqualize,
-            [&](TPXBitmap& bitmap, const TRect& region) {
-                HistEqualizeBitmap(bitmap, region, lowThreshold, highThreshold, OnPercent());
-            });
+    ProcessLevels({px24RGB, px32RGB}, PXMsg_Equalization, pxopHistEqualize,
+                  [&](TPXBitmap& bitmap, const TRect& region) {
+                      HistEqualizeBitmap(bitmap, region, lowThreshold, highThreshold, OnPercent());
+                  });
 }
 
 void TPixolanProc::HistAutoEqualize() {
-    Process(
+    ProcessLevels(
         {px24RGB}, PXMsg_HistAutoEqualize, pxopHistAutoEqualize,
         [&](TPXBitmap& bitmap, const TRect& region) { HistAutoEqualizeBitmap(bitmap, region, OnPercent()); });
 }
 
 void TPixolanProc::AdjustLevels(int shadow, int midTone, int highlight, int outShadow, int outHighlight) {
-    Process({px24RGB, px32RGB}, PXMsg_Levels, pxopAdjustLevels, [&](TPXBitmap& bitmap, const TRect& region) {
-        AdjustLevelsBitmap(bitmap, region, {shadow, midTone, highlight, outShadow, outHighlight},
-                           OnPercent());
-    });
+    ProcessLevels({px24RGB, px32RGB}, PXMsg_Levels, pxopAdjustLevels,
+                  [&](TPXBitmap& bitmap, const TRect& region) {
+                      AdjustLevelsBitmap(bitmap, region,
+                                         {shadow, midTone, highlight, outShadow, outHighlight}, OnPercent());
+                  });
 }
 
 void TPixolanProc::Threshold(TRGB downLimit, TRGB upLimit, TRGB downValue, TRGB upValue) {
@@ -106,8 +107,14 @@ void TPixolanProc::AutoImageEnhance1(int subsampledSize, int slope, int cut, int
     const TColorEqualization options{subsampledSize, slope, cut, neighbour};
     if (!options.IsValid())
         return;
-    Process({px24RGB}, PXMsg_AutoEnhance, pxopAutoImageEnhance1,
-            [&](TPXBitmap& bitmap, const TRect&) { EqualizeColorsBitmap(bitmap, options, OnPercent()); });
+    ProcessLevels({px24RGB}, PXMsg_AutoEnhance, pxopAutoImageEnhance1, [&](TPXBitmap& bitmap, const TRect&) {
+        if (bitmap.PixelFormat() == px48RGB) {
+            if (subsampledSize > 1) // else there is nothing to compare, and all stays as it is
+                AdjustGainOffsetBitmap(bitmap);
+            bitmap.SetPixelFormat(px24RGB);
+        }
+        EqualizeColorsBitmap(bitmap, options, OnPercent());
+    });
 }
 
 void TPixolanProc::AutoImageEnhance2(int scaleCount, int scaleCurve, double variance, int scaleHigh,

@@ -137,6 +137,22 @@ bool TPixolanProc::Process(TPXPixelFormats allowed, const TCaption& caption, int
     return true;
 }
 
+bool TPixolanProc::ProcessLevels(TPXPixelFormats allowed, const TCaption& caption, int operation,
+                                 const std::function<void(TPXBitmap&, const TRect&)>& work) {
+    CheckFree(this);
+    CheckActiveLayerBitmap();
+    // Measured values that are seen through a window are spread by that.
+    const bool hasWindow = fPXBitmap->BlackValue() != fPXBitmap->WhiteValue();
+    const TPXPixelFormat format = fPXBitmap->PixelFormat();
+    const bool isDeep = fAutoConvertFormat && (format == px48RGB || (format == px16g && !hasWindow));
+    if (!isDeep)
+        return Process(allowed, caption, operation, work);
+    return Process({px48RGB}, caption, operation, [&](TPXBitmap& bitmap, const TRect& region) {
+        work(bitmap, region);
+        bitmap.CheckFormat(allowed, true);
+    });
+}
+
 bool TPixolanProc::ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
                                      const std::function<void(TPXBitmap&)>& work, TPXTask task) {
     TOperation begun = BeginWholeImageProcessing(allowed, caption, operation, task);

@@ -59,12 +59,13 @@ std::array<int, 256> TriangleOffsets(int lowLimit, int highLimit, int change, st
 }
 
 void TPixolanProc::Contrast(double change) {
-    Process({px24RGB, px32RGB}, PXMsg_Contrast, pxopContrast, [&](TPXBitmap& bitmap, const TRect& region) {
-        // The means of the whole image, so that a selection fits into what surrounds it.
-        const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
-        AdjustContrastBitmap(bitmap, region, {averages.Red, averages.Green, averages.Blue}, change,
-                             OnPercent());
-    });
+    ProcessLevels({px24RGB, px32RGB}, PXMsg_Contrast, pxopContrast,
+                  [&](TPXBitmap& bitmap, const TRect& region) {
+                      // The means of the whole image, so that a selection fits into what surrounds it.
+                      const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
+                      AdjustContrastBitmap(bitmap, region, {averages.Red, averages.Green, averages.Blue},
+                                           change, OnPercent());
+                  });
 }
 
 void TPixolanProc::Contrast3(int change, int midpoint, bool doRed, bool doGreen, bool doBlue) {
@@ -107,10 +108,10 @@ void TPixolanProc::AdjustBrightnessContrastSaturation(int brightness, int contra
 }
 
 void TPixolanProc::IntensityRGBAll(int red, int green, int blue) {
-    Process({px24RGB, px32RGB}, PXMsg_AdjustRgb, pxopIntensityRGBAll,
-            [&](TPXBitmap& bitmap, const TRect& region) {
-                AdjustIntensityRGB(bitmap, region, {red, green, blue}, OnPercent());
-            });
+    ProcessLevels({px24RGB, px32RGB}, PXMsg_AdjustRgb, pxopIntensityRGBAll,
+                  [&](TPXBitmap& bitmap, const TRect& region) {
+                      AdjustIntensityRGB(bitmap, region, {red, green, blue}, OnPercent());
+                  });
 }
 
 void TPixolanProc::Intensity(int lowLimit, int highLimit, int change, bool useAverageRGB, bool doRed,

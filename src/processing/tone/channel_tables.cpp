@@ -15,11 +15,17 @@ static void MapRow(uint8_t* pixel, int count, const TChannelTables& tables) {
     }
 }
 
+static void MapDeepRow(uint8_t* row, int count, const TChannelTables& tables) {
+    for (TRGB48& c : std::span(reinterpret_cast<TRGB48*>(row), size_t(count)))
+        c = {.r = MapLevel(tables[2], c.r), .g = MapLevel(tables[1], c.g), .b = MapLevel(tables[0], c.b)};
+}
+
 void ApplyChannelTables(TPXBitmap& bitmap, const TRect& region, const TChannelTables& tables,
                         const TPercentEvent& onPercent) {
-    if (bitmap.PixelFormat() != px24RGB && bitmap.PixelFormat() != px32RGB)
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    if (format != px24RGB && format != px32RGB && format != px48RGB)
         return;
-    const auto mapRow = bitmap.PixelFormat() == px24RGB ? MapRow<3> : MapRow<4>;
+    const auto mapRow = format == px24RGB ? MapRow<3> : format == px32RGB ? MapRow<4> : MapDeepRow;
     const TRect area = ClipToBitmap(region, bitmap);
     ForEachRow(area, onPercent,
                [&](int y) { mapRow(bitmap.GetSegment(y, area.Left, area.Width()), area.Width(), tables); });

@@ -21,7 +21,20 @@ constexpr uint8_t ChannelOf(TRGB color, int channel) {
     return channel == 0 ? color.b : channel == 1 ? color.g : color.r;
 }
 
-// px24RGB and px32RGB; other formats stay as they are.
+constexpr uint8_t MapLevel(const TByteTable& table, uint8_t level) {
+    return table[level];
+}
+
+// Between two of the table's levels all others keep their distances, so a dark picture that is made brighter
+// still has as many of them.
+constexpr uint16_t MapLevel(const TByteTable& table, uint16_t level) {
+    constexpr int Step = 65535 / 255;
+    const size_t below = level / Step;
+    const int beyond = level % Step;
+    return uint16_t(table[below] * (Step - beyond) + (beyond > 0 ? table[below + 1] * beyond : 0));
+}
+
+// px24RGB, px32RGB and px48RGB; other formats stay as they are.
 void ApplyChannelTables(TPXBitmap& bitmap, const TRect& region, const TChannelTables& tables,
                         const TPercentEvent& onPercent = {});
 

@@ -1,6 +1,7 @@
 // Levels that follow from a histogram.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "foundation/colors/color_spaces.h"
@@ -36,34 +37,111 @@ auto CountLevels(const TPXBitmap& bitmap, LevelsOf levelsOf) {
 
 // ---- Equalising the greys ----
 
-// The output levels that the pixels of each input level fill.
-struct TLevelSpans {
-    TByteTable Low, High;
+template <typename Pixel>
+using TSample = decltype(Pixel::r);
+
+template <typename Pixel>
+constexpr int LevelsOf = std::numeric_limits<TSample<Pixel>>::max() + 1;
+
+template <typename Pixel>
+struct TGreyCounts {
+    std::vector<int64_t> OfLevel = std::vector<int64_t>(LevelsOf<Pixel>);
 };
 
-TLevelSpans SpreadLevels(const TLevelCounts& counts, int64_t pixels) {
-    TLevelSpans spans;
+// The output levels that the pixels of each input level fill.
+template <typename Sample>
+struct TLevelSpans {
+    std::vector<Sample> Low, High;
+};
+
+template <typename Pixel>
+TLevelSpans<TSample<Pixel>> SpreadLevels(const std::vector<int64_t>& counts, int64_t pixels) {
+    constexpr int Levels = LevelsOf<Pixel>;
+    TLevelSpans<TSample<Pixel>> spans;
     int output = 0;
-    int64_t waiting = 0; // in 256ths of a pixel, so that an output level holds `pixels` of them
-    for (size_t level = 0; level < 256; ++level) {
-        spans.Low[level] = ClampByte(output);
-        for (waiting += counts[level] * 256; waiting > pixels; waiting -= pixels)
+    int64_t waiting = 0; // in parts of a pixel, as many as there are levels: each of these holds `pixels`
+    const auto reached = [&] { return TSample<Pixel>(std::min(output, Levels - 1)); };
+    for (const int64_t count : counts) {
+        spans.Low.push_back(reached());
+        for (waiting += count * Levels; waiting > pixels; waiting -= pixels)
             ++output;
-        spans.High[level] = ClampByte(output);
+        spans.High.push_back(reached());
     }
     return spans;
 }
 
+// `rule(channel)` gives the level, and gets a pointer to member.
+template <typename Pixel, typename Rule>
+Pixel MakeColor(Rule rule) {
+    Pixel color;
+    color.b = rule(&Pixel::b);
+    color.g = rule(&Pixel::g);
+    color.r = rule(&Pixel::r);
+    return color;
+}
+
 // Of 3 x 3 pixels; those on the border are repeated.
-TRGB MeanAround(const std::array<const TRGB*, 3>& rows, int x, int width) {
+template <typename Pixel>
+Pixel MeanAround(const std::array<const Pixel*, 3>& rows, int x, int width) {
     const int left = std::max(x - 1, 0), right = std::min(x + 1, width - 1);
-    int blue = 0, green = 0, red = 0;
-    for (const TRGB* row : rows) {
-        blue += row[left].b + row[x].b + row[right].b;
-        green += row[left].g + row[x].g + row[right].g;
-        red += row[left].r + row[x].r + row[right].r;
-    }
-    return {uint8_t(blue / 9), uint8_t(green / 9), uint8_t(red / 9)};
+    return MakeColor<Pixel>([&](auto channel) {
+        int sum = 0;
+        for (const Pixel* row : rows)
+            sum += row[left].*channel + row[x].*channel + row[right].*channel;
+        return TSample<Pixel>(sum / 9);
+    });
+}
+
+template <typename Pixel>
+void EqualizeGreys(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent) {
+    const int width = bitmap.Width(), height = bitmap.Height();
+    auto greyOf = [weights = PXGlobalSettings().GetColorToGrayCoefficients()](const Pixel& c) {
+        const int grey = (c.r * weights.Red + c.g * weights.Green + c.b * weights.Blue) / 100;
+        return std::clamp(grey, 0, LevelsOf<Pixel> - 1);
+    };
+    TPXBitmap source(bitmap);
+    SpreadVisibleColors(source);
+    std::vector<int64_t> counts(LevelsOf<Pixel>);
+    const auto countRow = [&](TGreyCounts<Pixel>& part, int y) {
+        for (const Pixel& color : PixelsOf<Pixel>(source, y))
+            ++part.OfLevel[size_t(greyOf(color))];
+    };
+    for (const TGreyCounts<Pixel>& part : GatherRows<TGreyCounts<Pixel>>(WholeBitmap(source), countRow))
+        std::transform(part.OfLevel.begin(), part.OfLevel.end(), counts.begin(), counts.begin(), std::plus());
+    const auto spans = SpreadLevels<Pixel>(counts, int64_t(width) * height);
+
+    const TRect area = ClipToBitmap(region, bitmap);
+    ForEachRow(area, onPercent, [&](int y) {
+        const std::array<const Pixel*, 3> rows{source.Row<Pixel>(std::max(y - 1, 0)), source.Row<Pixel>(y),
+                                               source.Row<Pixel>(std::min(y + 1, height - 1))};
+        Pixel* out = bitmap.Row<Pixel>(y);
+        for (int x = area.Left; x < area.Right; ++x) {
+            const Pixel color = rows[1][x];
+            auto through = [&color](const auto& table) {
+                return MakeColor<Pixel>([&](auto channel) { return table[color.*channel]; });
+            };
+            const int low = spans.Low[size_t(greyOf(color))], high = spans.High[size_t(greyOf(color))];
+            if (low == high) {
+                out[x] = through(spans.Low);
+                continue;
+            }
+            // The level is split, and the neighbours say where this pixel belongs. A plain ground, which
+            // takes many levels, keeps its colour; others stay next to the colours around them.
+            constexpr int LevelsOfGround = LevelsOf<Pixel> / 16;
+            const Pixel mean = MeanAround(rows, x, width);
+            if (greyOf(mean) > high)
+                out[x] = through(spans.High);
+            else if (greyOf(mean) < low)
+                out[x] = through(spans.Low);
+            else if (high - low >= LevelsOfGround)
+                out[x] = mean;
+            else
+                out[x] = MakeColor<Pixel>([&](auto channel) {
+                    const auto own = color.*channel;
+                    return std::clamp(mean.*channel, spans.Low[own], spans.High[own]);
+                });
+        }
+    });
 }
 
 // ---- Equalising in part ----
@@ -123,49 +201,12 @@ TByteTable MatchLevels(TLevelCounts own, TLevelCounts wanted) {
 }
 
 void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent) {
-    if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
+    if (bitmap.IsEmpty())
         return;
-    const int width = bitmap.Width(), height = bitmap.Height();
-    auto greyOf = [weights = PXGlobalSettings().GetColorToGrayCoefficients()](TRGB c) {
-        return ClampByte((c.r * weights.Red + c.g * weights.Green + c.b * weights.Blue) / 100);
-    };
-    TPXBitmap source(bitmap);
-    SpreadVisibleColors(source);
-    const auto greys = CountLevels<TRGB>(source, [&](TRGB c) { return std::array{greyOf(c)}; });
-    const TLevelSpans spans = SpreadLevels(greys[0], int64_t(width) * height);
-
-    const TRect area = ClipToBitmap(region, bitmap);
-    ForEachRow(area, onPercent, [&](int y) {
-        const std::array<const TRGB*, 3> rows{source.Row<TRGB>(std::max(y - 1, 0)), source.Row<TRGB>(y),
-                                              source.Row<TRGB>(std::min(y + 1, height - 1))};
-        TRGB* out = bitmap.Row<TRGB>(y);
-        for (int x = area.Left; x < area.Right; ++x) {
-            const TRGB color = rows[1][x];
-            auto through = [color](const TByteTable& table) {
-                return TRGB{table[color.b], table[color.g], table[color.r]};
-            };
-            const int low = spans.Low[greyOf(color)], high = spans.High[greyOf(color)];
-            if (low == high) {
-                out[x] = through(spans.Low);
-                continue;
-            }
-            // The level is split, and the neighbours say where this pixel belongs. A plain ground, which
-            // takes many levels, keeps its colour; others stay next to the colours around them.
-            constexpr int LevelsOfGround = 16;
-            const TRGB mean = MeanAround(rows, x, width);
-            const auto between = [&](uint8_t wanted, uint8_t own) {
-                return std::clamp(wanted, spans.Low[own], spans.High[own]);
-            };
-            if (greyOf(mean) > high)
-                out[x] = through(spans.High);
-            else if (greyOf(mean) < low)
-                out[x] = through(spans.Low);
-            else if (high - low >= LevelsOfGround)
-                out[x] = mean;
-            else
-                out[x] = {between(mean.b, color.b), between(mean.g, color.g), between(mean.r, color.r)};
-        }
-    });
+    if (bitmap.PixelFormat() == px24RGB)
+        EqualizeGreys<TRGB>(bitmap, region, onPercent);
+    else if (bitmap.PixelFormat() == px48RGB)
+        EqualizeGreys<TRGB48>(bitmap, region, onPercent);
 }
 
 void EqualizeValueBitmap(TPXBitmap& bitmap, double amount, const TPercentEvent& onPercent) {

@@ -10,7 +10,7 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// ---- By given levels: px24RGB and px32RGB (levels.cpp) ----
+// ---- By given levels: px24RGB, px32RGB and px48RGB (levels.cpp) ----
 
 // Stretches `low` to 255 over the whole range, and then 0 to `high` of the result.
 void HistEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB low, TRGB high,
@@ -40,6 +40,7 @@ void ThresholdLevelsBitmap(TPXBitmap& bitmap, const TRect& region, int low, int 
 
 // ---- By the histogram of the whole bitmap: px24RGB (equalization.cpp) ----
 
+// Also px48RGB.
 void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent = {});
 
 // Amounts of 0 leave the levels nearly as they are, 1 equalises fully, negative ones do the opposite.

@@ -20,7 +20,7 @@ struct TChannelValues {
 
 TPXChannels ChannelSet(bool red, bool green, bool blue);
 
-// px24RGB and px32RGB; other formats stay as they are.
+// px24RGB, px32RGB and px48RGB; other formats stay as they are.
 void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannelValues& averages,
                           double contrast, const TPercentEvent& onPercent = {});
 void AdjustIntensityRGB(TPXBitmap& bitmap, const TRect& region, const TChannelValues& changes,

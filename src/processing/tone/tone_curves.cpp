@@ -207,11 +207,14 @@ void TPXToneCurves::SaveToFile(const QString& fileName) const {
 void TPXToneCurves::Apply(TPXBitmap& bitmap) const {
     if (bitmap.Width() == 0 || bitmap.Height() == 0)
         return;
-    if (bitmap.PixelFormat() != px32RGB)
+    const bool isDeep = bitmap.PixelFormat() == px48RGB;
+    if (bitmap.PixelFormat() != px32RGB && !isDeep)
         bitmap.SetPixelFormat(px24RGB);
     const TChannelTables tables = MakeChannelTables(
         [&](int byte, int level) { return Table(pxccRGB)[Table(TPXCurveChannel(pxccBlue - byte))[level]]; });
     ApplyChannelTables(bitmap, {0, 0, bitmap.Width(), bitmap.Height()}, tables);
+    if (isDeep)
+        bitmap.SetPixelFormat(px24RGB);
 }
 
 }
