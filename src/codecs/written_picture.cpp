@@ -188,6 +188,11 @@ static bool HasOnlyGreys(const TPXBitmap& picture) {
 // A file that had a palette, greys or black and white keeps them as long as the picture has no more colours.
 void TWrittenPicture::UseFewColors() {
     const TPXPixelFormat format = fBitmap->PixelFormat();
+    if (format == px48RGB && fParams.SamplesPerPixel <= 2 && fParams.BitsPerSample > 8 &&
+        fBitmap->IsGrayScale(0)) {
+        Copy().SetPixelFormat(px16g);
+        return;
+    }
     const bool hadFewColors = (fParams.SamplesPerPixel == 1 && fParams.BitsPerSample <= 8) ||
                               fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
                               fParams.J2000_ColorSpace == ioJ2000_GRAYLEV;

@@ -1,4 +1,5 @@
 // The parts together: a user browses, edits, saves, scans and prints in the workbench's window.
+#include <set>
 #include <thread>
 
 #include <QClipboard>
@@ -12,6 +13,7 @@
 
 #include "acquisition/test_scanner.h"
 #include "foundation/startup.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
 #include "pdf/pdf_viewer.h"
@@ -24,6 +26,7 @@
 #include "support/test_screen.h"
 #include "tools/workbench/editor_window.h"
 #include "user.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_tool.h"
 
 using namespace pixolan;
@@ -427,6 +430,35 @@ TEST(Workbench, CaptionsTurnAsTheyStand) {
         }
         EXPECT_EQ(turned(0), upright);
     }
+}
+
+TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
+    const QTemporaryDir folder;
+    const QString fileName = folder.filePath("xray.png");
+    QImage ray(2000, 8, QImage::Format_Grayscale16);
+    for (int y = 0; y < ray.height(); ++y)
+        for (int x = 0; x < ray.width(); ++x)
+            reinterpret_cast<quint16*>(ray.scanLine(y))[x] = quint16(x);
+    ray.save(fileName);
+    auto& view = *new TPixolanView;
+    TEditorWindow window(view, view);
+    KeepUndoSteps(view);
+    ASSERT_TRUE(window.Open(fileName));
+    EXPECT_FALSE(view.Modified());
+
+    view.Proc().Flip(fdHorizontal);
+    ASSERT_EQ(WayBackInto(fileName, view.IO()), TWayBack::WholeFile);
+    ASSERT_TRUE(SavePictureBack(view, TWayBack::WholeFile, false));
+    EXPECT_EQ(QImage(fileName), ray.mirrored(true, false));
+
+    view.Proc().AdjustLevels(0, 128, 8, 0, 255);
+    std::set<int> greys;
+    for (int x = 0; x < ray.width(); ++x)
+        greys.insert(view.PXBitmap()->Pixels(x, 0).g);
+    EXPECT_GT(greys.size(), 240u);
+    view.Proc().Undo(true);
+    view.Proc().Fill(TRGB{.r = 255});
+    EXPECT_EQ(view.PXBitmap()->Pixels(9, 5), TRGB{.r = 255});
 }
 
 TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {

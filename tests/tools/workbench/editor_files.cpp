@@ -11,6 +11,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/archives/archive_paths.h"
+#include "io/formats/detection.h"
 #include "io/pxmio.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
@@ -81,11 +82,36 @@ void TEditorWindow::ChoosePdfPages() {
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;
 }
 
+// X-rays, photographs of stars and film scans may be so dark that 8 bits a channel leave them a few greys.
+void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
+    const TIOFileType type = DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
+    TIOParams file;
+    file.SetImageIndex(frame);
+    fView.IO().SetNativePixelFormat((type == ioPNG || type == ioTIFF) && file.Read(fileName, type) &&
+                                    file.BitsPerSample > 8 && file.TIFF_PhotometInterpret <= ioTIFF_RGB);
+} catch (const EPlatformError&) {
+    // It can't be read, as will be told in a moment.
+}
+
+// Whoever marks something in an X-ray takes a colour for it.
+void TEditorWindow::MakeRoomForColors() {
+    const bool wasKept = fView.IO().NativePixelFormat();
+    fView.IO().SetNativePixelFormat(false); // not meant for what is pasted
+    if (!wasKept || fView.PXBitmap()->PixelFormat() != px16g)
+        return;
+    fView.PXBitmap()->SetPixelFormat(px48RGB);
+    fView.SetModified(false);
+}
+
 bool TEditorWindow::Open(const QString& fileName, int frame) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
     if (fileName.isEmpty() || (exists && !MayDiscardPicture()))
         return false;
+    if (exists)
+        KeepDepth(fileName, frame);
     const bool loaded = exists && ShowFile(fView, fileName, frame);
+    if (loaded)
+        MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded
     // Beside a selected text, the one for selections would offer to delete the page.
     constexpr TPXViewModes selection{pxvSelection};
     fView.SetAutoToolbars(fView.IsPdfViewerEnabled() ? fView.AutoToolbars() - selection
@@ -136,6 +162,7 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     }
     fView.LayersClear(false);
     ForgetChanges(fView);
+    KeepDepth(fileName, nextFrame);
 }
 
 // Why it couldn't; nothing when they are saved.

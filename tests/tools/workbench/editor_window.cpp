@@ -133,6 +133,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
+    view.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
     // Documents know these keys themselves.
     view.OnVirtualKey = [](TPixolanView& picture, uint32_t key, uint32_t, bool isDown) {
         if (isDown && (key == VK_PRIOR || key == VK_NEXT) && !picture.IsPdfViewerEnabled())

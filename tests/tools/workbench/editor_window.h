@@ -62,6 +62,8 @@ private:
     void AcceptDroppedFiles();
     bool BringUpToDate(); // the selected file
     void SaveAs();
+    void KeepDepth(const QString& fileName, int frame);
+    void MakeRoomForColors();
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
     void PrintContactSheets(TPixolanMIO& images, const QString& title);
