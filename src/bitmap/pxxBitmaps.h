@@ -207,7 +207,18 @@ struct TPXBitmapImage {
     bool fIsVirtual = false;
 };
 
-class TPXBitmap : public TPXBaseBitmap, private TPXBitmapImage {
+// What changes how the image is painted, and never its pixels.
+struct TPXBitmapSettings {
+    double fBlackValue = 0;
+    double fWhiteValue = 0;
+    std::array<int, 3> fChannelOffset{};
+    bool fEnableChannelOffset = false;
+    int fContrast = 0;
+    TPXArrayOfTRGB fColorMap;
+    std::shared_ptr<TPXMask> fAdjustmentsMask;
+};
+
+class TPXBitmap : public TPXBaseBitmap, private TPXBitmapImage, private TPXBitmapSettings {
 public:
     // ---- Creation -----------------------------------------------------------------------------------------
 
@@ -298,6 +309,10 @@ public:
     // channel, profile and settings stay. Nobody is told.
     void TakePixels(TPXBitmap& source);
     void Swap(TPXBitmap& target);
+    // SwitchTo, TakePixels and Swap leave the settings of painting where they are: contrast, offsets, window,
+    // colour map and mask. Where another picture comes, they go with theirs.
+    void SwapSettings(TPXBitmap& other);
+    void ResetSettings() { static_cast<TPXBitmapSettings&>(*this) = {}; }
     // Gives each the image of the other, with all that Assign copies but the parameters, and needs no room
     // for it. False when one of them is a surface or lies with a caller. Nobody is told.
     bool ExchangeImage(TPXBitmap& other);
@@ -779,14 +794,6 @@ private:
     T Pixel(int x, int y) const {
         return *reinterpret_cast<const T*>(GetSegment(y, x, 1));
     }
-
-    double fBlackValue = 0;
-    double fWhiteValue = 0;
-    std::array<int, 3> fChannelOffset{};
-    bool fEnableChannelOffset = false;
-    int fContrast = 0;
-    TPXArrayOfTRGB fColorMap;
-    std::shared_ptr<TPXMask> fAdjustmentsMask;
 
     int64_t fMinFileSize;
     // The revision of the TBitmap whose size and format were taken over last.

@@ -155,6 +155,7 @@ void TPixolanView::Clear() {
     if (fPXBitmapValid) {
         fPXBitmap->Fill(double(ColorToRGB(fBackground)));
         fPXBitmap->RemoveAlphaChannel();
+        fPXBitmap->ResetSettings();
     }
     Update();
     const bool hadContent = fImageHasContent;
@@ -239,6 +240,8 @@ static void ShowInstead(TPixolanView& view, TPicture& picture) {
     view.WaitForImageReady();
     CloseDocument(view);
     view.SetLayersCurrent(0);
+    if constexpr (!std::is_same_v<TPicture, const TPXBitmap>) // which brings its own
+        view.PXBitmap()->ResetSettings();
     view.PXBitmap()->Assign(picture);
     view.Update();
     view.ImageChange(2);

@@ -165,6 +165,27 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
     EXPECT_EQ(viewer.IO().Params().Filename, QString());
 }
 
+TEST_F(Grid, EachPictureComesToTheViewerWithItsOwnWindow) {
+    TPXDicomRange& range = PXGlobalSettings().IOParamDefaults().DICOM_Range;
+    const TTemporarily measured(range, pxdrSetBlackWhite);
+    const QString xRay = TestData("dicom/grey12_rle.dcm"), photo = Save("photo.bmp", 10);
+    for (const QString& name : {xRay, photo})
+        view.SetImageFileName(view.AppendImage(), name);
+    TPixolanView viewer, own;
+    view.SetAttachedPixolanView(&viewer);
+    for (const int idx : {0, 1, 0}) {
+        view.SetSelectedImage(idx);
+        const QString name = view.ImageFileName(idx);
+        ASSERT_TRUE(WaitUntil([&] { return viewer.IO().Params().Filename == name; })) << idx;
+        ASSERT_TRUE(OpenPicture(own, {name}));
+        TPXBitmap& shown = *viewer.PXBitmap();
+        EXPECT_EQ(shown.BlackValue(), own.PXBitmap()->BlackValue()) << idx;
+        EXPECT_EQ(shown.WhiteValue(), own.PXBitmap()->WhiteValue()) << idx;
+        EXPECT_EQ(shown.WhiteValue() > 0, name == xRay);
+        shown.SetWhiteValue(98645); // by a drag of the mouse, say
+    }
+}
+
 TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
     for (const int number : {10, 20})
         view.SetImageFileName(view.AppendImage(), Save(QString("%1.bmp").arg(number), number));

@@ -78,6 +78,58 @@ TEST(Loading, PictureComesLaterWhenTheViewLoadsOnTheSide) {
     EXPECT_EQ(view.OffsetX(), (view.ClientWidth() - 36) / 2) << "the view has followed";
 }
 
+// The first pixel as it is painted.
+static TRGB FirstPixelSeen(const TPXBitmap& picture) {
+    TPXBitmap seen(1, 1, px24RGB);
+    picture.RenderToTPXBitmap(seen, {0, 0, 1, 1}, {0, 0, 1, 1});
+    return seen.Pixels(0, 0);
+}
+
+TEST(Loading, NoPictureIsSeenWithTheContrastAndWindowOfTheOneBefore) {
+    const QString photo = TestData("viewer/pixels_300.png");
+    const std::pair<const char*, std::function<void(TPixolanView&)>> roads[] = {
+        {"opened", [&](TPixolanView& view) { OpenPicture(view, {photo}); }},
+        {"loaded on the side",
+         [&](TPixolanView& view) {
+             view.SetAsyncLoading(true);
+             view.IO().LoadFromFile(photo, true);
+         }},
+        {"of a list",
+         [&](TPixolanView& view) {
+             TPXBitmap listed(photo);
+             ShowPicture(view, listed, {}, {}, false);
+         }},
+        {"layers",
+         [](TPixolanView& view) {
+             view.IO().Params().PSD_LoadLayers = view.IO().Params().PSD_ReplaceLayers = true;
+             view.IO().LoadFromFile(TestData("psd/layers.psb"), true);
+             view.SetLayersCurrent(0);
+         }},
+        {"of the program's", [&](TPixolanView& view) { view.Assign(QImage(photo)); }},
+        {"a frame",
+         [](TPixolanView& view) {
+             view.IO().OpenMediaFile(TestData("video/colors.mp4"));
+             view.IO().LoadFromMediaFile(0);
+         }},
+        {"drawn anew",
+         [](TPixolanView& view) {
+             view.ClearAll();
+             view.PXBitmap()->Allocate(40, 30, px24RGB, clRed);
+         }},
+    };
+    for (const auto& [name, bringNext] : roads) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(60, 40, px16g));
+        view.PXBitmap()->SetBlackValue(-32653);
+        view.PXBitmap()->SetWhiteValue(98645);
+        view.PXBitmap()->SetContrast(-50);
+        bringNext(view);
+        const TPXBitmap& next = *view.PXBitmap();
+        EXPECT_FALSE(next.IsSize(60, 40)) << name;
+        EXPECT_EQ(FirstPixelSeen(next), next.Pixels(0, 0)) << name;
+    }
+}
+
 TEST(Loading, EachPictureIsFittedAlsoAfterAZoom) {
     for (const bool async : {false, true}) {
         TPixolanView view;

@@ -487,6 +487,10 @@ void TPXBitmap::Swap(TPXBitmap& target) {
     std::swap(fModified, target.fModified);
 }
 
+void TPXBitmap::SwapSettings(TPXBitmap& other) {
+    std::swap(static_cast<TPXBitmapSettings&>(*this), static_cast<TPXBitmapSettings&>(other));
+}
+
 bool TPXBitmap::ExchangeImage(TPXBitmap& other) {
     for (TPXBitmap* bitmap : {this, &other}) {
         CheckFree(bitmap);
@@ -496,13 +500,7 @@ bool TPXBitmap::ExchangeImage(TPXBitmap& other) {
     fPXCanvas.reset();
     other.fPXCanvas.reset();
     std::swap(static_cast<TPXBitmapImage&>(*this), static_cast<TPXBitmapImage&>(other));
-    std::swap(fBlackValue, other.fBlackValue);
-    std::swap(fWhiteValue, other.fWhiteValue);
-    std::swap(fChannelOffset, other.fChannelOffset);
-    std::swap(fEnableChannelOffset, other.fEnableChannelOffset);
-    std::swap(fContrast, other.fContrast);
-    std::swap(fColorMap, other.fColorMap);
-    std::swap(fAdjustmentsMask, other.fAdjustmentsMask);
+    SwapSettings(other);
     return true;
 }
 

@@ -25,7 +25,8 @@ static bool FitsSurface(TPXPixelFormat format) {
     return TPXPixelFormats{px1g, px8p, px8g, px24RGB, px32RGB}.Has(format);
 }
 
-// The bitmap keeps its place, its layout and its settings; all that describes pixels comes with the picture.
+// The bitmap keeps its place and its layout; all that describes pixels, or how they are seen, comes with the
+// picture.
 void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     const TControlScope taking = Temporarily(fTakingOver, true);
     const bool modified = picture.Modified(); // before it is taken to pieces
@@ -55,8 +56,7 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
         bitmap.TakePixels(picture);
     bitmap.SetAlphaLocation(alphaLocation);
     bitmap.SetPaletteUsed(picture.PaletteUsed());
-    bitmap.SetBlackValue(picture.BlackValue());
-    bitmap.SetWhiteValue(picture.WhiteValue());
+    bitmap.SwapSettings(picture);
     bitmap.SetTurns({});
     if (picture.ColorProfileOpt() || bitmap.ColorProfileOpt())
         bitmap.ColorProfile().Assign(picture.ColorProfile());

@@ -40,6 +40,8 @@ int TPixolanIO::OpenMediaFile(const QString& fileName) {
         return 0;
     params.SetImageCount(state.MediaFrames->Count());
     params.FileType = 0;
+    if (TPXBitmap* frame = PXBitmap()) // as each frame will be seen
+        frame->ResetSettings();
     ClearModified(false);
     params.Filename = fileName;
     SetFrameSize(params, state.MediaFrames->Format().Size);

@@ -95,6 +95,7 @@ void TPXImageLayer::AssignKind(TPXLayer& source) {
 void TPXImageLayer::SwapKind(TPXLayer& other) {
     auto& image = static_cast<TPXImageLayer&>(other);
     fBitmap->Swap(*image.fBitmap);
+    fBitmap->SwapSettings(*image.fBitmap);
     std::swap(Magnify, image.Magnify);
     std::swap(fResampleFilter, image.fResampleFilter);
     std::swap(fUseResampleFilter, image.fUseResampleFilter);

@@ -112,6 +112,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
         member ? LoadMember(io, *member, file.Name) : io.LoadFromFile(request.FileName, type);
     // What came of a damaged file is shown too, unless that is only the room for its pixels.
     io.PXBitmap()->SwitchTo(*picture);
+    io.PXBitmap()->SwapSettings(*picture);
     if (picture->IsEmpty() || (!isComplete && picture->IsBlank()))
         return;
 

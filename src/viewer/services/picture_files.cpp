@@ -194,6 +194,7 @@ void TPixolanView::BeginDocument() {
     background.SetDefaults();
     background.SetVisibleBox(false);
     background.SetLocked(true);
+    fPXBitmap->ResetSettings();
     fNextLayerPosition = 0;
     fPendingLayersChange = false;
     goOn([&] { Deselect(); });
@@ -225,10 +226,12 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
     {
         const TControlScope lock = view.LockedUpdate();
         view.BeginDocument();
-        if (picture.IsEmpty())
+        if (picture.IsEmpty()) {
             view.ClearAll();
-        else
+        } else {
             picture.SwitchTo(*view.PXBitmap());
+            picture.SwapSettings(*view.PXBitmap());
+        }
         view.IO().Params().AssignWithPicture(params);
         // Saving asks the same as when the view had opened the file itself. Only a page never goes back: the
         // list may give it another place in the file meanwhile. Neither what is left of a damaged picture nor
