@@ -62,7 +62,8 @@ void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
 
 void WriteDocument(TPixolanIO& io, TStream& stream) {
     if (TPXPdfViewer* viewer = ViewerWithDocument(io)) {
-        io.DoProgress(&io, 0);
+        TProgressRec progress = io.ProgressOnView();
+        NotifyProgress(progress, 0);
         viewer->SaveToStream(stream);
         return;
     }

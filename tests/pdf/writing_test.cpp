@@ -9,6 +9,7 @@
 #include "layers/layer_samples.h"
 #include "multiview/pxmview.h"
 #include "pdf/judges.h"
+#include "pdf/pdf_viewer.h"
 #include "pdf/pxpdf.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "processing/pixolanproc.h"
@@ -242,6 +243,15 @@ TEST_F(PdfWriting, EndsWithTheViewWhoseLayersAreWritten) {
             EXPECT_FALSE(view) << "the user has closed its window";
             EXPECT_FALSE(QFile::exists(folder.filePath(name))) << "half a document";
         }
+    // And a document in the viewer.
+    TPXBitmap page(40, 30, clRed);
+    TPixolanIO(page).SaveToFile(file, 0);
+    auto view = std::make_unique<TPixolanView>();
+    view->PdfViewer().SetEnabled(true);
+    ASSERT_TRUE(view->IO().LoadFromFile(file, true));
+    view->SetOnProgress([&](void*, int) { view.reset(); });
+    view->IO().SaveToFile(folder.filePath("ended.pdf"), 0);
+    EXPECT_FALSE(view);
 }
 
 TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {

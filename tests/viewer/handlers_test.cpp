@@ -1264,6 +1264,25 @@ TEST(Handlers, MayCloseTheWindowAndLoseNothing) {
     SetExceptionViewer({});
 }
 
+TEST(Handlers, MayEndTheViewWhosePageGoesBackIntoItsFile) {
+    for (const int lastCall : {1, 2, 3}) {
+        const QString pages = Files().Saved("stamped.tif");
+        QFile::remove(pages);
+        ASSERT_TRUE(QFile::copy(Files().Pages(), pages));
+        auto view = std::make_unique<TPixolanView>();
+        ASSERT_TRUE(OpenPicture(*view, {pages, 1}));
+        AddTile(*view, 20, clRed);
+        int calls = 0;
+        view->SetOnProgress([&](void*, int) {
+            if (++calls == lastCall)
+                view.reset();
+        });
+        SavePictureBack(*view, TWayBack::TiffPage);
+        EXPECT_FALSE(view) << "the user has closed its window";
+        EXPECT_TRUE(TPXBitmap().Read(pages));
+    }
+}
+
 // Once the work is done, its handlers may begin any other.
 TEST(Handlers, AreRefusedNothingAfterTheWork) {
     TPixolanView view;

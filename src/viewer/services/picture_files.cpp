@@ -450,7 +450,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
     if (way == TWayBack::WholeFile)
         return SavePicture(view, name, mergeLayers, told);
     view.FinishEditing();
-    const auto replace = [&](TPixolanIO& io) {
+    const auto replace = [&, life = view.Life()](TPixolanIO& io) {
         const TIOParams& params = io.Params();
         if (way == TWayBack::TiffPage)
             io.ReplaceFileTIFF(name, newName);
@@ -459,7 +459,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         else
             // Around a smaller one those before would be seen.
             io.RefuseWork("GIF: all frames of an animation have one size");
-        if (&io != &view.IO() && !io.Aborting())
+        if (!life.expired() && &io != &view.IO() && !io.Aborting())
             NoteOwnChange(view.IO(), name);
     };
     const auto settle = [=, &view](TPXWorkOutcome outcome, bool changedMeanwhile) {
