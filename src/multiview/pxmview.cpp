@@ -70,6 +70,7 @@ TPixolanMView::~TPixolanMView() {
 }
 
 bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
+    const TFileStamp file = StampOf(fileName);
     const int count = GetFileImageCount(fileName);
     const TControlScope lock = LockedUpdate();
     if (count < 1)
@@ -82,6 +83,7 @@ bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
     ObtainImageNow(first, false, true);
     if (!append) {
         PXMBitmap().SetFilename(fileName);
+        PXMBitmap().SetDocument(file);
         PXMBitmap().SetModified(false);
     }
     return true;
@@ -93,6 +95,7 @@ bool TPixolanMView::LoadAtOnce(const QString& fileName, bool append) {
     for (int idx = ImageCount() - 1; idx >= 0; --idx)
         before.push_back(CellAt(idx));
     const QString name = PXMBitmap().Filename();
+    const TFileStamp file = StampOf(fileName);
     // By the list alone the new ones come behind all others, and nothing is selected.
     MIO().SetAttachedPXMBitmap(&PXMBitmap());
     const TControlScope settle = AtEnd([&] {
@@ -101,6 +104,7 @@ bool TPixolanMView::LoadAtOnce(const QString& fileName, bool append) {
             return PXMBitmap().SetFilename(name);
         for (const TCellRef& cell : before)
             DeleteImage(IndexOf(cell));
+        PXMBitmap().SetDocument(file);
         SetViewXY(0, 0);
         PXMBitmap().SetModified(false);
     });

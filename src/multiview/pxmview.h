@@ -126,7 +126,8 @@ public:
     bool IsEdited(int idx) const override;
     bool IsFromItsFile(int idx) override;
     void TakeHeader(int idx, const TIOParams& params) override;
-    // Others have written to the entry's file since its picture was read there. A save would undo that.
+    // Others have written to the entry's file since the view has read or saved it. A save would undo that.
+    // All pages of a document answer the same.
     bool HasFileChanged(int idx);
     // The edited picture has been written to the entry's file, which stands for it again from now on.
     void ImageSaved(int idx);

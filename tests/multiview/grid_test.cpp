@@ -856,6 +856,43 @@ TEST_F(Grid, WhatOthersWriteIntoAFileMeanwhileIsKept) {
     }
 }
 
+// Whoever saves the grid would undo it.
+TEST_F(Grid, TellsWhetherOthersHaveWrittenIntoItsFile) {
+    const QString file = folder.filePath("scan.tif");
+    const auto write = [&](std::vector<int> pages) {
+        TPXMultiBitmap list;
+        AppendNumbered(list, pages);
+        ASSERT_TRUE(list.Write(file));
+    };
+    const auto changed = [&] {
+        std::vector<bool> answers;
+        for (int idx = 0; idx < view.ImageCount(); ++idx)
+            answers.push_back(view.HasFileChanged(idx));
+        return answers;
+    };
+    for (const int count : {3, 1})
+        for (const bool onDemand : {true, false}) {
+            SCOPED_TRACE(testing::Message() << count << " pages, on demand: " << onDemand);
+            const std::vector all(size_t(count), true), none(size_t(count), false);
+            write(std::vector(size_t(count), 10));
+            view.PXMBitmap().Clear();
+            ASSERT_TRUE(onDemand ? view.LoadFromFileOnDemand(file) : view.MIO().LoadFromFile(file));
+            view.SetSelectedImage(count - 1);
+            view.Proc().Negative();
+            EXPECT_EQ(changed(), none);
+            write({20, 30, 40, 50});
+            EXPECT_EQ(changed(), all);
+
+            for (const QString& name : {file, folder.filePath("new.tif"), file}) {
+                view.MIO().SaveToFile(name);
+                EXPECT_EQ(changed(), none) << name.toStdString();
+            }
+            view.MIO().SaveToFile(folder.filePath("page.tif"), count > 1);
+            write({20, 30, 40, 50, 60});
+            EXPECT_EQ(changed(), count > 1 ? all : none);
+        }
+}
+
 // The pixels of a fax are made square, which its EXIF data must not deny.
 TEST_F(Grid, APictureHasTheResolutionWithWhichItWasLoaded) {
     TIOParams fax;

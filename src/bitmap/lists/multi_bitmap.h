@@ -98,6 +98,9 @@ public:
     void SetModified(bool value);
     const QString& Filename() const { return fFilename; }
     void SetFilename(const QString& value) { fFilename = value; }
+    // The file that all of the list was read from or saved to last, as it was then. No name: none.
+    const TFileStamp& Document() const { return fDocument; }
+    void SetDocument(const TFileStamp& file) { fDocument = file; }
     TColor Background() const { return fBackground; } // of new entries
     void SetBackground(TColor value) { fBackground = value; }
 
@@ -343,6 +346,7 @@ private:
     bool fModified = false;
     uint64_t fChangeCount = 0;
     QString fFilename;
+    TFileStamp fDocument;
     TColor fBackground = clWindow;
     IPXMultiBitmapOwner* fOwner = nullptr;
     std::shared_ptr<TPXVirtualImageList> fImageList;       // work on a loan holds it too

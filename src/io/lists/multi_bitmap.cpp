@@ -33,6 +33,7 @@ void TPXCustomMultiBitmap::Clear() {
     CheckFree(this);
     fVirtualCount = 0;
     fImageInfo.clear();
+    fDocument = {};
     TellParams(pxpuClear, 0);
     fImageList = NewImageList();
     DoImageChanged(-1);

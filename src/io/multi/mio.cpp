@@ -395,10 +395,15 @@ bool TPixolanMIO::LoadNamed(const QString& fileName, const std::function<void()>
         // The address that a temporary file came from goes before that file's name.
         const TControlScope loading =
             Temporarily(fLoadingFileName, fLoadingFileName.isEmpty() ? fileName : fLoadingFileName);
+        const TFileStamp file = StampOf(fLoadingFileName);
+        const bool wasEmpty = List().Count() == 0;
         load();
         fLastFilename = fLoadingFileName;
-        if (HasImageList())
-            List().SetFilename(fLoadingFileName);
+        if (!HasImageList())
+            return;
+        List().SetFilename(fLoadingFileName);
+        if (wasEmpty)
+            List().SetDocument(file);
     });
 }
 
@@ -595,6 +600,9 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
 
 void TPixolanMIO::NoteSaved(const QString& fileName) {
     List().SetFilename(fileName);
+    // Single pages may go into a file of their own.
+    if (fHasWrittenAll || List().Document().Name == fileName)
+        List().SetDocument(StampOfNew(fileName));
     if (fHasWrittenAll)
         List().SetModified(false);
 }

@@ -152,9 +152,18 @@ void TPXCustomMView::TakeHeader(int idx, const TIOParams& params) {
     TakeFacts(idx, header);
 }
 
+// The pages of a document are saved together, also those that have come from elsewhere or weren't read yet.
 bool TPXCustomMView::HasFileChanged(int idx) {
-    return fList->HasIndex(idx) && CellAt(idx)->File.Name == ImageFileName(idx) &&
-           HasChanged(CellAt(idx)->File);
+    if (!fList->HasIndex(idx))
+        return false;
+    const TIndexedFileName file = SplitFileNameAndIndex(ImageFileName(idx));
+    const TFileStamp &document = fList->Document(), &read = CellAt(idx)->File;
+    const bool isPage = file.Name.isEmpty() || file.Index;
+    const bool isOfDocument = !document.Name.isEmpty() && (isPage || ImageCount() == 1);
+    if (isOfDocument && (isPage || read.Name != document.Name))
+        return HasChanged(document);
+    // Either may be the later one: the picture was read again, or the document was saved since.
+    return read.Name == file.Name && HasChanged(read) && (document.Name != file.Name || HasChanged(document));
 }
 
 // With the file's new size and date, the next refresh of a folder sees no change in it.
