@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include "acquisition/test_scanner.h"
+#include "actions/pxxToolbars.h"
 #include "foundation/startup.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
@@ -24,6 +25,7 @@
 #include "support/printed_pages.h"
 #include "support/printing.h"
 #include "support/test_screen.h"
+#include "support/waiting.h"
 #include "tools/workbench/editor_window.h"
 #include "user.h"
 #include "viewer/services/picture_files.h"
@@ -430,6 +432,25 @@ TEST(Workbench, CaptionsTurnAsTheyStand) {
         }
         EXPECT_EQ(turned(0), upright);
     }
+}
+
+TEST(Workbench, TheToolForTextOfPagesIsOneClickAway) {
+    const QTemporaryDir folder;
+    TPXBitmap page(400, 300, clWhite);
+    TPixolanIO(page).SaveToFile(folder.filePath("page.pdf"), 0);
+    auto& view = *new TPixolanView;
+    TEditorWindow window(view, view);
+    window.show();
+    ASSERT_TRUE(window.Open(folder.filePath("page.pdf")));
+    QAction* select = nullptr;
+    ASSERT_TRUE(WaitUntil([&] { // the toolbars follow
+        for (QAction* button : window.findChildren<QAction*>())
+            if (TCustomPixolanToolbar::ButtonID(*button) == 1500)
+                select = button;
+        return select != nullptr;
+    }));
+    select->trigger();
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miPdfSelectText));
 }
 
 TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {

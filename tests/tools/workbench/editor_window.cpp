@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QDockWidget>
 #include <QLabel>
+#include <QLocale>
 #include <QMenuBar>
 #include <QMimeData>
 #include <QScreen>
@@ -45,8 +46,8 @@ namespace pixolan {
 
 constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
 // Commands, by their numbers in the library's catalogue (actions/menus/catalogue.cpp).
-constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, FirstTurnID = 1511, LastTurnID = 1513,
-              OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, SelectPdfID = 1500, FirstTurnID = 1511,
+              LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
 // Drawings of buttons, by cmake/button_images.cmake.
 constexpr int OpenIcon = 2017, CropIcon = 2038, RefreshIcon = 2094, ParentFolderIcon = 2095;
 
@@ -55,6 +56,8 @@ void SetEditorDefaults() {
     TIOParamDefaults& files = settings.IOParamDefaults();
     files.EnableAdjustOrientation = files.RAW_UseCameraWB = true;
     settings.SetDefaultLayerEnableFormatting(true);
+    const bool isMetric = QLocale().measurementSystem() == QLocale::MetricSystem;
+    settings.SetDialogMeasureUnit(isMetric ? pxduSelectableDefCm : pxduSelectableDefInches);
     // Who sorts photographs renames, moves and deletes them.
     settings.SetFolderMViewSelectionPopupMenu(settings.FolderMViewSelectionPopupMenu() +
                                               TPixolanMViewButtons{imbFileEdit});
@@ -205,6 +208,11 @@ void TEditorWindow::AddToolbars() {
             AskAndOpen();
         else if ((handled = id == SaveLayersID && FileName().isEmpty()))
             SaveAs();
+        else if ((handled = id == SelectPdfID)) { // it only opens a menu by itself
+            TPixolanViewMousePdfSelect select;
+            select.SetPixolanView(&fView);
+            select.Execute();
+        }
     };
     // Who saves what came from the clipboard is asked for a name.
     picture->OnActionUpdate = [=, this](void*, int id, bool& handled) {
