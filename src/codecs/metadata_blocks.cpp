@@ -303,10 +303,19 @@ void DropOldPictures(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const QList<QByteArray> resources = WithoutThumbnailResource(markers.DataOfAll(jmAPP13));
     markers.DeleteMarkerInstances(jmAPP13);
-    for (int i = 0; i < markers.Count(); ++i)
-        markers.SetMarker(i, markers.GetMarkerType(i), WithoutJpegs(markers.GetMarkerData(i)));
+    for (int i = markers.Count() - 1; i >= 0; --i)
+        if (IsThumbnailExtension(markers.GetMarkerData(i)))
+            markers.DeleteMarker(i);
+        else
+            markers.SetMarker(i, markers.GetMarkerType(i), WithoutJpegs(markers.GetMarkerData(i)));
     for (const QByteArray& segment : resources)
         markers.AddMarker(jmAPP13, segment);
+
+    // News agencies have one among their records, with its format and version.
+    TPXIPTCInfoList& records = params.IPTC_Info();
+    for (const int dataSet : {200, 201, 202})
+        while (records.IndexOf(2, dataSet) >= 0)
+            records.DeleteItem(records.IndexOf(2, dataSet));
 }
 
 QByteArray XmpOfPictureAlone(const QByteArray& packet) {

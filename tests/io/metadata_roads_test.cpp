@@ -7,6 +7,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/lists/multi_bitmap.h"
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
@@ -626,6 +627,13 @@ TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
     for (int y = 0; y < cropped.EXIF_Bitmap()->Height(); y += 8)
         EXPECT_LT(cropped.EXIF_Bitmap()->Pixels(0, y).r, 60) << "the red part was cut away";
 
+    // Erased: its colors are still there, under full transparency.
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.PXBitmap()->AlphaChannel()->FillRect(0, 0, 39, 63, clBlack);
+    io.SaveToFile(Path("erased.png"), ioPNG);
+    ASSERT_TRUE(cropped.Read(Path("erased.png"), ioPNG));
+    EXPECT_GT(cropped.EXIF_Bitmap()->Pixels(9, 9).g, 200) << "what was red is white";
+
     // Turned upright by hand, and by the reader.
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     TPixolanProc(*io.PXBitmap()).Rotate(270);
@@ -685,6 +693,64 @@ TEST_F(MetadataRoads, WhatAnEditorKeepsOfTheOldPictureDoesNotOutliveIt) {
     ASSERT_TRUE(JpegTransformFileInPlace(Path("made.jpg"), {.Transform = jtCrop, .CutRect = {0, 0, 31, 31}},
                                          true, false));
     expectOld("made.jpg", false);
+}
+
+// Older editors and scanners' programs store one without any other metadata.
+TEST_F(MetadataRoads, AThumbnailAloneDoesNotOutliveItsPicture) {
+    ASSERT_TRUE(TPXBitmap(32, 32, clBlue).Write(Path("old.jpg")));
+    const QByteArray old = ReadFile(Path("old.jpg")), pixels(30 * 30 * 3, '~');
+    const auto make = [&](const QString& name, const std::function<void(TIOParams&)>& addThumbnail) {
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(64, 64, clRed);
+        addThumbnail(io.Params());
+        io.SaveToFile(Path(name), 0);
+    };
+    const auto makeJpeg = [&](const QString& name, uint8_t marker, const QByteArray& data) {
+        make(name, [&](TIOParams& params) { params.JPEG_MarkerList().AddMarker(marker, data); });
+    };
+    makeJpeg("extension.jpg", jmAPP0, "JFXX\0\x10"_qba + old);
+    makeJpeg("plain.jpg", jmAPP0, "JFXX\0\x13\x1E\x1E"_qba + pixels);
+    makeJpeg("preview.jpg", jmAPP0 + 5, "preview" + old);
+    for (const char* name : {"records.tif", "records.jpg"})
+        make(name, [&](TIOParams& params) { params.IPTC_Info().AddBufferItem(2, 202, old); });
+    for (const QString name : {"extension.jpg", "plain.jpg", "preview.jpg"}) {
+        ASSERT_TRUE(JpegTransformFile(Path(name), Path("cropped.jpg"),
+                                      {.Transform = jtCrop, .CutRect = {0, 0, 31, 31}}, true));
+        const QByteArray cropped = ReadFile(Path("cropped.jpg"));
+        EXPECT_FALSE(cropped.contains(old) || cropped.contains(pixels)) << qPrintable(name);
+    }
+    for (const QString name : {"extension.jpg", "plain.jpg", "preview.jpg", "records.tif", "records.jpg"}) {
+        const auto hasOld = [&] {
+            const QByteArray file = ReadFile(Path(name));
+            return file.contains(old) || file.contains(pixels);
+        };
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(Path(name), true));
+        io.SaveToFile(Path(name), 0);
+        EXPECT_TRUE(hasOld()) << qPrintable(name);
+        io.PXBitmap()->FillRect(0, 0, 9, 9, clWhite);
+        io.SaveToFile(Path(name), 0);
+        EXPECT_FALSE(hasOld()) << qPrintable(name);
+    }
+
+    make("icon.dcm", [&](TIOParams& params) {
+        TPXDicomTags icon;
+        icon.AddTag(0x7FE0, 0x0010, dvOW, pixels);
+        params.DICOM_Tags().AddTag(0x0088, 0x0200, dvSQ, {}, {icon});
+    });
+    EXPECT_FALSE(ReadFile(Path("icon.dcm")).contains(pixels));
+
+    make("document.psd", [](TIOParams&) {});
+    Exiftool(
+        {"-overwrite_original", "-Photoshop:PhotoshopThumbnail<=" + Path("old.jpg"), Path("document.psd")});
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Path("document.psd"), true));
+    ASSERT_TRUE(io.Params().EXIF_Bitmap());
+    EXPECT_GT(io.Params().EXIF_Bitmap()->Pixels(9, 9).b, 200);
+    io.PXBitmap()->FillRect(0, 0, 9, 9, clWhite);
+    io.SaveToFile(Path("document.psd"), 0);
+    ASSERT_TRUE(io.LoadFromFile(Path("document.psd"), true));
+    EXPECT_GT(io.Params().EXIF_Bitmap()->Pixels(40, 40).r, 200);
 }
 
 // Cameras have a second preview in their note, and phones the photograph from before they blurred it in a

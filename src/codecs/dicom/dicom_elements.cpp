@@ -31,7 +31,8 @@ void SwapDicomUnits(void* data, int64_t size, int unitSize) {
         qFromBigEndian<quint64>(data, size / 8, data);
 }
 
-bool HoldsDicomFragments(const TPXDicomTag& tag) {
+// Is the tag pixel data in fragments? The list keeps these with their item headers and their end mark.
+static bool HoldsDicomFragments(const TPXDicomTag& tag) {
     return tag.Number() == DicomPixelDataTag && tag.Data.startsWith(ItemBytes) &&
            tag.Data.right(8).startsWith(SequenceEndBytes);
 }

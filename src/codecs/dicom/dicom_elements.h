@@ -94,7 +94,4 @@ private:
     QByteArray fBytes;
 };
 
-// Is the tag pixel data in fragments? The list keeps these with their item headers and their end mark.
-bool HoldsDicomFragments(const TPXDicomTag& tag);
-
 }

@@ -127,10 +127,7 @@ static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int 
     tags.SetTagString(0x0002, 0x0010, DicomTransferSyntax(compression));
     tags.DeleteGroup(DicomPixelDataTag >> 16);
     tags.DeleteGroup(DicomItemTag >> 16);
-    // An icon that is compressed fits only the transfer syntax that it came with.
-    if (TPXDicomItems* icons = tags.GetTagChildren(0x0088, 0x0200))
-        if (std::any_of(icons->front().begin(), icons->front().end(), HoldsDicomFragments))
-            tags.DeleteTag(0x0088, 0x0200);
+    tags.DeleteTag(0x0088, 0x0200); // an icon would go on showing what was painted over since
     if (!tags.GetTag(0x0008, 0x0016))
         tags.SetTagString(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7"); // secondary capture
     tags.Sort();

@@ -72,6 +72,8 @@ bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TPro
 bool InjectXMPIntoJpeg(TStream& input, TStream& output, const TIOParams& params, TProgressRec& progress);
 // The one that image editors keep beside that of the EXIF data.
 bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progress);
+// Those in markers of their own.
+bool DropPreviews(TStream& input, TStream& output, TProgressRec& progress);
 
 // The changed picture with all that follows the original in its file: films, and further pictures, whose
 // index goes along. `change` gets each of these, and returns what takes its place; that can't be longer.

@@ -230,6 +230,17 @@ bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progres
                             [](const QList<QByteArray>& old) { return WithoutThumbnailResource(old); });
 }
 
+bool DropPreviews(TStream& input, TStream& output, TProgressRec& progress) {
+    return Rewrite(input, output, progress, [](TPieces& pieces) {
+        std::erase_if(pieces, [](const TPiece& piece) {
+            return piece.Marker == jmAPP0 && IsThumbnailExtension(piece.Payload());
+        });
+        for (TPiece& piece : pieces)
+            if (piece.Marker >= jmAPP0 && piece.Marker < jmCOM)
+                piece = Segment(piece.Marker, WithoutJpegs(piece.Payload()));
+    });
+}
+
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
         const auto old = std::ranges::find_if(pieces, IsExif);

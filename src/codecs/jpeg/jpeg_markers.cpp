@@ -126,6 +126,10 @@ static qsizetype EndOfPicture(const QByteArray& data, qsizetype at) {
     return end;
 }
 
+bool IsThumbnailExtension(const QByteArray& data) {
+    return data.startsWith("JFXX");
+}
+
 QByteArray WithoutJpegs(QByteArray data) {
     // Some cameras change the first byte of the start marker in their notes.
     constexpr QByteArrayView start("\xD8\xFF");

@@ -27,6 +27,8 @@ inline constexpr qsizetype LongestMarkerData = 65533;
 // header.
 qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker);
 
+// Whether an APP0 marker holds only a thumbnail, maybe an uncompressed one.
+bool IsThumbnailExtension(const QByteArray& data);
 // Zeros in place of every JPEG picture that lies anywhere in the data. All else keeps its place.
 QByteArray WithoutJpegs(QByteArray data);
 

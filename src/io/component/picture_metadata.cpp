@@ -11,6 +11,7 @@
 #include "codecs/metadata_blocks.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
+#include "processing/geometry/mixing.h"
 #include "processing/pixolanproc.h"
 
 namespace pixolan {
@@ -30,14 +31,16 @@ void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture) {
     TurnUpright(picture, params.EXIF_Orientation(), params);
 }
 
+size_t HashOfLook(const TPXBitmap& picture) {
+    return IsTranslucent(picture) ? HashOfPicture(picture) : HashOfPixels(picture);
+}
+
 void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
     params.TieResolutions(picture);
     // One that was reduced or turned for loading isn't the file's.
     constexpr size_t Another = 1;
-    params.EXIF_PixelHash = !HasMetadata(params) ? 0
-                            : picture.IsSize(params.OriginalWidth, params.OriginalHeight)
-                                ? HashOfPixels(picture)
-                                : Another;
+    params.EXIF_PixelHash =
+        picture.IsSize(params.OriginalWidth, params.OriginalHeight) ? HashOfLook(picture) : Another;
 }
 
 static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {
@@ -63,12 +66,13 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (picture.IsEmpty())
         return;
     params.FollowTurns(picture);
-    if (!HasMetadata(params))
+    // A picture of the program's own may have none.
+    if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
         return;
     if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
         params.SetXMP_Info(packet);
     const TExifPictureFacts facts = PictureFactsOfExif(params.EXIF_Block);
-    const size_t hash = HashOfPixels(picture), oldHash = std::exchange(params.EXIF_PixelHash, hash);
+    const size_t hash = HashOfLook(picture), oldHash = std::exchange(params.EXIF_PixelHash, hash);
     const bool hasBlock = !params.EXIF_Block.isEmpty();
     // What was set for a picture that came from elsewhere is meant for it as it lies.
     if (oldHash == 0) {

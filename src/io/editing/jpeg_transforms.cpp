@@ -85,10 +85,14 @@ static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform) {
     jpeg.SetPosition(0);
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
-    if (transform == jtCrop)
-        DropOldPictures(params);
-    FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
     TProgressRec progress;
+    if (transform == jtCrop) {
+        DropOldPictures(params);
+        jpeg.SetPosition(0);
+        if (!DropPreviews(jpeg, jpeg, progress))
+            return false;
+    }
+    FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
     if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
         jpeg.SetPosition(0);
         if (!DropEditorsThumbnail(jpeg, jpeg, progress))

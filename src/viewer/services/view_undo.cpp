@@ -5,10 +5,9 @@
 #include <QHashFunctions>
 
 #include "bitmap/mask/mask.h"
-#include "bitmap/pixels/pixel_hash.h"
+#include "io/component/picture_metadata.h"
 #include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
-#include "processing/geometry/mixing.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -71,10 +70,8 @@ size_t TPixolanView::ContentHash() {
         TMemoryStream record;
         layer->SaveToStream(record, true, TIOFileType{}, ComparedLayerVersion);
         hash = qHash(record.Bytes(), hash);
-        if (layer->Kind() != pxlkImage)
-            continue;
-        const TPXBitmap& bitmap = *layer->Bitmap();
-        hash = qHash(IsTranslucent(bitmap) ? HashOfPicture(bitmap) : HashOfPixels(bitmap), hash);
+        if (layer->Kind() == pxlkImage)
+            hash = qHash(HashOfLook(*layer->Bitmap()), hash);
     }
     return hash;
 }
