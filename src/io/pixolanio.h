@@ -344,7 +344,8 @@ public:
     int ReplaceFileGIF(const QString& fileName);
     int InsertToFileTIFF(const QString& fileName);
     int InsertToStreamTIFF(TStream& stream);
-    // With a new name the old file stays as it was. Only there can pages of a big-endian one be replaced.
+    // The reduced copies behind a page go with it, unless it still has its pixels. With a new name the old
+    // file stays as it was. Only there can pages of a big-endian one be replaced.
     int ReplaceFileTIFF(const QString& fileName, const QString& newName = {});
     int ReplaceStreamTIFF(TStream& stream);
     void InsertToFileDCX(const QString& fileName);

@@ -74,6 +74,42 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_DOUBLE_EQ(io.Params().EXIF_GPSLatitude(), -33.5);
 }
 
+// As in a pyramid: they would show what was painted over.
+TEST_F(TiffPages, TakeTheirReducedCopiesAlongOnceTheyShowSomethingElse) {
+    constexpr int Whole = 0, Reduced = 1, Mask = 4;
+    const struct {
+        TSize Size;
+        int Type;
+    } pages[] = {{{90, 60}, Whole},   {{101, 67}, Whole},  {{102, 67}, Mask},
+                 {{50, 33}, Reduced}, {{25, 16}, Reduced}, {{26, 26}, Reduced},
+                 {{80, 60}, Whole},   {{40, 30}, Whole},   {{20, 15}, Reduced}};
+    Page(10, 0).SaveToFileTIFF(fFile);
+    for (const auto& page : pages) {
+        fIO.PXBitmap()->Allocate(page.Size.Width, page.Size.Height, clBlue);
+        fIO.Params().TIFF_NewSubfileType = page.Type;
+        fIO.Params().SetImageIndex(99);
+        ASSERT_GT(fIO.InsertToFileTIFF(fFile), 1);
+    }
+    ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
+    const auto replace = [&](int index, bool isChanged) {
+        TPixolanIO io;
+        io.Params().SetImageIndex(index);
+        EXPECT_EQ(io.LoadFromFileTIFF(fFile), int(Widths().size()));
+        if (isChanged)
+            io.PXBitmap()->FillRect(0, 0, 9, 9, clRed);
+        const int count = io.ReplaceFileTIFF(fFile);
+        EXPECT_EQ(count, int(Widths().size()));
+        EXPECT_EQ(io.Params().ImageCount(), count);
+        return Widths();
+    };
+    const std::vector<int> all{90, 101, 102, 50, 25, 26, 80, 40, 20};
+    EXPECT_EQ(replace(1, false), all);
+    EXPECT_EQ(replace(0, true), all);
+    EXPECT_EQ(replace(3, true), all) << "those behind it were made of the whole page";
+    EXPECT_EQ(replace(6, true), all) << "what isn't marked stays, and so does what belongs to that";
+    EXPECT_EQ(replace(1, true), (std::vector{90, 101, 102, 26, 80, 40, 20})) << "one is of something else";
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     for (const QByteArray& bytes : {ReadFile(TestData("tiff/rgb16_bigendian.tif")),

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 namespace pixolan {
 
@@ -64,6 +65,8 @@ enum TTiffCopyOrder : uint8_t { tcoAsItIs, tcoLittleEndian }; // the second can 
 // The number of pages that stay; nothing when the file is refused.
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
                                         TTiffCopyOrder order = tcoAsItIs);
+// The pages behind that one which are marked as smaller versions of it, as in a pyramid.
+std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index);
 // Whether a copy of the file can have another picture in place of that page.
 bool CanReplaceTIFFPage(TStream& stream, int index);
 // The number of pages that stay; 0, and the stream as it was, when the file is refused.

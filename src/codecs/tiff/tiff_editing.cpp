@@ -39,6 +39,46 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
     return int(tree->Pages.size());
 }
 
+namespace {
+
+struct TPageForm {
+    int64_t Width, Height;
+    bool IsReduced, IsMask;
+
+    // A slide scanner has the slide's label there, too, in other proportions. Sides were rounded.
+    bool IsCopyOf(const TPageForm& page) const {
+        return IsReduced && !page.IsReduced && Width < page.Width && Height <= page.Height &&
+               std::abs(Width * page.Height - Height * page.Width) <= page.Width + page.Height;
+    }
+};
+
+}
+
+static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
+    constexpr int Reduced = 1, Mask = 4;
+    const auto number = [&](uint16_t tag) {
+        const TTIFFEntry* entry = page.Find(tag);
+        return entry ? entry->Integer(0, littleEndian) : 0;
+    };
+    return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
+}
+
+std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index) {
+    return PeekStream(stream, std::vector<int>(), [&] {
+        std::vector<TPageForm> pages;
+        if (const std::optional<TTIFFTree> tree = ReadTreeHere(stream))
+            for (const TTIFFDirectory& page : tree->Pages)
+                pages.push_back(FormOf(page, tree->LittleEndian));
+        std::vector<int> copies;
+        for (int next = index + 1; index >= 0 && next < int(pages.size()); ++next)
+            if (pages[size_t(next)].IsCopyOf(pages[size_t(index)]))
+                copies.push_back(next);
+            else if (!pages[size_t(next)].IsMask) // what is transparent may stand in between
+                break;
+        return copies;
+    });
+}
+
 bool CanReplaceTIFFPage(TStream& stream, int index) {
     std::optional<TTIFFTree> tree = ReadTreeHere(stream);
     if (!tree || tree->Version != TiffVersion)

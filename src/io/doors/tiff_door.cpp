@@ -1,4 +1,5 @@
 // TIFF files: loading, saving, and changing single pages.
+#include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/written_picture.h"
@@ -68,14 +69,34 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
     return RunWork(pxftBeforeOther, [&] { pages = InsertPicture(*this, stream); }) ? pages : 0;
 }
 
+// Whether that page of the file has the component's picture.
+static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
+    return PeekStream(file, false, [&] {
+        TPXBitmap page;
+        TIOParams params;
+        params.Assign(io.Params());
+        params.SetImageIndex(index);
+        return page.Read(file, ioTIFF, &params) && HashOfLook(page) == HashOfLook(*io.PXBitmap());
+    });
+}
+
+// With the smaller copies that would go on showing what the page has shown so far.
+static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
+    const int index = io.Params().TIFF_ImageIndex();
+    std::vector<int> pages = ReducedCopiesOfTIFFPage(file, index);
+    if (!pages.empty() && HasPicture(file, index, io))
+        pages.clear();
+    pages.push_back(index);
+    return pages;
+}
+
 // `rewrite` opens what is to be changed. The number of pages afterwards, -1 when it failed.
 static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite,
                        TTiffCopyOrder order = tcoAsItIs) {
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
-        const int index = io.Params().TIFF_ImageIndex();
         if (!rewrite([&](TStream& source, TStream& target) {
-                if (CopyTIFFWithoutPages(source, target, {&index, 1}, order))
+                if (CopyTIFFWithoutPages(source, target, PagesToReplace(source, io), order))
                     pages = InsertPicture(io, target);
                 return pages > 0;
             }))
@@ -92,6 +113,8 @@ int TPixolanIO::ReplaceFileTIFF(const QString& fileName, const QString& newName)
         const bool isDone = RewriteFile(fileName, rewrite, newName);
         if (isDone)
             NoteOwnChange(*this, fileName);
+        if (isDone && IsFileOfPicture(*this, fileName))
+            Params().SetImageCount(int(Params().TIFF_Pages.Offsets.size()));
         return isDone;
     };
     return ReplacePage(*this, rewriteFile, newName.isEmpty() ? tcoAsItIs : tcoLittleEndian);

@@ -459,8 +459,10 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         else
             // Around a smaller one those before would be seen.
             io.RefuseWork("GIF: all frames of an animation have one size");
-        if (!life.expired() && &io != &view.IO() && !io.Aborting())
+        if (!life.expired() && &io != &view.IO() && !io.Aborting()) {
             NoteOwnChange(view.IO(), name);
+            view.IO().Params().SetImageCount(io.Params().ImageCount());
+        }
     };
     const auto settle = [=, &view](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done && !newName.isEmpty() && view.IO().Params().Filename == name) {
