@@ -3,11 +3,15 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
+#include <QTemporaryDir>
 
+#include "io/editing/way_back.h"
 #include "platform/controls/image_control.h"
+#include "processing/pixolanproc.h"
 #include "support/fake_view.h"
 #include "support/printing.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 
@@ -22,6 +26,26 @@ static void Offer(std::initializer_list<std::pair<const char*, QByteArray>> form
     for (const auto& [format, bytes] : forms)
         data->setData(format, bytes);
     QGuiApplication::clipboard()->setMimeData(data);
+}
+
+TEST(ViewClipboard, APictureThatIsPastedInPlaceOfAnotherDoesntGoIntoItsFile) {
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath("photo.png"), clip = folder.filePath("clip.png");
+    TPXBitmap(40, 30, clBlue).SaveToFile(photo);
+    TPixolanView view;
+    view.Proc().SetAutoUndo(true);
+    ASSERT_TRUE(OpenPicture(view, {photo}));
+    TPXBitmap(20, 10, clRed).CopyToClipboard();
+    ASSERT_TRUE(view.Proc().PasteFromClipboard());
+    EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
+    view.Proc().Undo();
+    EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::WholeFile);
+    view.Proc().Redo();
+    EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
+    ASSERT_TRUE(SavePicture(view, clip));
+    EXPECT_EQ(WayBackInto(clip, view.IO()), TWayBack::WholeFile);
+    ASSERT_TRUE(SavePicture(view, photo)); // the user has agreed
+    EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::WholeFile);
 }
 
 TEST(ProcClipboard, ACutSelectionKeepsItsShapeAndLeavesTheBackground) {

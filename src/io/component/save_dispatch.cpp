@@ -61,6 +61,11 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
     if (PictureSource.FileName == fileName) {
         PictureSource.IsReduced = false;
         PictureSource.Warnings = 0;
+        if (fPXBitmap) {
+            TPXTurns turns = fPXBitmap->Turns();
+            turns.IsAnother = false;
+            fPXBitmap->SetTurns(turns);
+        }
     }
 }
 

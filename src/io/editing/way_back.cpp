@@ -261,7 +261,8 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     constexpr TFoundWay holdsMore{TWayBack::None, "the file holds more than this picture"},
         isDamaged{TWayBack::None, "the file is damaged, and may hold more than is shown"};
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (fileName == source.OtherFile)
+    const bool isAnother = fileName == source.FileName && io.PXBitmap() && io.PXBitmap()->Turns().IsAnother;
+    if (fileName == source.OtherFile || isAnother)
         return {TWayBack::None, "the file holds another picture"};
     if (fileName == source.FileName && source.IsReduced)
         return IsDamaged(fileName, source.Warnings) ? isDamaged : holdsMore;

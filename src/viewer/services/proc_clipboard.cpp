@@ -213,7 +213,9 @@ bool TPixolanProc::DoPasteFromClipboard() {
     CheckLegacyBitmap(pasted->PixelFormat());
     if (CurrentBitmap()->EncapsulatedFromTBitmap())
         pasted->CheckFormat({px1g, px8p, px8g, px24RGB, px32RGB}, true);
-    pasted->SetTurns(fPXBitmap->Turns()); // what is said of the old one as it lies, is said of the new one
+    TPXTurns turns = fPXBitmap->Turns(); // what is said of the old one as it lies, is said of the new one
+    turns.IsAnother = true;
+    pasted->SetTurns(turns);
     fPXBitmap->AssignEx(*pasted, false);
     Update();
     return true;
