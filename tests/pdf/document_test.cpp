@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QInputDialog>
 #include <QScopeGuard>
 #include <QTimer>
@@ -111,6 +112,25 @@ TEST(PdfLoading, NotesWithoutAPictureAreSeenUnlessTheyAreHidden) {
         };
         EXPECT_LT(Difference(coarse(shown), coarse(expected)).Most, 40);
     }
+}
+
+TEST(PdfLoading, ALongNoteThatIsRepeatedForEverIsLeftOut) {
+    const QByteArray text(1'000'000, 'x');
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("hostile.pdf");
+    TFileStream(file, fmCreate)
+        .WriteBytes("%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                    "2 0 obj << /Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 400 300] >> endobj\n"
+                    "3 0 obj << /Type /Page /Parent 2 0 R /Annots [" +
+                    QByteArray("4 0 R ").repeated(5000) +
+                    "] >> endobj\n4 0 obj << /Type /Annot /Subtype /FreeText /Rect [9 9 99 99] /Contents (" +
+                    text + ") >> endobj\ntrailer << /Root 1 0 R /Size 5 >>\n%%EOF\n");
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_EQ(document.RenderPart(0, {.Size = {400, 300}}, {0, 0, 400, 300}).pixelColor(50, 250), Qt::white);
+    EXPECT_LT(timer.elapsed(), 10'000);
 }
 
 TEST(PdfLoading, APageComesAsAPicture) {

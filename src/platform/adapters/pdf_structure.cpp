@@ -369,29 +369,8 @@ public:
     std::vector<TPdfAnnotationData> Annotations(int page) override {
         return Guarded([&] {
             std::vector<TPdfAnnotationData> all;
-            for (const TObject& annotation : Items(Page(page).getKey("/Annots"))) {
-                TPdfAnnotationData& data = all.emplace_back();
-                data.Subtype = NameOf(Key(annotation, "/Subtype"));
-                data.Box = BoxOf(Key(annotation, "/Rect"));
-                data.Text = TextOf(Key(annotation, "/Contents"));
-                TObject flags = Key(annotation, "/F");
-                data.Locked = flags.isInteger() && (flags.getIntValue() & (an_locked | an_read_only));
-                if (data.Subtype == "/FreeText") {
-                    TObject turn = Key(annotation, "/Rotate");
-                    data.Quarters = turn.isNull() ? Frame(page).Quarters : QuartersOf(turn);
-                    data.Style = DefaultStyle(fPdf, TextOf(Key(annotation, "/DA")).toStdString());
-                    // The box of a callout holds what it points to as well.
-                    const bool isFramed = Key(annotation, "/CL").isNull();
-                    if (isFramed)
-                        data.BackColor = ColorOf(Key(annotation, "/C"));
-                    if (isFramed && (Key(annotation, "/BS").isDictionary() || IsUnseenNote(annotation)))
-                        data.LineWidth = LineWidthOf(annotation);
-                }
-                if (data.Subtype != "/Link")
-                    continue;
-                data.Address = TextOf(Key(Key(annotation, "/A"), "/URI"));
-                data.TargetPage = IndexOf(fTraces.TargetOf(annotation));
-            }
+            for (const TObject& annotation : Items(Page(page).getKey("/Annots")))
+                all.push_back(AnnotationData(page, annotation));
             return all;
         });
     }
@@ -401,14 +380,16 @@ public:
             std::vector<TPdfUnseenNote> notes;
             if (std::ranges::none_of(Items(Key(FindPage(fPdf, page), "/Annots")), IsUnseenNote))
                 return notes;
-            qsizetype room = 1 << 16; // letters and points: a hostile file repeats what is long
-            const std::vector<TObject> annotations = Items(Page(page).getKey("/Annots"));
-            const std::vector<TPdfAnnotationData> data = Annotations(page);
-            for (size_t i = 0; i < annotations.size(); ++i) {
-                if (!IsUnseenNote(annotations[i]))
+            qsizetype room = 1 << 14; // for letters: a hostile file repeats what is long
+            for (const TObject& annotation : Items(Page(page).getKey("/Annots"))) {
+                if (!IsUnseenNote(annotation))
                     continue;
-                TPdfUnseenNote note = UnseenNote(annotations[i], data[i]);
-                if ((room -= 1 + note.Text.Text.size() + note.Line.size()) < 0)
+                TPdfUnseenNote note = UnseenNote(annotation, AnnotationData(page, annotation));
+                const QString& text = note.Text.Text;
+                const qsizetype lines = 1 + text.count(u'\n') + text.count(u'\r');
+                // As many letters would take as long to be drawn.
+                room -= text.size() + 16 * lines + 4 * note.Line.size();
+                if (room < 0)
                     break;
                 notes.push_back(std::move(note));
             }
@@ -495,6 +476,31 @@ private:
 
     TObject Page(int index) { return fPdf.getAllPages().at(size_t(index)); }
     TObject Annotation(int page, int index) { return Items(Page(page).getKey("/Annots")).at(size_t(index)); }
+
+    TPdfAnnotationData AnnotationData(int page, const TObject& annotation) {
+        TPdfAnnotationData data;
+        data.Subtype = NameOf(Key(annotation, "/Subtype"));
+        data.Box = BoxOf(Key(annotation, "/Rect"));
+        data.Text = TextOf(Key(annotation, "/Contents"));
+        TObject flags = Key(annotation, "/F");
+        data.Locked = flags.isInteger() && (flags.getIntValue() & (an_locked | an_read_only));
+        if (data.Subtype == "/FreeText") {
+            TObject turn = Key(annotation, "/Rotate");
+            data.Quarters = turn.isNull() ? Frame(page).Quarters : QuartersOf(turn);
+            data.Style = DefaultStyle(fPdf, TextOf(Key(annotation, "/DA")).toStdString());
+            // The box of a callout holds what it points to as well.
+            const bool isFramed = Key(annotation, "/CL").isNull();
+            if (isFramed)
+                data.BackColor = ColorOf(Key(annotation, "/C"));
+            if (isFramed && (Key(annotation, "/BS").isDictionary() || IsUnseenNote(annotation)))
+                data.LineWidth = LineWidthOf(annotation);
+        } else if (data.Subtype == "/Link") {
+            data.Address = TextOf(Key(Key(annotation, "/A"), "/URI"));
+            data.TargetPage = IndexOf(fTraces.TargetOf(annotation));
+        }
+        return data;
+    }
+
     TObject Resources(int page) { return QPDFPageObjectHelper(Page(page)).getAttribute("/Resources", false); }
 
     TObject Resource(int page, const char* kind, const QByteArray& name) {
