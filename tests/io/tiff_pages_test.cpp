@@ -110,6 +110,27 @@ TEST_F(TiffPages, TakeTheirReducedCopiesAlongOnceTheyShowSomethingElse) {
     EXPECT_EQ(replace(1, true), (std::vector{90, 101, 102, 26, 80, 40, 20})) << "one is of something else";
 }
 
+TEST_F(TiffPages, KeepTheirReducedCopiesInAllDepthsWhenNothingIsChanged) {
+    for (const TPXPixelFormat format : {px8g, px24RGB, px16g, px48RGB}) {
+        fIO.PXBitmap()->Allocate(80, 60, px48RGB);
+        for (int x = 0; x < 80; ++x)
+            fIO.PXBitmap()->Row<TRGB48>(9)[x] = {uint16_t(700 * x), uint16_t(700 * x), uint16_t(700 * x)};
+        fIO.PXBitmap()->SetPixelFormat(format);
+        fIO.Params().TIFF_NewSubfileType = 0;
+        fIO.SaveToFileTIFF(fFile);
+        fIO.PXBitmap()->Allocate(40, 30, format);
+        fIO.Params().TIFF_NewSubfileType = 1;
+        fIO.Params().SetImageIndex(1);
+        ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 2);
+        for (const bool isNative : {false, true}) {
+            TPixolanIO io;
+            io.SetNativePixelFormat(isNative);
+            io.LoadFromFileTIFF(fFile);
+            EXPECT_EQ(io.ReplaceFileTIFF(fFile), 2) << int(format) << isNative;
+        }
+    }
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     for (const QByteArray& bytes : {ReadFile(TestData("tiff/rgb16_bigendian.tif")),

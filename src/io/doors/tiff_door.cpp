@@ -73,10 +73,16 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
 static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
     return PeekStream(file, false, [&] {
         TPXBitmap page;
-        TIOParams params;
-        params.Assign(io.Params());
-        params.SetImageIndex(index);
-        return page.Read(file, ioTIFF, &params) && HashOfLook(page) == HashOfLook(*io.PXBitmap());
+        TPixolanIO reader(page);
+        reader.AssignParams(io);
+        reader.Params().SetImageIndex(index);
+        const TPXPixelFormat format = io.PXBitmap()->PixelFormat();
+        reader.SetNativePixelFormat(format == px16g || format == px48RGB);
+        reader.LoadFromStream(file, ioTIFF);
+        if (reader.Aborting())
+            return false;
+        page.SetPixelFormat(format);
+        return HashOfLook(page) == HashOfLook(*io.PXBitmap());
     });
 }
 
