@@ -480,6 +480,14 @@ TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
     view.Proc().Undo(true);
     view.Proc().Fill(TRGB{.r = 255});
     EXPECT_EQ(view.PXBitmap()->Pixels(9, 5), TRGB{.r = 255});
+
+    // Measured heights come as a picture that takes colours.
+    TPXBitmap heights(20, 20, px32f);
+    heights.SaveToFile(folder.filePath("heights.tif"));
+    view.SetModified(false);
+    ASSERT_TRUE(window.Open(folder.filePath("heights.tif")));
+    view.Proc().Fill(TRGB{.r = 255});
+    EXPECT_EQ(view.PXBitmap()->Pixels(5, 5), (TRGB{.r = 255}));
 }
 
 TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {

@@ -88,7 +88,8 @@ void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
     TIOParams file;
     file.SetImageIndex(frame);
     fView.IO().SetNativePixelFormat((type == ioPNG || type == ioTIFF) && file.Read(fileName, type) &&
-                                    file.BitsPerSample > 8 && file.TIFF_PhotometInterpret <= ioTIFF_RGB);
+                                    file.BitsPerSample > 8 && file.BitsPerSample <= 16 &&
+                                    file.TIFF_PhotometInterpret <= ioTIFF_RGB);
 } catch (const EPlatformError&) {
     // It can't be read, as will be told in a moment.
 }
