@@ -380,7 +380,8 @@ public:
     virtual bool ParamsFromStream(TStream& stream, TIOFileType format);
     virtual bool ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
 
-    // Writing metadata into a file without touching its pixels. Input and output may be the same file.
+    // Writing metadata into a file without touching its pixels. Input and output may be the same file. That
+    // of the parameters takes the place of all that the file has: `ParamsFromFile` reads it before.
 
     bool InjectJpegIPTC(const QString& inputFileName, const QString& outputFileName);
     bool InjectJpegIPTC(const QString& fileName);
