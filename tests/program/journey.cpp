@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include "acquisition/test_scanner.h"
+#include "actions/pxxActions.h"
 #include "actions/pxxToolbars.h"
 #include "foundation/startup.h"
 #include "io/editing/way_back.h"
@@ -25,9 +26,11 @@
 #include "support/printed_pages.h"
 #include "support/printing.h"
 #include "support/test_screen.h"
+#include "support/view_driver.h"
 #include "support/waiting.h"
 #include "tools/workbench/editor_window.h"
 #include "user.h"
+#include "viewer/brushes/brush_tool.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_tool.h"
 
@@ -488,6 +491,37 @@ TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
     ASSERT_TRUE(window.Open(folder.filePath("heights.tif")));
     view.Proc().Fill(TRGB{.r = 255});
     EXPECT_EQ(view.PXBitmap()->Pixels(5, 5), (TRGB{.r = 255}));
+}
+
+TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
+    const QTemporaryDir folder;
+    const QString fileName = folder.filePath("scan.tif");
+    TPXBitmap scan(200, 100, px1g, clWhite);
+    scan.SetPixels(5, 5, TRGB());
+    TIOParams params;
+    params.TIFF_Compression = ioTIFF_G4FAX;
+    ASSERT_TRUE(scan.Write(fileName, ioTIFF, &params));
+    auto& view = *new TPixolanView;
+    TEditorWindow window(view, view);
+    KeepUndoSteps(view);
+    window.show();
+    ASSERT_TRUE(window.Open(fileName));
+    TPixolanViewBrushTool brush;
+    brush.SetPixolanView(&view);
+    brush.Execute();
+    view.BrushTool().BrushColor = clRed;
+    THand(view).Click({view.XBmp2Scr(100), view.YBmp2Scr(50)});
+    EXPECT_EQ(view.PXBitmap()->Pixels(100, 50), TRGB{.r = 255});
+    view.Proc().Undo(true);
+    ASSERT_TRUE(SavePictureBack(view, WayBackInto(fileName, view.IO())));
+    TIOParams undone;
+    ASSERT_TRUE(undone.Read(fileName, ioTIFF));
+    EXPECT_EQ(undone.BitsPerSample, 1);
+    EXPECT_EQ(undone.TIFF_Compression, ioTIFF_G4FAX);
+    view.Proc().Redo();
+    ASSERT_TRUE(SavePictureBack(view, WayBackInto(fileName, view.IO())));
+    ASSERT_TRUE(scan.Read(fileName));
+    EXPECT_EQ(scan.Pixels(100, 50), TRGB{.r = 255});
 }
 
 TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {

@@ -17,6 +17,8 @@
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
 #include "processing/pixolanproc.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/tools/fill_tool.h"
 
 namespace pixolan {
 
@@ -102,6 +104,18 @@ void TEditorWindow::MakeRoomForColors() {
         return;
     fView.PXBitmap()->SetPixelFormat(px48RGB);
     fView.SetModified(false);
+}
+
+// The same for a note in red on a black-and-white scan. One that nobody paints on keeps its sharp letters
+// when it is straightened.
+void TEditorWindow::MakeRoomForStroke() {
+    const TColor color = fView.BrushTool().BrushColor; // the bucket has the same
+    if (!(fView.BrushTool().Enabled() || fView.FillTool().Enabled()) || color == clBlack ||
+        color == clWhite || fView.PXBitmap()->PixelFormat() != px1g)
+        return;
+    const bool wasModified = fView.Modified();
+    fView.PXBitmap()->SetPixelFormat(px24RGB);
+    fView.SetModified(wasModified);
 }
 
 bool TEditorWindow::Open(const QString& fileName, int frame) {
@@ -278,6 +292,8 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
         if (!choosesOn && !fView.Modified())
             QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
     }
+    if (type == QEvent::MouseButtonPress && watched == &fView)
+        MakeRoomForStroke();
     return QMainWindow::eventFilter(watched, event);
 }
 
