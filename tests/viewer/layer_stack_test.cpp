@@ -12,6 +12,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -203,6 +204,21 @@ TEST_F(LayerStack, NoWordOfACaptionIsLostWhenItsPhotographIsResized) {
             EXPECT_LE(text.SizeOfText(/*lengthenOnly=*/true).Height, text.Height());
             EXPECT_NEAR(text.Height(), height * factor, LetterHeight * factor / 2) << "no further line";
         }
+}
+
+TEST_F(LayerStack, AnAngleIsTheSameInASmallerPicture) {
+    for (const double factor : {0.5, 0.33, 0.13}) {
+        view.Assign(TPXBitmap(960, 540, clWhite));
+        auto& angle =
+            static_cast<TPXAngleLayer&>(view.GetLayer(view.LayersAdd(pxlkAngle, 100, 100, 300, 300)));
+        angle.SetPoints(TPXAnglePoints{TPoint{411, 103}, {437, 251}, {392, 398}}, pxpbBitmap);
+        const double sweep = angle.SweepAngle();
+        view.SetLayersCurrent(0);
+        view.Proc().Resample(factor, rfTriangle);
+        EXPECT_NEAR(angle.SweepAngle(), sweep, 0.05) << factor;
+        view.Proc().Resample(view.PXBitmap()->Width(), 4 * view.PXBitmap()->Height(), rfTriangle);
+        EXPECT_GT(std::abs(angle.SweepAngle() - sweep), 3) << "who stretches it wants to see that";
+    }
 }
 
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {

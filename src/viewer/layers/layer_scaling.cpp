@@ -12,6 +12,7 @@
 #include "layers/model/layer_look.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rtf/rtf.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -150,11 +151,17 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
     }
     auto* angle = dynamic_cast<TPXAngleLayer*>(&layer);
     if (angle && angle->PointCount() == 3) {
-        TPXAnglePoints points = static_cast<TPXAngleLayer&>(before).GetPoints(pxpbBitmap);
+        auto& angleBefore = static_cast<TPXAngleLayer&>(before);
+        const double between = angleBefore.EndAngle() - angleBefore.StartAngle();
+        TPXAnglePoints points = angleBefore.GetPoints(pxpbBitmap);
         for (TPoint& point : points)
             point = scaled(TDPoint(point.X, point.Y)).ToPoint();
         ScaleDetails(layer, before, factor);
         angle->SetPoints(points, pxpbBitmap);
+        // Whole pixels have changed it a little, and its label tells tenths of a degree.
+        if (std::max(scaled.Across / scaled.Down, scaled.Down / scaled.Across) <
+            TIOParams::NoticedPixelHeight)
+            angle->SetEndAngle(angle->StartAngle() + between);
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
