@@ -1,4 +1,5 @@
 // Chooses the writer by type or by extension.
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
