@@ -522,6 +522,11 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     ASSERT_TRUE(SavePictureBack(view, WayBackInto(fileName, view.IO())));
     ASSERT_TRUE(scan.Read(fileName));
     EXPECT_EQ(scan.Pixels(100, 50), TRGB{.r = 255});
+
+    // Straightened, it has greys.
+    view.PXBitmap()->SetPixelFormat(px8g);
+    THand(view).Click({view.XBmp2Scr(150), view.YBmp2Scr(50)});
+    EXPECT_EQ(view.PXBitmap()->Pixels(150, 50), TRGB{.r = 255});
 }
 
 TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {

@@ -106,15 +106,17 @@ void TEditorWindow::MakeRoomForColors() {
     fView.SetModified(false);
 }
 
-// The same for a note in red on a black-and-white scan. One that nobody paints on keeps its sharp letters
-// when it is straightened.
+// The same for a note in red on a scanned letter. One in black and white that nobody paints on keeps its
+// sharp letters.
 void TEditorWindow::MakeRoomForStroke() {
     const TColor color = fView.BrushTool().BrushColor; // the bucket has the same
+    const TPXPixelFormat format = fView.PXBitmap()->PixelFormat();
+    const bool isGrey = format == px1g || format == px8g || format == px16g;
     if (!(fView.BrushTool().Enabled() || fView.FillTool().Enabled()) || color == clBlack ||
-        color == clWhite || fView.PXBitmap()->PixelFormat() != px1g)
+        color == clWhite || !isGrey)
         return;
     const bool wasModified = fView.Modified();
-    fView.PXBitmap()->SetPixelFormat(px24RGB);
+    fView.PXBitmap()->SetPixelFormat(format == px16g ? px48RGB : px24RGB);
     fView.SetModified(wasModified);
 }
 
