@@ -523,6 +523,20 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     ASSERT_TRUE(scan.Read(fileName));
     EXPECT_EQ(scan.Pixels(100, 50), TRGB{.r = 255});
 
+    // After a black one, too, which can still be undone.
+    ASSERT_TRUE(window.Open(fileName));
+    view.PXBitmap()->SetPixelFormat(px1g);
+    view.Proc().ClearUndo();
+    for (const TColor color : {clBlack, clRed}) {
+        view.BrushTool().BrushColor = color;
+        THand(view).Click({view.XBmp2Scr(color == clRed ? 30 : 60), view.YBmp2Scr(50)});
+    }
+    EXPECT_EQ(view.PXBitmap()->Pixels(30, 50), TRGB{.r = 255});
+    EXPECT_EQ(view.PXBitmap()->Pixels(60, 50), TRGB());
+    while (view.Proc().CanUndo())
+        view.Proc().Undo();
+    EXPECT_EQ(view.PXBitmap()->Pixels(60, 50), (TRGB{255, 255, 255}));
+
     // Straightened, it has greys.
     view.PXBitmap()->SetPixelFormat(px8g);
     THand(view).Click({view.XBmp2Scr(150), view.YBmp2Scr(50)});

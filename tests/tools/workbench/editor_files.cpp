@@ -116,6 +116,8 @@ void TEditorWindow::MakeRoomForStroke() {
         color == clWhite || !isGrey)
         return;
     const bool wasModified = fView.Modified();
+    if (fView.Proc().CanUndo()) // earlier strokes come back into the format that they were painted in
+        fView.Proc().SaveUndo();
     fView.PXBitmap()->SetPixelFormat(format == px16g ? px48RGB : px24RGB);
     fView.SetModified(wasModified);
 }
