@@ -585,6 +585,8 @@ public:
         std::optional<int> Warnings = {};
         // The file may be gone when the picture is saved.
         TFineness Fineness = {};
+        // So has the file, by the user's will: see TPXTurns::IsAnother.
+        bool IsAnother = false;
         // The user has agreed that the layers become one picture there, or can't be edited again.
         QString MergedFile = {};
         // The user wants what is transparent to be white there, or the picture to be smaller.

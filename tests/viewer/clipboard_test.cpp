@@ -35,6 +35,7 @@ TEST(ViewClipboard, APictureThatIsPastedInPlaceOfAnotherDoesntGoIntoItsFile) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);
     ASSERT_TRUE(OpenPicture(view, {photo}));
+    ASSERT_TRUE(SavePicture(view, photo));
     TPXBitmap(20, 10, clRed).CopyToClipboard();
     ASSERT_TRUE(view.Proc().PasteFromClipboard());
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
@@ -44,7 +45,11 @@ TEST(ViewClipboard, APictureThatIsPastedInPlaceOfAnotherDoesntGoIntoItsFile) {
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
     ASSERT_TRUE(SavePicture(view, clip));
     EXPECT_EQ(WayBackInto(clip, view.IO()), TWayBack::WholeFile);
+    TPXBitmap sticker(5, 5, clLime);
+    view.LayersAdd(sticker, 2, 2); // and goes on with that
+    EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
     ASSERT_TRUE(SavePicture(view, photo)); // the user has agreed
+    view.SetLayersCurrent(0);
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::WholeFile);
 }
 

@@ -1,7 +1,7 @@
 // Chooses the writer by type or by extension.
-#include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
+#include "io/component/picture_facts.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
@@ -62,11 +62,7 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
     if (PictureSource.FileName == fileName) {
         PictureSource.IsReduced = false;
         PictureSource.Warnings = 0;
-        if (fPXBitmap) {
-            TPXTurns turns = fPXBitmap->Turns();
-            turns.IsAnother = false;
-            fPXBitmap->SetTurns(turns);
-        }
+        PictureSource.IsAnother = ShowsAnother(*this);
     }
 }
 

@@ -17,6 +17,7 @@
 #include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "io/component/image_index.h"
+#include "io/component/picture_facts.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -261,9 +262,9 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     constexpr TFoundWay holdsMore{TWayBack::None, "the file holds more than this picture"},
         isDamaged{TWayBack::None, "the file is damaged, and may hold more than is shown"};
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    const bool isAnother = fileName == source.FileName && io.PXBitmap() && io.PXBitmap()->Turns().IsAnother;
-    if (fileName == source.OtherFile || isAnother)
-        return {TWayBack::None, "the file holds another picture"};
+    constexpr TFoundWay holdsAnother{TWayBack::None, "the file holds another picture"};
+    if (fileName == source.OtherFile)
+        return holdsAnother;
     if (fileName == source.FileName && source.IsReduced)
         return IsDamaged(fileName, source.Warnings) ? isDamaged : holdsMore;
     if (fileName == source.Holder.Name && HasChanged(source.Holder))
@@ -295,7 +296,9 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
         return {TWayBack::None, "its measured values, or channels beside the colors, would be lost"};
     if (isAlone)
-        return {TWayBack::WholeFile};
+        return fileName == source.FileName && !source.IsAnother && ShowsAnother(io)
+                   ? holdsAnother
+                   : TFoundWay{TWayBack::WholeFile};
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
     if (source.FileName != fileName || source.ImageIndex != io.Params().ImageIndex())
         return holdsMore;
