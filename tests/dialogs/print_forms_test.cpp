@@ -193,7 +193,7 @@ TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThat
         QTimer user;
         QObject::connect(&user, &QTimer::timeout, [&] {
             auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            if (!open)
+            if (!open || !open->isActiveWindow()) // nobody types into a window before it is active
                 return;
             if (auto* left = open->findChild<QDoubleSpinBox*>("leftMargin"); left && left->isVisible()) {
                 if (free > 0)
