@@ -131,6 +131,22 @@ TEST_F(TiffPages, KeepTheirReducedCopiesInAllDepthsWhenNothingIsChanged) {
     }
 }
 
+TEST_F(TiffPages, LoseTheirColouredCopiesWhenTheyBecomeGrey) {
+    for (const TPXPixelFormat format : {px1g, px8g, px16g}) {
+        fIO.PXBitmap()->Allocate(80, 60, clBlue);
+        fIO.Params().TIFF_NewSubfileType = 0;
+        fIO.SaveToFileTIFF(fFile);
+        fIO.PXBitmap()->Allocate(40, 30, clBlue);
+        fIO.Params().TIFF_NewSubfileType = 1;
+        fIO.Params().SetImageIndex(1);
+        ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 2);
+        TPixolanIO io;
+        io.LoadFromFileTIFF(fFile);
+        io.PXBitmap()->SetPixelFormat(format);
+        EXPECT_EQ(io.ReplaceFileTIFF(fFile), 1) << int(format);
+    }
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     for (const QByteArray& bytes : {ReadFile(TestData("tiff/rgb16_bigendian.tif")),

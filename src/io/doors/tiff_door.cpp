@@ -77,12 +77,19 @@ static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
         reader.AssignParams(io);
         reader.Params().SetImageIndex(index);
         const TPXPixelFormat format = io.PXBitmap()->PixelFormat();
-        reader.SetNativePixelFormat(format == px16g || format == px48RGB);
+        const bool isDeep = format == px16g || format == px48RGB;
+        reader.SetNativePixelFormat(isDeep);
         reader.LoadFromStream(file, ioTIFF);
         if (reader.Aborting())
             return false;
-        page.SetPixelFormat(format);
-        return HashOfLook(page) == HashOfLook(*io.PXBitmap());
+        // Both in colour, or a picture that was made grey would seem unchanged.
+        const auto lookInColor = [&] {
+            page.SetPixelFormat(isDeep ? px48RGB : px24RGB);
+            return HashOfLook(page);
+        };
+        const size_t before = lookInColor();
+        page.Assign(*io.PXBitmap());
+        return lookInColor() == before;
     });
 }
 
