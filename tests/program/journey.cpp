@@ -491,6 +491,16 @@ TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
     ASSERT_TRUE(window.Open(folder.filePath("heights.tif")));
     view.Proc().Fill(TRGB{.r = 255});
     EXPECT_EQ(view.PXBitmap()->Pixels(5, 5), (TRGB{.r = 255}));
+
+    // A damaged file doesn't leave its depth to what is pasted next.
+    QFile file(fileName);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    file.seek(file.readAll().indexOf("IDAT") + 4);
+    file.write(QByteArray(100, '\xFF'));
+    file.close();
+    view.SetModified(false);
+    EXPECT_FALSE(window.Open(fileName));
+    EXPECT_FALSE(view.IO().NativePixelFormat());
 }
 
 TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {

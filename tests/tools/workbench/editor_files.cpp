@@ -129,8 +129,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     if (exists)
         KeepDepth(fileName, frame);
     const bool loaded = exists && ShowFile(fView, fileName, frame);
-    if (loaded)
-        MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded
+    MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
     // Beside a selected text, the one for selections would offer to delete the page.
     constexpr TPXViewModes selection{pxvSelection};
     fView.SetAutoToolbars(fView.IsPdfViewerEnabled() ? fView.AutoToolbars() - selection
