@@ -35,6 +35,7 @@
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
 #include "turned_captions.h"
+#include "viewer/brushes/clone_tool.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/fill_tool.h"
@@ -122,6 +123,8 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.DelayZoomFilter = true;
     view.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     view.FillTool().Tolerance = view.MagicWandTolerance; // in a photograph no two pixels are quite alike
+    // What is cloned ends with the picture.
+    view.CloneTool().ClipToBounds = true;
     view.SetAutoShrink(true);
     view.IO().Params().PSD_LoadLayers = true;
     view.IO().Params().TIFF_Compression = ioTIFF_LZW; // of new files
