@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <span>
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
@@ -18,9 +19,10 @@ namespace pixolan {
 namespace {
 
 // One histogram for each of the levels that `levelsOf(pixel)` gives as an array.
-template <typename Pixel, typename LevelsOf>
+template <typename Pixel, size_t Levels = 256, typename LevelsOf>
 auto CountLevels(const TPXBitmap& bitmap, LevelsOf levelsOf) {
-    using TCounts = std::array<TLevelCounts, std::tuple_size_v<decltype(levelsOf(Pixel{}))>>;
+    constexpr size_t Histograms = std::tuple_size_v<decltype(levelsOf(Pixel{}))>;
+    using TCounts = std::array<std::array<int64_t, Levels>, Histograms>;
     TCounts all{};
     auto countRow = [&](TCounts& counts, int y) {
         for (const Pixel& pixel : PixelsOf<Pixel>(bitmap, y)) {
@@ -43,11 +45,6 @@ using TSample = decltype(Pixel::r);
 template <typename Pixel>
 constexpr int LevelsOf = std::numeric_limits<TSample<Pixel>>::max() + 1;
 
-template <typename Pixel>
-struct TGreyCounts {
-    std::vector<int64_t> OfLevel = std::vector<int64_t>(LevelsOf<Pixel>);
-};
-
 // The output levels that the pixels of each input level fill.
 template <typename Sample>
 struct TLevelSpans {
@@ -55,7 +52,7 @@ struct TLevelSpans {
 };
 
 template <typename Pixel>
-TLevelSpans<TSample<Pixel>> SpreadLevels(const std::vector<int64_t>& counts, int64_t pixels) {
+TLevelSpans<TSample<Pixel>> SpreadLevels(std::span<const int64_t> counts, int64_t pixels) {
     constexpr int Levels = LevelsOf<Pixel>;
     TLevelSpans<TSample<Pixel>> spans;
     int output = 0;
@@ -101,14 +98,9 @@ void EqualizeGreys(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& 
     };
     TPXBitmap source(bitmap);
     SpreadVisibleColors(source);
-    std::vector<int64_t> counts(LevelsOf<Pixel>);
-    const auto countRow = [&](TGreyCounts<Pixel>& part, int y) {
-        for (const Pixel& color : PixelsOf<Pixel>(source, y))
-            ++part.OfLevel[size_t(greyOf(color))];
-    };
-    for (const TGreyCounts<Pixel>& part : GatherRows<TGreyCounts<Pixel>>(WholeBitmap(source), countRow))
-        std::transform(part.OfLevel.begin(), part.OfLevel.end(), counts.begin(), counts.begin(), std::plus());
-    const auto spans = SpreadLevels<Pixel>(counts, int64_t(width) * height);
+    const auto counts = CountLevels<Pixel, LevelsOf<Pixel>>(
+        source, [&](const Pixel& color) { return std::array{greyOf(color)}; });
+    const auto spans = SpreadLevels<Pixel>(counts[0], int64_t(width) * height);
 
     const TRect area = ClipToBitmap(region, bitmap);
     ForEachRow(area, onPercent, [&](int y) {

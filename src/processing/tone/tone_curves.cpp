@@ -207,6 +207,7 @@ void TPXToneCurves::SaveToFile(const QString& fileName) const {
 void TPXToneCurves::Apply(TPXBitmap& bitmap) const {
     if (bitmap.Width() == 0 || bitmap.Height() == 0)
         return;
+    // Reduced to 8 bits only afterwards, a dark picture that is made brighter has more than a few levels.
     const bool isDeep = bitmap.PixelFormat() == px48RGB;
     if (bitmap.PixelFormat() != px32RGB && !isDeep)
         bitmap.SetPixelFormat(px24RGB);
