@@ -51,10 +51,9 @@ QPainterPath TakeEnd(QPointF& tip, QPointF before, const QByteArray& name, doubl
 }
 
 void PaintLine(QPainter& painter, const TPdfUnseenNote& note) {
-    const TPdfFormText& look = note.Text;
-    const QBrush filling = look.BackColor ? QBrush(QColor(*look.BackColor)) : QBrush();
-    painter.setPen(look.LineColor && look.LineWidth > 0
-                       ? QPen(QColor(*look.LineColor), look.LineWidth,
+    const QBrush filling = note.BackColor ? QBrush(QColor(*note.BackColor)) : QBrush();
+    painter.setPen(note.LineColor && note.LineWidth > 0
+                       ? QPen(QColor(*note.LineColor), note.LineWidth,
                               note.IsDashed ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin)
                        : QPen(Qt::NoPen));
     painter.setBrush(filling);
@@ -63,8 +62,8 @@ void PaintLine(QPainter& painter, const TPdfUnseenNote& note) {
         painter.drawPolygon(line);
         return;
     }
-    const QPainterPath ends[] = {TakeEnd(line.front(), line[1], note.StartShape, look.LineWidth),
-                                 TakeEnd(line.back(), line[line.size() - 2], note.EndShape, look.LineWidth)};
+    const QPainterPath ends[] = {TakeEnd(line.front(), line[1], note.StartShape, note.LineWidth),
+                                 TakeEnd(line.back(), line[line.size() - 2], note.EndShape, note.LineWidth)};
     painter.drawPolyline(line);
     for (const QPainterPath& end : ends) {
         painter.setBrush(IsClosed(end) ? filling : QBrush());

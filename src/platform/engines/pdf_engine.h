@@ -120,8 +120,10 @@ struct TPdfAnnotationData {
 
 // A free text or a line that the file has no picture of, and that the engine which shows pages leaves out.
 struct TPdfUnseenNote {
-    TPdfFormText Text = {}; // of a line only the colours and the width
-    QPolygonF Line = {};    // of a text: from what it points to
+    TPdfFormText Text = {};                             // without a box when there is only a line
+    QPolygonF Line = {};                                // of a text: from what it points to
+    std::optional<QRgb> BackColor = {}, LineColor = {}; // of the line
+    double LineWidth = 1;
     bool IsClosed = false;
     bool IsDashed = false;
     QByteArray StartShape = {}, EndShape = {}; // "/OpenArrow"

@@ -31,7 +31,8 @@ TPdfFormText FreeText(const TObject& annotation, const TPdfAnnotationData& data)
                                           : Qt::AlignLeft,
             .IsMultiline = true,
             .BackColor = ColorOf(Key(annotation, "/C")),
-            .LineColor = data.Style.Color};
+            .LineColor = data.Style.Color,
+            .LineWidth = LineWidthOf(annotation)};
 }
 
 }
@@ -49,13 +50,15 @@ TPdfUnseenNote UnseenNote(const TObject& annotation, const TPdfAnnotationData& d
     if (data.Subtype == "/FreeText") {
         note.Text = FreeText(annotation, data);
         note.Line = PointsOf(Key(annotation, "/CL"));
+        note.BackColor = note.Text.BackColor;
+        note.LineColor = note.Text.LineColor;
     } else {
-        note.Text.BackColor = ColorOf(Key(annotation, "/IC"));
-        note.Text.LineColor = color.isNull() ? qRgb(0, 0, 0) : ColorOf(color);
+        note.BackColor = ColorOf(Key(annotation, "/IC"));
+        note.LineColor = color.isNull() ? qRgb(0, 0, 0) : ColorOf(color);
         note.Line = PointsOf(Key(annotation, data.Subtype == "/Line" ? "/L" : "/Vertices"));
         note.IsClosed = data.Subtype == "/Polygon";
     }
-    note.Text.LineWidth = LineWidthOf(annotation);
+    note.LineWidth = LineWidthOf(annotation);
     note.IsDashed = NameOf(Key(Key(annotation, "/BS"), "/S")) == "/D";
     note.StartShape = NameOf(ends.isArray() ? ends.getArrayItem(0) : ends);
     note.EndShape = ends.isArray() ? NameOf(ends.getArrayItem(1)) : QByteArray();
