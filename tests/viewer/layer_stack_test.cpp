@@ -221,6 +221,44 @@ TEST_F(LayerStack, AnAngleIsTheSameInASmallerPicture) {
     }
 }
 
+TEST_F(LayerStack, AnAngleWithAShortArmKeepsItsFigureAndItsPlace) {
+    const struct {
+        const char* Name;
+        std::function<void()> Change;
+        double Scale;
+    } cases[] = {{"smaller", [&] { view.Proc().Resample(0.2, rfTriangle); }, 0.2},
+                 {"turned and back",
+                  [&] {
+                      view.Proc().Rotate(35);
+                      view.Proc().Rotate(-35);
+                  },
+                  1}};
+    const auto fromMiddle = [&](const TPXAngleLayer& angle, int point) {
+        const TDPoint place = angle.GetPoints(point, pxpbBitmap);
+        return TDPoint(place.X - view.GetLayer(0).Width() / 2.0, place.Y - view.GetLayer(0).Height() / 2.0);
+    };
+    for (const auto& [name, change, scale] : cases) {
+        view.Assign(TPXBitmap(960, 540, clWhite));
+        auto& angle =
+            static_cast<TPXAngleLayer&>(view.GetLayer(view.LayersAdd(pxlkAngle, 100, 100, 300, 300)));
+        angle.SetPoints(TPXAnglePoints{TPoint{437, 239}, {430, 251}, {52, 372}}, pxpbBitmap);
+        const QString label = angle.FormattedLabel();
+        TMemoryStream file; // rounds the points
+        angle.SaveToStream(file, true, {}, 0);
+        file.SetPosition(0);
+        angle.LoadFromStream(file);
+        const TDPoint before[] = {fromMiddle(angle, 0), fromMiddle(angle, 1), fromMiddle(angle, 2)};
+        view.SetLayersCurrent(0);
+        change();
+        EXPECT_EQ(angle.FormattedLabel(), label) << name;
+        for (int i = 0; i < 3; ++i) {
+            const TDPoint now = fromMiddle(angle, i);
+            EXPECT_LT(std::hypot(now.X - before[i].X * scale, now.Y - before[i].Y * scale), 1)
+                << name << ", point " << i;
+        }
+    }
+}
+
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {
     AddTile({0, 0, 320, 240}, 0xE0FFFF);
     AddEveryKind();

@@ -86,6 +86,15 @@ void TPXAngleLayer::SetPoints(std::span<const TPoint> points, TPXPointBase base)
     Restyled();
 }
 
+void TPXAngleLayer::SetPointsD(std::span<const TDPoint> points, std::optional<double> sweep) {
+    if (points.size() != fPoints.size())
+        throw EPXException("Invalid Points array size");
+    for (size_t i = 0; i < fPoints.size(); ++i)
+        StorePoint(i, points[i]);
+    fSweepAngle = sweep;
+    Restyled();
+}
+
 void TPXAngleLayer::SetPoints(int index, int x, int y, TPXPointBase base, bool snapAngles) {
     if (index < 0)
         return;

@@ -38,10 +38,13 @@ public:
     int PointCount() const; // up to the first that isn't set
     void Clear();
     void SetPoints(std::span<const TPoint> points, TPXPointBase base); // raises unless there are three
+    // In the picture, with parts of a pixel. `sweep` is what SweepAngle reports; nothing to measure it anew.
+    void SetPointsD(std::span<const TDPoint> points, std::optional<double> sweep);
     // `snapAngles` turns the point about its neighbour, to a multiple of the view's rotation step.
     void SetPoints(int index, int x, int y, TPXPointBase base, bool snapAngles);
     TDPoint GetPoints(int index, TPXPointBase base) const;
     TPXAnglePoints GetPoints(TPXPointBase base) const;
+    TPXDPointArray LeadingPoints() const; // in the picture, up to the first that isn't set
     TPoint GetPointR(int index) const { return GetPoints(index, pxpbRange).ToPoint(); }
     void SetPointR(int index, TPoint point) { SetPoints(index, point.X, point.Y, pxpbRange, false); }
     void InvertAngle(); // the arms change places
@@ -115,7 +118,6 @@ private:
     void NormalizePoints();
     void StorePoint(size_t index, std::optional<TDPoint> point);
     std::optional<TDPoint> InPicture(TPoint point, TPXPointBase base) const;
-    TPXDPointArray LeadingPoints() const;
     double ArmAngle(size_t end) const;
     void TurnArm(size_t end, double angle);
     void CompletePoints(size_t count);

@@ -152,16 +152,14 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
     auto* angle = dynamic_cast<TPXAngleLayer*>(&layer);
     if (angle && angle->PointCount() == 3) {
         auto& angleBefore = static_cast<TPXAngleLayer&>(before);
-        const double between = angleBefore.EndAngle() - angleBefore.StartAngle();
-        TPXAnglePoints points = angleBefore.GetPoints(pxpbBitmap);
-        for (TPoint& point : points)
-            point = scaled(TDPoint(point.X, point.Y)).ToPoint();
+        TPXDPointArray points = angleBefore.LeadingPoints();
+        for (TDPoint& point : points)
+            point = scaled.Exact(point);
         ScaleDetails(layer, before, factor);
-        angle->SetPoints(points, pxpbBitmap);
-        // Whole pixels have changed it a little, and its label tells tenths of a degree.
-        if (std::max(scaled.Across / scaled.Down, scaled.Down / scaled.Across) <
-            TIOParams::NoticedPixelHeight)
-            angle->SetEndAngle(angle->StartAngle() + between);
+        // A picture's width and height are rounded, and the label tells tenths of a degree.
+        const bool isStretched = std::max(scaled.Across / scaled.Down, scaled.Down / scaled.Across) >=
+                                 TIOParams::NoticedPixelHeight;
+        angle->SetPointsD(points, isStretched ? std::nullopt : std::optional(angleBefore.SweepAngle()));
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {

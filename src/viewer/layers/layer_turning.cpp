@@ -116,14 +116,11 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
         polyline.SetPointsD(points, pxpbBitmap);
     } else {
         auto& angle = static_cast<TPXAngleLayer&>(layer);
-        const double between = angle.EndAngle() - angle.StartAngle();
-        TPXAnglePoints points = angle.GetPoints(pxpbBitmap);
-        for (TPoint& point : points)
-            point = turned(TDPoint(point.X, point.Y)).ToPoint();
+        TPXDPointArray points = angle.LeadingPoints();
+        std::ranges::transform(points, points.begin(), turned);
         if (isMirrored) // it is measured one way around
             std::swap(points.front(), points.back());
-        angle.SetPoints(points, pxpbBitmap);
-        angle.SetEndAngle(angle.StartAngle() + between); // whole pixels have changed it a little
+        angle.SetPointsD(points, angle.SweepAngle());
     }
 }
 
