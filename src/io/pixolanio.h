@@ -579,19 +579,20 @@ public:
         QString OtherFile = {};
         // That holds the picture, as it was when it was read or written last.
         TFileStamp Holder = {};
+        int HeldPicture = 0;    // there: what `ShownPicture` was then
         bool IsReduced = false; // the file's picture has more pixels
         bool IsFlat = false;    // what the file has as layers, or as a drawing, is one picture here
         // Of its decode; none: not known.
         std::optional<int> Warnings = {};
         // The file may be gone when the picture is saved.
         TFineness Fineness = {};
-        // So has the file, by the user's will: see TPXTurns::IsAnother.
-        bool IsAnother = false;
         // The user has agreed that the layers become one picture there, or can't be edited again.
         QString MergedFile = {};
         // The user wants what is transparent to be white there, or the picture to be smaller.
         QString LesserFile = {};
     } PictureSource;
+    // Tells a picture from what is pasted in its place: see TPXTurns::Picture.
+    int ShownPicture();
     // It was to be saved, and hasn't been: that has failed, or was called off. Before another picture takes
     // its place, a view's owner asks here.
     std::atomic<bool> AwaitsSave = false;

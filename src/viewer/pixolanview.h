@@ -989,6 +989,7 @@ public:
     TPXBitmap* FileBitmap() override { return fPXBitmap; }
     bool GetLookOfOnlyLayer(TPXBitmap& look) override;
     const TPXBitmap* BackgroundBelowFile() override;
+    int ShownPicture() override;
     void MoveFileLayer(int x, int y) override;
     void BeginPicture() override;
     void BeginDocument() override;

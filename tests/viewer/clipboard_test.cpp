@@ -43,14 +43,16 @@ TEST(ViewClipboard, APictureThatIsPastedInPlaceOfAnotherDoesntGoIntoItsFile) {
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::WholeFile);
     view.Proc().Redo();
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
-    ASSERT_TRUE(SavePicture(view, clip));
-    EXPECT_EQ(WayBackInto(clip, view.IO()), TWayBack::WholeFile);
     TPXBitmap sticker(5, 5, clLime);
     view.LayersAdd(sticker, 2, 2); // and goes on with that
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
-    ASSERT_TRUE(SavePicture(view, photo)); // the user has agreed
-    view.SetLayersCurrent(0);
-    EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::WholeFile);
+    view.LayersRemove(1);
+    for (const QString& name : {clip, photo}) { // the user has agreed
+        ASSERT_TRUE(SavePicture(view, name));
+        EXPECT_EQ(WayBackInto(name, view.IO()), TWayBack::WholeFile);
+        ASSERT_TRUE(view.Proc().PasteFromClipboard()); // the next one
+        EXPECT_EQ(WayBackInto(name, view.IO()), TWayBack::None);
+    }
 }
 
 TEST(ProcClipboard, ACutSelectionKeepsItsShapeAndLeavesTheBackground) {

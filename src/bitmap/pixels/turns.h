@@ -16,7 +16,7 @@ struct TPXTurns {
     uint8_t Quarters = 0;    // counter-clockwise, 0 to 3
     TDPoint Growth{1, 1};    // pixels in place of each that was loaded, across and down as the picture lies
     TDPoint DpiGrowth{1, 1}; // as much of it as the resolution has followed, since something was measured
-    bool IsAnother = false;  // has come in place of the one that was loaded
+    int Picture = 0;         // 0: the loaded one; a new number for each that is pasted in its place
     QTransform Place;        // to where the points that were loaded lie now; each change adds its own way
 
     bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }

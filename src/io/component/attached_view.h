@@ -73,6 +73,8 @@ public:
     virtual bool LegacyBitmap() const { return false; }
     // The background, where that bitmap is a picture over it: what is loaded there gets its colours.
     virtual const TPXBitmap* BackgroundBelowFile() { return nullptr; }
+    // Of its background: see TPXTurns::Picture.
+    virtual int ShownPicture() { return 0; }
     // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends
     // the subscription.
     virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;

@@ -2,8 +2,6 @@
 #pragma once
 
 #include "bitmap/color_profile/icc.h"
-#include "bitmap/pxxBitmaps.h"
-#include "io/component/attached_view.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 
@@ -35,14 +33,6 @@ private:
 // Not one that has come to where its own was.
 inline bool IsFileOfPicture(TPixolanIO& io, const QString& fileName) {
     return !fileName.isEmpty() && fileName == io.Params().Filename && fileName != io.PictureSource.OtherFile;
-}
-
-// Something was pasted in place of the picture that was loaded.
-inline bool ShowsAnother(TPixolanIO& io) {
-    TPXAttachedView* view = io.CalledFromWorkerThread() ? nullptr : io.AttachedPixolan();
-    const TPXBitmap* background = view ? view->BackgroundBelowFile() : nullptr;
-    const TPXBitmap* document = background ? background : io.PXBitmap();
-    return document && document->Turns().IsAnother;
 }
 
 // The program itself has changed a file: if it is the picture's, it still is.

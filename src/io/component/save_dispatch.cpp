@@ -1,7 +1,8 @@
 // Chooses the writer by type or by extension.
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
-#include "io/component/picture_facts.h"
+#include "io/component/attached_view.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
@@ -53,16 +54,22 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         Fail(*this, IsOnlyRead);
 }
 
+int TPixolanIO::ShownPicture() {
+    if (fPixolanView && !CalledFromWorkerThread())
+        return fPixolanView->ShownPicture();
+    return PXBitmap() ? PXBitmap()->Turns().Picture : 0;
+}
+
 void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) {
     Params().Filename = fileName;
     Params().FileType = fileType;
     PictureSource.Holder = StampOfNew(fileName);
+    PictureSource.HeldPicture = ShownPicture();
     if (PictureSource.OtherFile == fileName)
         PictureSource.OtherFile.clear();
     if (PictureSource.FileName == fileName) {
         PictureSource.IsReduced = false;
         PictureSource.Warnings = 0;
-        PictureSource.IsAnother = ShowsAnother(*this);
     }
 }
 

@@ -17,7 +17,6 @@
 #include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "io/component/image_index.h"
-#include "io/component/picture_facts.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -260,9 +259,9 @@ struct TFoundWay {
 
 static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
     constexpr TFoundWay holdsMore{TWayBack::None, "the file holds more than this picture"},
+        holdsAnother{TWayBack::None, "the file holds another picture"},
         isDamaged{TWayBack::None, "the file is damaged, and may hold more than is shown"};
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    constexpr TFoundWay holdsAnother{TWayBack::None, "the file holds another picture"};
     if (fileName == source.OtherFile)
         return holdsAnother;
     if (fileName == source.FileName && source.IsReduced)
@@ -295,10 +294,10 @@ static TFoundWay FindWayBack(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::None, "its finer colors would be lost"};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
         return {TWayBack::None, "its measured values, or channels beside the colors, would be lost"};
+    if (isAlone && fileName == source.Holder.Name && source.HeldPicture != io.ShownPicture())
+        return holdsAnother;
     if (isAlone)
-        return fileName == source.FileName && !source.IsAnother && ShowsAnother(io)
-                   ? holdsAnother
-                   : TFoundWay{TWayBack::WholeFile};
+        return {TWayBack::WholeFile};
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
     if (source.FileName != fileName || source.ImageIndex != io.Params().ImageIndex())
         return holdsMore;

@@ -106,7 +106,7 @@ struct TAttributes {
         if (!IsMemoryVersion(record.Version()))
             return;
         record.Field(Turns.IsMirrored);
-        record.Field(Turns.IsAnother);
+        record.Plain(Turns.Picture);
         record.Plain(Turns.Quarters);
         record.Plain(Turns.Growth);
         record.Plain(Turns.DpiGrowth);

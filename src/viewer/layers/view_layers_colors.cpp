@@ -17,6 +17,11 @@ const TPXBitmap* TPixolanView::BackgroundBelowFile() {
     return fPXBitmap == background || LayerAt(fLayersCurrent).IsMask() ? nullptr : background;
 }
 
+int TPixolanView::ShownPicture() {
+    const TPXBitmap* const background = LayerAt(0).Bitmap();
+    return background ? background->Turns().Picture : 0;
+}
+
 void TPixolanView::BringToDocumentColors(TPXBitmap& picture) {
     BringToProfile(picture, DocumentProfile());
 }

@@ -327,7 +327,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     view.FinishEditing();
     const QString name = view.IO().Params().Filename;
     const TIOFileType type = view.IO().Params().FileType;
-    const TFileStamp holder = view.IO().PictureSource.Holder;
+    const TPixolanIO::TPictureSource source = view.IO().PictureSource;
     TPXAttachedPdfViewer* document = view.AttachedPdfViewer();
     if (document && document->NeedSync())
         document->SyncToBitmap();
@@ -365,7 +365,8 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
             if (isCopy && isStillThat()) {
                 view.IO().Params().Filename = name;
                 view.IO().Params().FileType = type;
-                view.IO().PictureSource.Holder = holder;
+                view.IO().PictureSource.Holder = source.Holder;
+                view.IO().PictureSource.HeldPicture = source.HeldPicture;
             } else if (!isCopy && setsName && isStillThat()) {
                 view.IO().TakeNameOfSaved(fileName, TypeToWrite(fileName, view.IO()));
             }
@@ -378,6 +379,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
             if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0 &&
                 view.IO().PictureSource.FileName == fileName)
                 view.IO().PictureSource = {.Holder = view.IO().PictureSource.Holder,
+                                           .HeldPicture = view.IO().PictureSource.HeldPicture,
                                            .MergedFile = view.IO().PictureSource.MergedFile};
             if (holdsAll && !changedMeanwhile)
                 view.SetModified(false);

@@ -1,5 +1,6 @@
 // TPixolanProc: copying, cutting and pasting the image or its selection, and the choice between these and
 // layers.
+#include <atomic>
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
@@ -214,7 +215,8 @@ bool TPixolanProc::DoPasteFromClipboard() {
     if (CurrentBitmap()->EncapsulatedFromTBitmap())
         pasted->CheckFormat({px1g, px8p, px8g, px24RGB, px32RGB}, true);
     TPXTurns turns = fPXBitmap->Turns(); // what is said of the old one as it lies, is said of the new one
-    turns.IsAnother = true;
+    static std::atomic<int> lastPicture = 0;
+    turns.Picture = ++lastPicture;
     pasted->SetTurns(turns);
     fPXBitmap->AssignEx(*pasted, false);
     Update();
