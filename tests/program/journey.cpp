@@ -533,19 +533,25 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     ASSERT_TRUE(scan.Read(fileName));
     EXPECT_EQ(scan.Pixels(100, 50), TRGB{.r = 255});
 
-    // After a black one, too, which can still be undone.
+    // After a black one, too. Each is a step of its own, and a press beside the picture is none.
     ASSERT_TRUE(window.Open(fileName));
     view.PXBitmap()->SetPixelFormat(px1g);
     view.Proc().ClearUndo();
+    view.SetModified(false);
+    const auto isPainted = [&](int x) { return view.PXBitmap()->Pixels(x, 50) != TRGB{255, 255, 255}; };
     for (const TColor color : {clBlack, clRed}) {
         view.BrushTool().BrushColor = color;
         THand(view).Click({view.XBmp2Scr(color == clRed ? 30 : 60), view.YBmp2Scr(50)});
     }
+    THand(view).Click({view.XBmp2Scr(0) - 40, view.YBmp2Scr(50)});
     EXPECT_EQ(view.PXBitmap()->Pixels(30, 50), TRGB{.r = 255});
-    EXPECT_EQ(view.PXBitmap()->Pixels(60, 50), TRGB());
-    while (view.Proc().CanUndo())
-        view.Proc().Undo();
-    EXPECT_EQ(view.PXBitmap()->Pixels(60, 50), (TRGB{255, 255, 255}));
+    view.Proc().Undo();
+    EXPECT_FALSE(isPainted(30));
+    EXPECT_TRUE(isPainted(60));
+    view.Proc().Undo();
+    EXPECT_FALSE(isPainted(60));
+    EXPECT_FALSE(view.Proc().CanUndo());
+    EXPECT_FALSE(view.Modified());
 
     // Straightened, it has greys.
     view.PXBitmap()->SetPixelFormat(px8g);

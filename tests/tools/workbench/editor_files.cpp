@@ -106,20 +106,20 @@ void TEditorWindow::MakeRoomForColors() {
     fView.SetModified(false);
 }
 
-// The same for a note in red on a scanned letter. One in black and white that nobody paints on keeps its
-// sharp letters.
-void TEditorWindow::MakeRoomForStroke() {
-    const TColor color = fView.BrushTool().BrushColor; // the bucket has the same
+// So does whoever writes a note on a scanned letter. One in black and white that nobody paints on keeps its
+// sharp letters. The step to undo is there by now, and the first pixel isn't changed yet.
+void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
+    const int operation = proc.GetUndoInfo(0).Operation;
+    const bool isFill = operation == pxopCastColor;
+    if (!isFill && operation != pxopPaintBrush)
+        return;
+    const TColor color = isFill ? fView.FillTool().ColorFillValue : fView.BrushTool().BrushColor;
     const TPXPixelFormat format = fView.PXBitmap()->PixelFormat();
     const bool isGrey = format == px1g || format == px8g || format == px16g;
-    if (!(fView.BrushTool().Enabled() || fView.FillTool().Enabled()) || color == clBlack ||
-        color == clWhite || !isGrey)
+    if (color == clBlack || color == clWhite || !isGrey)
         return;
-    const bool wasModified = fView.Modified();
-    if (fView.Proc().CanUndo()) // earlier strokes come back into the format that they were painted in
-        fView.Proc().SaveUndo();
+    proc.PrepareChangeWithoutUndo(); // a stroke's step would only hold the part that it changes
     fView.PXBitmap()->SetPixelFormat(format == px16g ? px48RGB : px24RGB);
-    fView.SetModified(wasModified);
 }
 
 bool TEditorWindow::Open(const QString& fileName, int frame) {
@@ -295,8 +295,6 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
         if (!choosesOn && !fView.Modified())
             QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
     }
-    if (type == QEvent::MouseButtonPress && watched == &fView)
-        MakeRoomForStroke();
     return QMainWindow::eventFilter(watched, event);
 }
 

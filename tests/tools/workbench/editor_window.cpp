@@ -140,6 +140,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
         LeaveFrame(frame);
     };
     view.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
+    view.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
     // Documents know these keys themselves.
     view.OnVirtualKey = [](TPixolanView& picture, uint32_t key, uint32_t, bool isDown) {
         if (isDown && (key == VK_PRIOR || key == VK_NEXT) && !picture.IsPdfViewerEnabled())

@@ -64,7 +64,7 @@ private:
     void SaveAs();
     void KeepDepth(const QString& fileName, int frame);
     void MakeRoomForColors();
-    void MakeRoomForStroke();
+    void MakeRoomForStroke(TPixolanProc& proc);
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
     void PrintContactSheets(TPixolanMIO& images, const QString& title);
