@@ -212,8 +212,11 @@ public:
         awaitPage(1);
         ChooseFromMenuBar({"Image", "Rotate Right"});
         Await("the turned page", [&] { return fView.Modified(); });
-        Press("Next");
+        ChooseFromMenuBar({"File", "Contact Sheets of the Folder"});
         AwaitWindow("Workbench"); // which asks whether to save
+        Press("Escape");
+        Press("Next");
+        AwaitWindow("Workbench");
         Press("alt+d");
         awaitPage(2);
         Press("Prior");

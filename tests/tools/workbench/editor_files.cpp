@@ -253,10 +253,19 @@ void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title
     images.OnProgress = {};
 }
 
+// What is printed comes from the files.
+bool TEditorWindow::IsSavedForPrinting() {
+    return !fView.Modified() || Open(FileName(), fView.IO().Params().ImageIndex());
+}
+
+void TEditorWindow::PrintFolder() {
+    if (ShownEntry() < 0 || IsSavedForPrinting())
+        PrintContactSheets(fFolder.MIO(), {});
+}
+
 // A grid that nobody sees loads them one by one, as they are printed.
 void TEditorWindow::PrintPages() {
-    // They come from the file.
-    if (fView.Modified() && !Open(FileName(), fView.IO().Params().ImageIndex()))
+    if (!IsSavedForPrinting())
         return;
     TPixolanMView pages;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {

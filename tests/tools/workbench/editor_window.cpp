@@ -555,7 +555,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
     menu.insertAction(menu.actions().front(), open);
     menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(); })
         ->setEnabled(fView.IO().Params().ImageCount() > 1);
-    menu.addAction("Contact Sheets of the &Folder...", [this] { PrintContactSheets(fFolder.MIO(), {}); })
+    menu.addAction("Contact Sheets of the &Folder...", [this] { PrintFolder(); })
         ->setEnabled(fFolder.ImageCount() > 0);
     menu.addSeparator();
     menu.addAction("Select S&canner...", [this] { fView.IO().SelectAcquireSource({}, 0); });

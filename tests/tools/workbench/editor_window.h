@@ -68,6 +68,8 @@ private:
     void LeaveFrame(int& nextFrame);
     void ScanToFile();
     void PrintContactSheets(TPixolanMIO& images, const QString& title);
+    bool IsSavedForPrinting();
+    void PrintFolder();
     void PrintPages();
     bool MayDiscard(const QString& what, const std::function<bool()>& modified,
                     const std::function<void()>& save);
