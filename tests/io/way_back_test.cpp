@@ -68,7 +68,18 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         tiffset -s 338 1 0 infrared.tif
         convert -size 16x16 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif
         tiffset -s 254 1 preview.tif
-        perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif)"); // the unit becomes a directory
+        perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif # the unit becomes a directory
+        # Stacks of microscopes: planes that no directory tells of, and records beside the pages.
+        plane() { convert -size 16x16 xc:gray -depth 8 -compress none -set comment $'ImageJ=1\nimages=3\n' "$@"; }
+        plane plane.tif
+        perl -pi -e 's/\x29\x01\x03\0/\x3c\x01\x03\0/' plane.tif # with a tag that makes all others go along
+        plane -endian MSB pile-msb.tif
+        plane TIFF64:pile-64.tif
+        cp plane.tif pile.tif
+        for stack in pile*.tif; do head -c 512 /dev/zero >> $stack; done
+        perl -pe 's/\x0e\x01\x02\0/\x5d\x83\x02\0/' plane.tif > metamorph.stk
+        perl -pe 's/\x0e\x01\x02\0/\x6c\x86\x02\0/' plane.tif > zeiss.lsm
+        perl -0777 -pe 'substr($_, 8, 4) = "\x90\xc7\x43\x03"' plane.tif > manager.tif)");
     TPixolanIO layered;
     layered.PXBitmap()->Allocate(16, 16, clRed);
     layered.Params().SetTIFF_PhotoshopImageSourceData(
@@ -96,7 +107,10 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"preview.tif", TWayBack::None, true},    {"layers.tif", TWayBack::None, false},
         {"infrared.tif", TWayBack::None, true},   {"document.jpg", TWayBack::None, false},
         {"half.tif", TWayBack::None, true},       {"fax.tif", TWayBack::WholeFile, true},
-        {"faulty.tif", TWayBack::None, true},
+        {"faulty.tif", TWayBack::None, true},     {"plane.tif", TWayBack::WholeFile, true},
+        {"pile.tif", TWayBack::None, false},      {"pile-msb.tif", TWayBack::None, false},
+        {"pile-64.tif", TWayBack::None, false},   {"metamorph.stk", TWayBack::None, false},
+        {"zeiss.lsm", TWayBack::None, false},     {"manager.tif", TWayBack::None, false},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -119,6 +133,14 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
             KeepQualityOfFile(name, io.Params());
             EXPECT_EQ(io.Params().JPEG_Quality, 97) << native;
         }
+    }
+
+    for (const char* stack : {"/pile.tif", "/metamorph.stk", "/zeiss.lsm", "/manager.tif"}) {
+        const QString name = folder.filePath("taken-out.tif");
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(folder.path() + stack, true)) << stack;
+        io.SaveToFile(name, ioTIFF);
+        EXPECT_EQ(WayBackInto(name, io), TWayBack::WholeFile) << "the picture alone, out of " << stack;
     }
 
     TPXMultiBitmap list;

@@ -13,8 +13,8 @@ class TPXTIFFIFDReader;
 // The first directory, with all that hangs on it, in the byte order that is wanted.
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian);
 
-// Whether a tag of the first directory says how the pixels lie in their file, or is a container that the
-// parameters hold apart. Such tags never go from one file to another.
+// Whether a tag of the first directory says how the pixels lie in their file, tells of all planes of a stack,
+// or is a container that the parameters hold apart. Such tags never go from one file to another.
 bool BelongsToPicture(uint16_t tag);
 
 // Where the pixels lie on a map, which holds for no other picture, and until this one is turned or changes

@@ -50,6 +50,9 @@ bool IsTIFFCameraRaw(TStream& stream);
 bool IsTIFFPreview(TStream& stream);
 // Whether an image editor keeps its layers beside the first page.
 bool HasTIFFLayers(TStream& stream);
+// Whether a microscope's program keeps further planes, or records of all of them, where no page tells of
+// them.
+bool HasMoreThanTIFFPages(TStream& stream);
 bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
 // The header stands at the stream's position; offsets count from the stream's beginning.

@@ -1,23 +1,24 @@
 // Telling TIFF files from the others that have their structure.
 #include <algorithm>
+#include <cstdlib>
 
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff.h"
 #include "params/buffered_streams.h"
-#include "params/tiff/tiff_container.h"
+#include "params/tiff/tiff_bytes.h"
 
 namespace pixolan {
 
 static constexpr int BufferSize = 1024;
 
-// Loads the first directory of what begins at the stream's position.
-static bool ReadFirstIFD(TStream& stream, const TTIFFLayout& layout, int64_t start,
-                         TPXTIFFIFDReader& reader) {
+// Loads the first directory of the file that begins at `start`. The number of pages.
+static int ReadFirstIFD(TStream& stream, const TTIFFLayout& layout, int64_t start, TPXTIFFIFDReader& reader) {
     reader.SetLayout(layout);
     reader.Stream = &stream;
     reader.StreamBase = start;
     int imageCount = 0;
-    return reader.ReadIFD(0, layout.FirstIFD, imageCount);
+    reader.ReadIFD(0, layout.FirstIFD, imageCount);
+    return imageCount;
 }
 
 bool IsTIFFStream(TStream& stream) {
@@ -79,6 +80,16 @@ bool IsTIFFPreview(TStream& stream) {
     });
 }
 
+// Of long values, which stand outside their directory.
+static QByteArray BeginningOfValues(const TPXTIFFIFDReader& page, uint16_t tag, int64_t reach) {
+    const int index = page.FindTAG(tag);
+    const int64_t place = index < 0 ? 0 : page.GetDataPos(index);
+    if (place <= 0 || place > page.Stream->Size() - page.StreamBase)
+        return {};
+    page.Stream->SetPosition(page.StreamBase + place);
+    return page.Stream->ReadBytes(std::min(reach, page.GetDataLengthInBytes(index)));
+}
+
 bool HasTIFFLayers(TStream& stream) {
     return PeekStream(stream, false, [&] {
         constexpr uint16_t EditorsData = 37724;
@@ -86,17 +97,46 @@ bool HasTIFFLayers(TStream& stream) {
         const int64_t start = stream.Position();
         const auto layout = ReadTIFFHeader(stream);
         TPXTIFFIFDReader reader;
-        if (!layout || !ReadFirstIFD(stream, *layout, start, reader) || !reader.HasTag(EditorsData))
+        if (!layout || !ReadFirstIFD(stream, *layout, start, reader))
             return false;
-        const int index = reader.FindTAG(EditorsData);
-        const int64_t place = reader.GetDataPos(index);
-        if (place <= 0 || place > stream.Size() - start)
-            return false;
-        stream.SetPosition(start + place);
-        const QByteArray data = stream.ReadBytes(std::min(Reach, reader.GetDataLengthInBytes(index)));
+        const QByteArray data = BeginningOfValues(reader, EditorsData, Reach);
         // For 8, 16 and 32 bits, each with its letters in either byte order.
         constexpr const char* Names[] = {"Layr", "ryaL", "Lr16", "61rL", "Lr32", "23rL"};
         return std::ranges::any_of(Names, [&](const char* name) { return data.contains(name); });
+    });
+}
+
+// ImageJ writes one directory for all planes of a large stack, and says in the description how many follow
+// each other. A page that was taken out of a stack has that description, too, but no other planes.
+static bool HasImageJPlanes(const TPXTIFFIFDReader& page, int pageCount) {
+    constexpr QByteArrayView Count("\nimages=");
+    const QByteArray text = BeginningOfValues(page, 270, 256);
+    const qsizetype at = text.indexOf(Count);
+    if (!text.startsWith("ImageJ=") || at < 0 ||
+        std::strtoll(text.constData() + at + Count.size(), nullptr, 10) <= pageCount)
+        return false;
+    const auto number = [&](uint16_t tag, int64_t otherwise) {
+        return double(page.ReadInteger(tag, 0, otherwise));
+    };
+    const double planeSize = number(256, 0) * number(257, 0) * number(277, 1) * number(258, 1) / 8;
+    return double(page.Stream->Size() - page.StreamBase) - number(273, 0) >= planeSize * (pageCount + 1);
+}
+
+bool HasMoreThanTIFFPages(TStream& stream) {
+    return PeekStream(stream, false, [&] {
+        constexpr uint16_t MetaMorphPlanes = 33629, LSMRecords = 34412;
+        constexpr uint32_t MicroManagerIndex = 54773648; // stands right behind the header
+        const int64_t start = stream.Position();
+        const auto layout = ReadTIFFHeader(stream);
+        if (!layout)
+            return false;
+        if (stream.ReadBytes(4) == TiffBytes(MicroManagerIndex, layout->LittleEndian))
+            return true;
+        TPXTIFFIFDReader reader;
+        const int pageCount = ReadFirstIFD(stream, *layout, start, reader);
+        const int planes = reader.FindTAG(MetaMorphPlanes); // has a value for each
+        return reader.HasTag(LSMRecords) || (planes >= 0 && reader.GetDataNum(planes) > 1) ||
+               HasImageJPlanes(reader, pageCount);
     });
 }
 

@@ -88,11 +88,13 @@ bool HidesDocument(const QString& fileName) {
            (type == ioDICOM && IsMedicalReport(fileName));
 }
 
-// An animated PNG or WebP file, or a row of portable maps, of which only the first is read and counted.
+// An animated PNG or WebP file, a row of portable maps or a microscope's stack, of which only the first is
+// read and counted.
 bool HasUncountedPictures(const QString& fileName) {
     const QByteArrayList chunks = ChunksUpToPixels(fileName);
     TFileStream file(fileName, fmOpenRead);
-    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file);
+    return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file) ||
+           HasMoreThanTIFFPages(file);
 }
 
 // Of the deepest pictures that the format's writer takes.
