@@ -555,6 +555,16 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     EXPECT_FALSE(isPainted(60));
     EXPECT_FALSE(view.Proc().CanUndo());
     EXPECT_FALSE(view.Modified());
+    view.Proc().Redo();
+    EXPECT_EQ(view.PXBitmap()->PixelFormat(), px1g);
+    view.Proc().Redo();
+    EXPECT_EQ(view.PXBitmap()->Pixels(30, 50), TRGB{.r = 255});
+    view.Proc().Undo();
+    THand(view).Press({view.XBmp2Scr(90), view.YBmp2Scr(50)});
+    view.BrushTool().Cancel();
+    EXPECT_FALSE(isPainted(90));
+    view.Proc().Undo();
+    EXPECT_FALSE(isPainted(60));
 
     // Straightened, it has greys.
     view.PXBitmap()->SetPixelFormat(px8g);

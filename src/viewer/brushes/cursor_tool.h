@@ -177,6 +177,7 @@ protected:
     struct TStroke {
         TLayerRef Layer;
         TRect PictureRect;
+        TPXPixelFormat PictureFormat;
         TStrokeOverlay Overlay;
         TImagePatch Before;   // the picture without it
         TRect Unmerged;       // where the picture lacks what was painted last

@@ -60,6 +60,7 @@ void TPXCursorToolInteraction::OpenStroke(TPoint point) {
     const TRect whole{0, 0, picture.Width(), picture.Height()};
     fStroke = std::make_unique<TStroke>(TStroke{.Layer = {fParent, fParent.LayersCurrent()},
                                                 .PictureRect = whole,
+                                                .PictureFormat = picture.PixelFormat(),
                                                 .Overlay = TStrokeOverlay(whole),
                                                 .Start = point,
                                                 .Last = point,
@@ -322,9 +323,14 @@ void TPXCursorToolInteraction::DropStroke() {
     fParent.UpdateRect(fParent.ClientRect(), false);
     if (!stroke)
         return;
+    TPXBitmap* picture = stroke->Layer.Bitmap();
+    // Whoever heard of the step has given the picture another format, and the step the whole of the old one.
+    if (const TPXUndoInfo step = fParent.Proc().GetUndoInfo(0);
+        stroke->UndoStep == step.Operation && picture && picture->PixelFormat() != stroke->PictureFormat &&
+        fParent.Proc().CallOff(step.Id))
+        return;
     if (stroke->UndoStep)
         TakeBackUndoStep(fParent, *stroke->UndoStep);
-    TPXBitmap* picture = stroke->Layer.Bitmap();
     if (picture && picture->IsSize(stroke->PictureRect.Right, stroke->PictureRect.Bottom) &&
         !stroke->Before.IsEmpty()) {
         stroke->Before.PutBackAll(*picture);

@@ -109,7 +109,10 @@ void TEditorWindow::MakeRoomForColors() {
 // So does whoever writes a note on a scanned letter. One in black and white that nobody paints on keeps its
 // sharp letters. The step to undo is there by now, and the first pixel isn't changed yet.
 void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
-    const int operation = proc.GetUndoInfo(0).Operation;
+    const int step = proc.GetUndoInfo(0).Id, operation = proc.GetUndoInfo(0).Operation;
+    if (step <= fLastStep) // one that is done again
+        return;
+    fLastStep = step;
     const bool isFill = operation == pxopCastColor;
     if (!isFill && operation != pxopPaintBrush)
         return;

@@ -82,6 +82,7 @@ private:
     TPXRichEdit& fNotes = *new TPXRichEdit;
     TPXFileDragDrop fDrops;
     QString fMarkedFile;    // in the folder
+    int fLastStep = 0;      // that could be undone
     TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
     QAction& fCropTool = *new QAction("Crop Tool", this);
