@@ -12,6 +12,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/tiff/tiff_tags_reader.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/way_back.h"
@@ -918,6 +919,38 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     pages.SaveToFile(Path("turned.tif"));
     EXPECT_EQ(Tag(Path("turned.tif"), "IFD21:ModelTiePoint"), "0 0 0 700 900 0");
     EXPECT_EQ(Tag(Path("turned.tif"), "IFD22:ModelTiePoint"), "");
+}
+
+TEST_F(MetadataRoads, AnElectronMicroscopesScaleStaysUntilThePictureIsResized) {
+    const QByteArray scale = "Pixel Size = 22.5 nm";
+    for (const uint16_t tag : {34118, 34682, 65009}) {
+        SCOPED_TRACE(tag);
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(16, 16, clRed);
+        io.Params().TIFF_DocumentName = scale;
+        io.SaveToFile(Path("cells.tif"), ioTIFF);
+        QByteArray file = ReadFile(Path("cells.tif"));
+        const QByteArray type = TiffBytes(uint16_t(tdAscii), true);
+        file.replace(TiffBytes(uint16_t(269), true) + type, TiffBytes(tag, true) + type);
+        TFileStream(Path("cells.tif"), fmCreate).WriteBytes(file);
+
+        ASSERT_TRUE(io.LoadFromFile(Path("cells.tif"), ioTIFF));
+        const auto savedScale = [&] {
+            io.SaveToFile(Path("saved.tif"), ioTIFF);
+            return TPXTIFTagsReader::CreateFromFile(Path("saved.tif"), 0).GetString(tag);
+        };
+        TPixolanProc proc(*io.PXBitmap());
+        proc.SetAutoUndo(true);
+        proc.Rotate(90);
+        proc.Crop(0, 0, 7, 11);
+        EXPECT_EQ(savedScale(), scale);
+        proc.Resample(2.0, rfNone);
+        EXPECT_EQ(savedScale(), "");
+        proc.Undo();
+        EXPECT_EQ(savedScale(), scale);
+        io.Params().ResetInfo({pxrEXIF});
+        EXPECT_EQ(savedScale(), "");
+    }
 }
 
 // Microscopes describe their pictures at length.

@@ -281,6 +281,13 @@ bool RemoveMapPosition(TTIFFDirectory& page) {
     return std::erase_if(page.Entries, [](const TTIFFEntry& entry) { return IsMapPosition(entry.Tag); }) > 0;
 }
 
+// What doesn't hold for the picture that is written. Whether there was anything.
+bool RemoveOutdated(TTIFFDirectory& page, const TIOParams& params) {
+    const bool hadPosition = params.EXIF_IsOffMap && RemoveMapPosition(page);
+    const auto isScale = [](const TTIFFEntry& entry) { return IsMicroscopeScale(entry.Tag); };
+    return (params.EXIF_IsOffScale && std::erase_if(page.Entries, isScale) > 0) || hadPosition;
+}
+
 // Without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
@@ -305,8 +312,7 @@ QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
     TTIFFTree tree = ChangedTree(params, old, isChanged);
     params.EXIF_Block = isChanged ? WriteBlock(tree) : old;
     params.EXIF_HasEXIFData = true;
-    const bool dropsPosition = params.EXIF_IsOffMap && RemoveMapPosition(tree.Pages[0]);
-    const QByteArray block = dropsPosition ? WriteBlock(tree) : params.EXIF_Block;
+    const QByteArray block = RemoveOutdated(tree.Pages[0], params) ? WriteBlock(tree) : params.EXIF_Block;
     return withHeader ? WithMarkerHeader(block) : block;
 }
 
@@ -372,11 +378,16 @@ bool BelongsToPicture(uint16_t tag) {
     constexpr std::pair<uint16_t, uint16_t> Ranges[] = {
         {254, 269},     {273, 273},     {277, 281},     {284, 293},     {297, 301},     {317, 317},
         {320, 528},     {530, 530},     {559, 700},     {32781, 33431}, {33445, 33449}, {33628, 33631},
-        {33723, 33723}, {33923, 34263}, {34265, 34377}, {34412, 34412}, {34675, 34734}, {34738, 34750},
-        {37724, 37724}, {42112, 42113}, {48129, 48327}, {50674, 52600}};
+        {33723, 33723}, {33923, 34117}, {34119, 34263}, {34265, 34377}, {34412, 34412}, {34675, 34679},
+        {34683, 34734}, {34738, 34750}, {37724, 37724}, {42112, 42113}, {48129, 48327}, {50674, 52600}};
     return std::ranges::any_of(
                Ranges, [=](const auto& range) { return tag >= range.first && tag <= range.second; }) ||
            tag == PXGlobalSettings().ObjectsTIFFTag();
+}
+
+bool IsMicroscopeScale(uint16_t tag) {
+    // Zeiss and FEI write a text that has all settings, Gatan a number in each.
+    return tag == 34118 || tag == 34680 || tag == 34682 || (tag >= 65003 && tag <= 65026);
 }
 
 bool IsMapPosition(uint16_t tag) {
@@ -443,8 +454,7 @@ TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {
     TTIFFTree tree = ChangedTree(params, OldBlock(params), isChanged);
     if (tree.LittleEndian != littleEndian)
         SwapByteOrder(tree.Pages[0]);
-    if (params.EXIF_IsOffMap)
-        RemoveMapPosition(tree.Pages[0]);
+    RemoveOutdated(tree.Pages[0], params);
     std::erase_if(tree.Pages[0].Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
     return std::move(tree.Pages[0]);
 }

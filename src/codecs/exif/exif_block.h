@@ -20,6 +20,8 @@ bool BelongsToPicture(uint16_t tag);
 // Where the pixels lie on a map, which holds for no other picture, and until this one is turned or changes
 // its size.
 bool IsMapPosition(uint16_t tag);
+// How large an electron microscope shows what it sees, which holds until the picture is resized.
+bool IsMicroscopeScale(uint16_t tag);
 // Whether the picture with this EXIF marker lies where that of the parameters does, or both on no map.
 bool HasSameMapPosition(const TIOParams& params, const QByteArray& marker);
 

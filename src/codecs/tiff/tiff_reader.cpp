@@ -57,8 +57,10 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     bool hasMetadata = page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0;
     // The only text of a page for which the parameters have no field.
     constexpr uint16_t HostComputer = 316;
-    for (int i = 0; i < ifd.NumTags(); ++i)
-        hasMetadata |= IsMapPosition(ifd.GetTagID(i)) || ifd.GetTagID(i) == HostComputer;
+    for (int i = 0; i < ifd.NumTags(); ++i) {
+        const uint16_t tag = ifd.GetTagID(i);
+        hasMetadata |= IsMapPosition(tag) || IsMicroscopeScale(tag) || tag == HostComputer;
+    }
     if (hasMetadata)
         page.Params->EXIF_HasEXIFData = true;
     if (page.ExifIFD.NumTags() == 0 && options.IsEXIFData)

@@ -85,6 +85,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const bool isTurned = !picture.Turns().IsAsLoaded();
     FollowTurns(params, isTurned);
     params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);
+    params.EXIF_IsOffScale = picture.Turns().Growth != TDPoint(1, 1);
     if (hash != oldHash && oldHash != 0)
         DropOldPictures(params);
     if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
