@@ -212,7 +212,8 @@ public:
     // The same for what gives the image another size. `place` lets the view move and size the layers, which
     // the undo step then holds, too.
     using TPlacing = std::function<void(TPXProcessedView& view, const std::function<void()>& change)>;
-    static TPlacing FramedAt(TDPoint corner); // the pixel that becomes the first one
+    // The pixel that becomes the first one, before the frame is turned about its middle.
+    static TPlacing FramedAt(TDPoint corner, double rotation = 0);
     static TPlacing TurnedBy(const TPXTurn& turn);
     static TPlacing Resized();
     bool ProcessAmongLayers(const TCaption& caption, int operation,

@@ -1203,6 +1203,80 @@ TEST_F(LayerStack, MarksStayOnTheirSpotOfATurnedPhotograph) {
     }
 }
 
+// As when the photograph is turned first, and cropped then.
+TEST_F(LayerStack, WhatLiesOnAPhotographStaysOnItsSpotWhenATurnedFrameCutsThat) {
+    AddEveryKind();
+    AddTile({200, 180, 260, 240}, clRed).SetRotate(20);
+    TPXBitmap half(60, 60, clBlack);
+    half.FillRect(0, 0, 29, 59, double(clWhite));
+    TPXLayer& mask = view.GetLayer(view.LayersAdd(half, 200, 180));
+    mask.SetVisible(false);
+    mask.SetIsMask(true);
+    const TPoint tip{300, 210};
+    const int arrow = view.LayersAdd(TPoint{340, 250}, tip, clRed, 4);
+    view.GetLayer(arrow).SetLocked(true);
+    const TRect label{290, 60, 370, 90};
+    const int box = view.LayersAdd(pxsRectangle, label, clNavy, 2, clWhite);
+    view.LayersAdd(pxlkText, label.Left + 5, label.Top + 5, 60, 20);
+    view.SetLayersSelectedList({box, box + 1});
+    view.LayersGroup(true);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().ClearAllUndo();
+
+    const auto places = [&] {
+        std::vector<std::array<double, 6>> all;
+        for (int i = 0; i < view.LayersCount(); ++i) {
+            const TPXLayer& layer = view.GetLayer(i);
+            const TRect place = layer.LayerRect();
+            all.push_back({double(place.Left), double(place.Top), double(place.Right), double(place.Bottom),
+                           layer.Rotate(), double(layer.Cropped())});
+        }
+        return all;
+    };
+    const QStringList before = Stack();
+    const struct {
+        TRect Frame; // with its last pixels
+        double Rotation;
+    } cases[] = {{{50, 30, 349, 269}, 15}, {{100, 20, 380, 239}, -40}, {{-20, 50, 279, 209}, 90}};
+    for (const auto& [frame, rotation] : cases) {
+        SCOPED_TRACE(rotation);
+        const double slant = rotation * std::acos(-1) / 180;
+        const auto turned = [&](double x, double y) { // clockwise
+            return TDPoint(x * std::cos(slant) - y * std::sin(slant),
+                           x * std::sin(slant) + y * std::cos(slant));
+        };
+        const TDPoint middle((frame.Left + frame.Right + 1) / 2.0, (frame.Top + frame.Bottom + 1) / 2.0);
+        const TDPoint way = turned(middle.X - 200, middle.Y - 150);
+        view.Proc().Rotate(-rotation, pxrFast);
+        const auto first = [](int picture, double way, int frame) {
+            return int(std::lround(picture / 2.0 + way - (frame + 1) / 2.0));
+        };
+        const int left = first(view.GetLayer(0).Width(), way.X, frame.Width()),
+                  top = first(view.GetLayer(0).Height(), way.Y, frame.Height());
+        view.Proc().Crop(left, top, left + frame.Width(), top + frame.Height());
+        const auto expected = places();
+        while (view.Proc().CanUndo())
+            view.Proc().Undo();
+        ASSERT_EQ(Stack(), before);
+
+        view.Proc().Crop(frame, rotation, pxrFast);
+        const auto cut = places();
+        for (size_t i = 0; i < cut.size(); ++i)
+            for (size_t k = 0; k < cut[i].size(); ++k)
+                EXPECT_NEAR(cut[i][k], expected[i][k], k < 4 ? 1 : 1e-9) << "layer " << i << ", value " << k;
+        const TDPoint spot = turned(tip.X + 0.5 - middle.X, tip.Y + 0.5 - middle.Y);
+        const TDPoint end = static_cast<TPXLineLayer&>(view.GetLayer(arrow)).GetPoints(pxpbBitmap)[1];
+        EXPECT_NEAR(end.X + 0.5, (frame.Width() + 1) / 2.0 + spot.X, 1);
+        EXPECT_NEAR(end.Y + 0.5, (frame.Height() + 1) / 2.0 + spot.Y, 1);
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+        view.Proc().Undo(true);
+        EXPECT_EQ(Stack(), before);
+        view.Proc().Redo(true);
+        EXPECT_EQ(places(), cut);
+        view.Proc().Undo(true);
+    }
+}
+
 TEST_F(LayerStack, NamesInAFrameAroundTheWholePhotographGoWithWhatTheyName) {
     view.Assign(TPXBitmap(300, 200, clWhite));
     view.LayersAdd(pxsRectangle, TRect{0, 0, 300, 200}, clRed, 4, clNone);

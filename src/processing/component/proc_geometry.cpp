@@ -113,7 +113,7 @@ void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mod
         return;
     ProcessAmongLayers(
         PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) { CropRotatedRect(bitmap, rect, rotation, mode); },
-        FramedAt({double(rect.Left), double(rect.Top)}));
+        FramedAt({double(rect.Left), double(rect.Top)}, rotation));
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {

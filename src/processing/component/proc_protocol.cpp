@@ -164,9 +164,9 @@ bool TPixolanProc::ProcessWholeImage(TPXPixelFormats allowed, const TCaption& ca
     return true;
 }
 
-TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner) {
-    return [corner](TPXProcessedView& view, const std::function<void()>& change) {
-        view.FramePicture(corner, change);
+TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner, double rotation) {
+    return [corner, rotation](TPXProcessedView& view, const std::function<void()>& change) {
+        view.FramePicture(corner, rotation, change);
     };
 }
 

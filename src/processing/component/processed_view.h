@@ -85,8 +85,11 @@ public:
     // square pixels first.
     virtual void TurnPicture(const TPXTurn&, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
-    // one. What remains of it stays where it was, seen from the other layers.
-    virtual void FramePicture(TDPoint /*corner*/, const std::function<void()>& change) { change(); }
+    // one. What remains of it stays where it was, seen from the other layers. A frame that was turned about
+    // its middle by `rotation` degrees comes out straight, and what lies on a background turns with that.
+    virtual void FramePicture(TDPoint /*corner*/, double /*rotation*/, const std::function<void()>& change) {
+        change();
+    }
     // Runs `change`, which gives the picture more or fewer pixels. What lies on a background is sized with
     // it.
     virtual void ResizePicture(const std::function<void()>& change) { change(); }

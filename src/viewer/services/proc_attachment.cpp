@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "bitmap/mask/mask.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/component/square_pixels.h"
@@ -104,13 +105,14 @@ public:
         if (isBackground)
             fLayersOnTurned.Follow(turn, whole, CoveredRect(*layer));
     }
-    void FramePicture(TDPoint corner, const std::function<void()>& change) override {
+    void FramePicture(TDPoint corner, double rotation, const std::function<void()>& change) override {
         const TControlScope lock = LockedPlaces();
         const TLayerRef framed(fView, fView.LayersCurrent());
         const TPXLayer& before = *framed.Layer();
         const bool isScaled = !before.IsOriginalSize();
-        const TDPoint stretch = before.Stretch(), kept = before.BitmapToPicture(corner);
-        const TRect whole = CoveredRect(before);
+        const TDPoint stretch = before.Stretch();
+        TDPoint kept = before.BitmapToPicture(corner);
+        TRect whole = CoveredRect(before);
         change();
         TPXLayer* layer = framed.Layer();
         if (!layer)
@@ -126,6 +128,19 @@ public:
         // where it is cut.
         layer->MoveTo(0, 0);
         const TDPoint shown = layer->BitmapToPicture({});
+        if (rotation != 0) { // as if all were turned about the frame's middle first, and then cut
+            const TDPoint center =
+                layer->BitmapToPicture({layer->OriginalWidth() / 2.0, layer->OriginalHeight() / 2.0});
+            const TDPoint pivot(kept.X + center.X - shown.X, kept.Y + center.Y - shown.Y);
+            const double angle = layer->Flip() == fdNone ? -rotation : rotation;
+            const TDPoint middle = RotateDPointXY(
+                {(whole.Left + whole.Right) / 2.0, (whole.Top + whole.Bottom) / 2.0}, pivot, angle);
+            const TSize size = CalcRotatedExtent(whole.Width(), whole.Height(), angle);
+            const TRect turned{0, 0, size.Width, size.Height};
+            fLayersOnTurned.Follow({.Angle = angle}, whole, turned);
+            kept = {kept.X + size.Width / 2.0 - middle.X, kept.Y + size.Height / 2.0 - middle.Y};
+            whole = turned;
+        }
         const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
         const TRect now = CoveredRect(*layer);
         TRect former = whole;
