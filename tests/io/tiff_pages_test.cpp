@@ -1,4 +1,6 @@
 // Pages that are put into TIFF files and taken out, and EXIF data on its way through saves.
+#include <sys/resource.h>
+
 #include <QLoggingCategory>
 #include <QTemporaryDir>
 
@@ -111,7 +113,7 @@ TEST_F(TiffPages, TakeTheirReducedCopiesAlongOnceTheyShowSomethingElse) {
 }
 
 TEST_F(TiffPages, KeepTheirReducedCopiesInAllDepthsWhenNothingIsChanged) {
-    for (const TPXPixelFormat format : {px8g, px24RGB, px16g, px48RGB}) {
+    for (const TPXPixelFormat format : {px1g, px8g, px24RGB, px16g, px48RGB}) {
         fIO.PXBitmap()->Allocate(80, 60, px48RGB);
         for (int x = 0; x < 80; ++x)
             fIO.PXBitmap()->Row<TRGB48>(9)[x] = {uint16_t(700 * x), uint16_t(700 * x), uint16_t(700 * x)};
@@ -129,6 +131,27 @@ TEST_F(TiffPages, KeepTheirReducedCopiesInAllDepthsWhenNothingIsChanged) {
             EXPECT_EQ(io.ReplaceFileTIFF(fFile), 2) << int(format) << isNative;
         }
     }
+}
+
+TEST_F(TiffPages, OfLargePlansWithASmallCopyAreReplacedInLittleMemory) {
+    const auto peak = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss / 1024; // megabytes
+    };
+    fIO.Params().TIFF_Compression = ioTIFF_G4FAX;
+    fIO.PXBitmap()->Allocate(20000, 20000, px1g, 1);
+    fIO.SaveToFileTIFF(fFile);
+    TPixolanIO copy;
+    copy.PXBitmap()->Allocate(100, 100, px1g, 1);
+    copy.Params().TIFF_NewSubfileType = 1;
+    copy.Params().SetImageIndex(1);
+    ASSERT_EQ(copy.InsertToFileTIFF(fFile), 2);
+    fIO.LoadFromFileTIFF(fFile);
+    ASSERT_EQ(fIO.PXBitmap()->PixelFormat(), px1g);
+    const auto before = peak();
+    EXPECT_EQ(fIO.ReplaceFileTIFF(fFile), 2);
+    EXPECT_LT(peak() - before, 400) << "in colour it would take 1200";
 }
 
 TEST_F(TiffPages, LoseTheirColouredCopiesWhenTheyBecomeGrey) {

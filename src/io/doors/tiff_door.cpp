@@ -1,4 +1,8 @@
 // TIFF files: loading, saving, and changing single pages.
+#include <algorithm>
+
+#include <QHashFunctions>
+
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
@@ -69,6 +73,20 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
     return RunWork(pxftBeforeOther, [&] { pages = InsertPicture(*this, stream); }) ? pages : 0;
 }
 
+// Made in strips: in colour, a large fax would take 24 times its room.
+static size_t HashInColor(const TPXBitmap& picture, bool isDeep) {
+    constexpr int StripHeight = 256;
+    size_t hash = 0;
+    for (int top = 0; top < picture.Height(); top += StripHeight) {
+        TPXBitmap strip;
+        strip.AssignRect(
+            picture, {0, top, picture.Width() - 1, std::min(top + StripHeight, picture.Height()) - 1}, false);
+        strip.SetPixelFormat(isDeep ? px48RGB : px24RGB);
+        hash = qHashMulti(hash, HashOfLook(strip));
+    }
+    return hash;
+}
+
 // Whether that page of the file has the component's picture.
 static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
     return PeekStream(file, false, [&] {
@@ -76,20 +94,17 @@ static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
         TPixolanIO reader(page);
         reader.AssignParams(io);
         reader.Params().SetImageIndex(index);
-        const TPXPixelFormat format = io.PXBitmap()->PixelFormat();
+        const TPXBitmap& picture = *io.PXBitmap();
+        const TPXPixelFormat format = picture.PixelFormat();
         const bool isDeep = format == px16g || format == px48RGB;
         reader.SetNativePixelFormat(isDeep);
         reader.LoadFromStream(file, ioTIFF);
         if (reader.Aborting())
             return false;
-        // Both in colour, or a picture that was made grey would seem unchanged.
-        const auto lookInColor = [&] {
-            page.SetPixelFormat(isDeep ? px48RGB : px24RGB);
-            return HashOfLook(page);
-        };
-        const size_t before = lookInColor();
-        page.Assign(*io.PXBitmap());
-        return lookInColor() == before;
+        if (page.PixelFormat() == format)
+            return HashOfLook(page) == HashOfLook(picture);
+        // In the format of a picture that was made grey, the page would look the same.
+        return HashInColor(page, isDeep) == HashInColor(picture, isDeep);
     });
 }
 
