@@ -259,6 +259,32 @@ TEST_F(LayerStack, AnAngleWithAShortArmKeepsItsFigureAndItsPlace) {
     }
 }
 
+TEST_F(LayerStack, TheFigureOfAnAngleIsThatOfItsArmsHoweverLittleItIsStretched) {
+    view.Assign(TPXBitmap(200, 200, clWhite));
+    auto& angle = static_cast<TPXAngleLayer&>(view.GetLayer(view.LayersAdd(pxlkAngle, 20, 20, 60, 60)));
+    angle.SetPoints(TPXAnglePoints{TPoint{100, 100}, {40, 100}, {100, 40}}, pxpbBitmap);
+    const auto expectArms = [&](double atLeast) {
+        const double arms = std::remainder(angle.EndAngle() - angle.StartAngle(), 360);
+        EXPECT_NEAR(angle.SweepAngle(), std::abs(arms), 0.05);
+        EXPECT_GT(angle.SweepAngle(), atLeast);
+    };
+    view.SetLayersCurrent(0);
+    for (const int height : {208, 216, 224, 232})
+        view.Proc().Resample(200, height, rfTriangle);
+    expectArms(48);
+
+    AddTile({20, 150, 120, 190}, clTeal);
+    view.SetLayersSelectedList({1, 2});
+    view.SetLayersCurrentEx(2, true, false, true);
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    Shown();
+    for (int i = 0; i < 6; ++i) {
+        const TPoint grip = Grip(pxBottomSide);
+        Drag({grip, {grip.X, grip.Y + 5}});
+    }
+    expectArms(50);
+}
+
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {
     AddTile({0, 0, 320, 240}, 0xE0FFFF);
     AddEveryKind();

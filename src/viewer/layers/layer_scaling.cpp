@@ -12,7 +12,6 @@
 #include "layers/model/layer_look.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rtf/rtf.h"
-#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -127,7 +126,9 @@ void StretchTurned(TPXLayer& picture, TDPoint from, TDPoint to) {
 struct TScaling {
     double Across, Down;
     TDPoint From, To; // a point, and where it comes to
+    bool IsRounded = false;
 
+    bool KeepsAngles() const { return IsRounded || std::abs(Across / Down - 1) < 1e-9; }
     TDPoint Exact(TDPoint point) const {
         return {To.X + (point.X - From.X) * Across, To.Y + (point.Y - From.Y) * Down};
     }
@@ -156,10 +157,8 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
         for (TDPoint& point : points)
             point = scaled.Exact(point);
         ScaleDetails(layer, before, factor);
-        // A picture's width and height are rounded, and the label tells tenths of a degree.
-        const bool isStretched = std::max(scaled.Across / scaled.Down, scaled.Down / scaled.Across) >=
-                                 TIOParams::NoticedPixelHeight;
-        angle->SetPointsD(points, isStretched ? std::nullopt : std::optional(angleBefore.SweepAngle()));
+        angle->SetPointsD(points,
+                          scaled.KeepsAngles() ? std::optional(angleBefore.SweepAngle()) : std::nullopt);
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
@@ -183,8 +182,8 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
 
 }
 
-void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about) {
-    ScaleLayer(layer, layer, {across, down, about, about});
+void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about, bool isRounded) {
+    ScaleLayer(layer, layer, {across, down, about, about, isRounded});
 }
 
 std::shared_ptr<TPXLayer> CopyToScaleFrom(TPXLayer& layer) {

@@ -11,8 +11,9 @@ class TPXLayer;
 
 // Its size, its distance from the point `about`, and all else that it measures in pixels of the picture:
 // lines, fonts and effects, which keep their proportions. A picture is shown larger or smaller, and keeps its
-// pixels.
-void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about);
+// pixels. With `isRounded`, the factors differ only because a picture has whole pixels: measured angles keep
+// their figures.
+void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about, bool isRounded = false);
 
 // A layer as it is now, without its pixels.
 std::shared_ptr<TPXLayer> CopyToScaleFrom(TPXLayer& layer);

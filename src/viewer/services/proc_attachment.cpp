@@ -165,12 +165,15 @@ public:
         if (!layer || resized.Index() != 0 || isEmpty)
             return;
         const double across = layer->Width() / before.X, down = layer->Height() / before.Y;
+        // The shorter side is within a pixel of what the longer one's factor gives.
+        const bool isRounded =
+            std::abs(layer->Width() * before.Y - layer->Height() * before.X) < std::max(before.X, before.Y);
         bool isMeasured = false;
         for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             isMeasured |= each.IsRuler() && each.RulerUnits() != pxuPixels;
             const bool wasUponIt = IsUpon(each, whole);
-            ScaleLayer(each, across, down, TDPoint(layer->PosX(), layer->PosY()));
+            ScaleLayer(each, across, down, TDPoint(layer->PosX(), layer->PosY()), isRounded);
             if (wasUponIt) // a text may need some pixels more
                 MoveOnto(CoveredRect(*layer), each, CoveredRect(each));
             EndAtPicture(each, wasUponIt, CoveredRect(*layer));
