@@ -18,21 +18,22 @@ namespace pixolan {
 
 namespace {
 
-// One histogram for each of the levels that `levelsOf(pixel)` gives as an array.
-template <typename Pixel, size_t Levels = 256, typename LevelsOf>
-auto CountLevels(const TPXBitmap& bitmap, LevelsOf levelsOf) {
-    constexpr size_t Histograms = std::tuple_size_v<decltype(levelsOf(Pixel{}))>;
-    using TCounts = std::array<std::array<int64_t, Levels>, Histograms>;
-    TCounts all{};
+// One histogram for each of the levels that `rule(pixel)` gives as an array.
+template <typename Pixel, size_t Levels = 256, typename Rule>
+auto CountLevels(const TPXBitmap& bitmap, Rule rule) {
+    constexpr size_t Histograms = std::tuple_size_v<decltype(rule(Pixel{}))>;
+    using TCounts = std::vector<std::array<int64_t, Levels>>; // half a megabyte for 16 bits
+    TCounts all(Histograms);
     auto countRow = [&](TCounts& counts, int y) {
+        counts.resize(Histograms);
         for (const Pixel& pixel : PixelsOf<Pixel>(bitmap, y)) {
-            const auto levels = levelsOf(pixel);
+            const auto levels = rule(pixel);
             for (size_t i = 0; i < levels.size(); ++i)
                 ++counts[i][size_t(levels[i])];
         }
     };
     for (const TCounts& part : GatherRows<TCounts>(WholeBitmap(bitmap), countRow))
-        for (size_t i = 0; i < all.size(); ++i)
+        for (size_t i = 0; i < part.size(); ++i)
             std::transform(part[i].begin(), part[i].end(), all[i].begin(), all[i].begin(), std::plus());
     return all;
 }
@@ -154,7 +155,7 @@ TByteTable PartialEqualization(const TLevelCounts& counts, double amount) {
     });
 }
 
-std::array<TLevelCounts, 2> CountSaturationsAndValues(const TPXBitmap& bitmap) {
+std::vector<TLevelCounts> CountSaturationsAndValues(const TPXBitmap& bitmap) {
     return CountLevels<TRGB>(bitmap, [](TRGB color) {
         const THSV hsv = RGBToHSVBytes(color);
         return std::array{hsv.S, hsv.V};
@@ -172,7 +173,7 @@ void MapSaturationAndValue(TPXBitmap& bitmap, const TByteTable& saturations, con
 // ---- Matching ----
 
 // Of the high bytes of blue, green and red.
-std::array<TLevelCounts, 3> CountChannels(const TPXBitmap& bitmap) {
+std::vector<TLevelCounts> CountChannels(const TPXBitmap& bitmap) {
     if (bitmap.PixelFormat() == px48RGB)
         return CountLevels<TRGB48>(bitmap, [](TRGB48 c) { return std::array{c.b >> 8, c.g >> 8, c.r >> 8}; });
     return CountLevels<TRGB>(bitmap, [](TRGB c) { return std::array{c.b, c.g, c.r}; });
