@@ -463,6 +463,15 @@ TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
         EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
         EXPECT_EQ(Picture().Pixels(120, 150), (clips ? before->Pixels(120, 150) : TRGB{255, 0, 0}));
     }
+    // Where there is nothing at all to copy, there is nothing to undo or to save.
+    view.Assign(*before);
+    view.SetModified(false);
+    const int steps = view.Proc().UndoCount();
+    clone.SetSourceOffset({-1000, 0});
+    Drag({{250, 150}, {100, 150}});
+    EXPECT_TRUE(Picture().Equals(*before));
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(view.Proc().UndoCount(), steps);
 }
 
 namespace {

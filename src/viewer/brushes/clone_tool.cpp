@@ -75,6 +75,13 @@ bool TPXCloneToolInteraction::EndCloning(bool deselectAfter) {
     return changed;
 }
 
+TRect TPXCloneToolInteraction::OverlayAreaFor(const TRect& wanted) const {
+    TRect source = wanted;
+    source.Offset(fCloneSourceOffset.X, fCloneSourceOffset.Y);
+    const bool paintsNothing = ClipToBounds && Intersection(source, fStroke->PictureRect).IsEmpty();
+    return paintsNothing ? TRect() : TPXCursorToolInteraction::OverlayAreaFor(wanted);
+}
+
 void TPXCloneToolInteraction::PaintDab(const TRect& dab) {
     TRect source = dab;
     source.Offset(fCloneSourceOffset.X, fCloneSourceOffset.Y);

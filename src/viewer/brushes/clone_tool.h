@@ -40,6 +40,7 @@ protected:
     std::pair<TMsgLanguageWords, TPXOperation> UndoName() const override {
         return {PXMsg_CloneBrushTool, pxopCloneBrush};
     }
+    TRect OverlayAreaFor(const TRect& wanted) const override;
     void PaintDab(const TRect& dab) override;
 
 private:

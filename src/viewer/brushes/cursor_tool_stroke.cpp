@@ -116,7 +116,7 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     const TRect touched = BoxAround(DabAt(from, size), DabAt(to, size, dabbing.Enlargement));
 
     const TControlScope own = OwnChanges();
-    if (fUndoPending && !Intersection(touched, picture).IsEmpty()) {
+    if (fUndoPending && !Intersection(touched, picture).IsEmpty() && !OverlayAreaFor(touched).IsEmpty()) {
         SaveUndoStep();
         if (!StrokeHasItsPicture())
             return {};
