@@ -278,14 +278,20 @@ void TPixolanView::PictureLoaded() {
         TellImageChange(0);
 }
 
-void TPixolanView::TellImageChange(int changeSource) {
+void TPixolanView::PictureGone() {
+    if (!fDestroying && !fInteractionList.ImageChangedExclusive(0))
+        TellImageChange(0, false);
+}
+
+void TPixolanView::TellImageChange(int changeSource, bool hasPicture) {
     if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != 3)
         chain->Reset(changeSource == 0);
     if (changeSource == 0 && !fPlaying)
         fTempDisableAutoFit = false;
     // Layers come and go above the pixel of a new view, too.
     constexpr int LayersChanged = 3;
-    const bool isPicture = changeSource < LayersChanged || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1;
+    const bool isPicture =
+        hasPicture && (changeSource < LayersChanged || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
     if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
         fImageHasContent = true;
     Fire(OnImageChange, *this);

@@ -169,6 +169,7 @@ public:
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(0); }
     void PictureLoaded() override;
+    void PictureGone(); // the same, where none has come in its place
     std::function<void(TPixolanView&)> OnImageChange;
     std::function<void(TPixolanView&, int changeSource)> OnImageChangeEx;
 
@@ -1318,7 +1319,7 @@ private:
     // Undo
     size_t ContentHash();
     void NoteSaved();
-    void TellImageChange(int changeSource);
+    void TellImageChange(int changeSource, bool hasPicture = true);
 
     // Services
     void StartFrameTimer(int spent = 0);

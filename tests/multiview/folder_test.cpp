@@ -368,6 +368,35 @@ TEST_F(FolderView, AClickBringsTheViewerBackFromAnotherFile) {
     EXPECT_TRUE(shows(10));
 }
 
+TEST_F(FolderView, AViewerThatShowsNothingOfTheGridHasNoPicture) {
+    TPixolanView viewer;
+    bool heard = true;
+    viewer.OnImageChange = [&](TPixolanView&) { heard = viewer.HasPicture(); };
+    const auto expect = [&](bool hasPicture) {
+        EXPECT_EQ(viewer.HasPicture(), hasPicture);
+        EXPECT_EQ(viewer.IsEmpty(), !hasPicture);
+        EXPECT_EQ(heard, hasPicture);
+        const QString copy = folder.filePath("copies/copy.png");
+        EXPECT_EQ(SavePicture(viewer, copy), hasPicture);
+        EXPECT_EQ(QFile::remove(copy), hasPicture);
+    };
+    QDir(folder.path()).mkdir("copies");
+    const QString name = Save("a.png", 10, 1, 1);
+    WriteText("damaged.png");
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    expect(false);
+    for (int round = 0; round < 2; ++round) {
+        view.SetSelectedImage(view.FilenameToIndex(folder.filePath("damaged.png")));
+        expect(false);
+        view.SetSelectedImage(view.FilenameToIndex(name));
+        expect(true);
+    }
+    QFile::remove(name);
+    view.RefreshFileList();
+    expect(false);
+}
+
 TEST_F(FolderView, WorkWhoseSaveFailsStaysInTheViewer) {
     Save("a.png", 10);
     Save("b.png", 20);

@@ -14,6 +14,7 @@
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
+#include "layers/model/layer_look.h"
 #include "platform/controls/application.h"
 #include "platform/files/native_names.h"
 #include "platform/files/streams.h"
@@ -220,13 +221,14 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
 
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params, const TFileStamp& readFrom,
                  bool isPartial) {
+    const bool isEmpty = picture.IsEmpty();
     view.IO().WaitThreads(false);
     if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
         document->Close();
     {
         const TControlScope lock = view.LockedUpdate();
         view.BeginDocument();
-        if (picture.IsEmpty()) {
+        if (isEmpty) {
             view.ClearAll();
         } else {
             picture.SwitchTo(*view.PXBitmap());
@@ -246,7 +248,7 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
         view.SetModified(false);
     }
     view.UpdateAfterIO();
-    view.PictureLoaded();
+    isEmpty ? view.PictureGone() : view.PictureLoaded();
 }
 
 QString NameAfterMove(const QString& fileName, const QString& oldName, const QString& newName) {
@@ -322,6 +324,15 @@ static void SavePage(TPixolanView& view, const std::function<void(TPixolanIO&)>&
     });
 }
 
+static void RefuseToSaveNothing(TPixolanView& view, const QString& fileName) {
+    TPixolanIO& io = view.IO();
+    io.SaveView([&] {
+        io.AwaitsSave = false; // nothing can be lost
+        ReportFailureReason(fileName + ": there is no picture to write");
+        io.SetAborting(true);
+    });
+}
+
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, TFileWorkEnded ended) {
     view.IO().WaitThreads(false);
     view.FinishEditing();
@@ -341,13 +352,16 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const bool holdsAll = !document && !isCopy && (merges || asLayers);
     // Else the view's component has taken the new name.
     const bool setsName = merges && !IsFlat(view);
+    const bool isEmpty = merges && !document && !hasLayers && IsEmptyBackground(view.GetLayer(0));
 
     const auto work = [&] {
         const auto save = [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); };
         // Before what is next in line gives the view another name, its own must be back.
         const TControlScope atOnce =
             view.IO().Temporarily(view.IO().AsyncMode, view.IO().AsyncMode && !isCopy);
-        if (!merges)
+        if (isEmpty)
+            RefuseToSaveNothing(view, fileName);
+        else if (!merges)
             save(view.IO());
         else if (document && isCopy)
             SavePage(view, save);

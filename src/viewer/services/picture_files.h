@@ -54,7 +54,8 @@ void ForgetStepsToOtherFile(TPixolanView& view);
 // What is being typed or drawn is taken over first. Files that hold layers get them; in others stands what
 // the view shows, whichever layer is the current one. `Modified` is cleared when all of it has been written.
 // The view keeps its document's name when the new file holds less, as any other does beside a layers file.
-// Without `mergeLayers` those other files get the current layer's picture alone.
+// Without `mergeLayers` those other files get the current layer's picture alone. A view without a picture
+// can only be saved as layers.
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers = true,
                  TFileWorkEnded ended = {});
 
