@@ -397,6 +397,7 @@ private:
     void FindEntryOfViewer();
     bool ViewerHasSelected() const;
     bool ViewerHasOtherFile();
+    bool IsViewerEmptied();
     bool ViewerHasSavedEdits(int idx) const;
     void TakeWhatViewerSaved();
     int Added(int idx);
@@ -509,7 +510,7 @@ private:
     QPointer<TPXView> fViewer;
     TCellRef fViewerCell;
     uint64_t fViewerShows = 0; // its serial number
-    uint64_t fViewerTook = 0;  // the one that it had when the viewer got its picture
+    uint64_t fViewerTook = 0;  // the one that it had when the viewer got its picture; 0: there was none
     void* fViewerSubscription = nullptr;
     TTimer fViewerTimer;
     bool fViewerWaits = false; // for a handler that hears of the selection

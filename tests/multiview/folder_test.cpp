@@ -397,6 +397,35 @@ TEST_F(FolderView, AViewerThatShowsNothingOfTheGridHasNoPicture) {
     expect(false);
 }
 
+TEST_F(FolderView, AClickShowsAPictureAgainThatTheProgramHasTakenAway) {
+    TPixolanView viewer;
+    const auto shows = [&](int number) {
+        return WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == number; });
+    };
+    Save("a.png", 10);
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    for (const auto& [takeAway, isChange] :
+         {std::pair(&TPixolanView::ResetState, false), {&TPixolanView::ClearAll, true}})
+        for (const bool deselects : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isChange << deselects);
+            Click(0);
+            ASSERT_TRUE(shows(10));
+            viewer.Proc().Negative();
+            ASSERT_TRUE(SavePicture(viewer, Save("a.png", 10)));
+            (viewer.*takeAway)();
+            EXPECT_EQ(viewer.Modified(), isChange);
+            if (deselects)
+                view.Deselect();
+            view.Update(); // nobody has asked for it
+            EXPECT_TRUE(viewer.IsEmpty());
+            Click(0);
+            EXPECT_TRUE(shows(245));
+            Save("a.png", 10);
+            view.RefreshFileList();
+        }
+}
+
 TEST_F(FolderView, WorkWhoseSaveFailsStaysInTheViewer) {
     Save("a.png", 10);
     Save("b.png", 20);

@@ -164,6 +164,13 @@ bool TPXCustomMView::ViewerHasOtherFile() {
     return given && !io->Params().Filename.isEmpty() && io->Params().Filename != given->Filename;
 }
 
+// The program has taken away the picture that it was given: neither a file nor a layer is left.
+bool TPXCustomMView::IsViewerEmptied() {
+    TPixolanView* viewer = AttachedPixolanView();
+    return ViewerHasSelected() && fViewerTook != 0 && !viewer->HasPicture() && viewer->LayersCount() == 1 &&
+           viewer->IO().Params().Filename.isEmpty();
+}
+
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     fViewerTimer.SetEnabled(false);
     if (!fViewer || (fViewerKeeps && (!force || IsViewerModified())) || (fViewerWaits && !force))
@@ -203,6 +210,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     TPXBitmap picture;
     bool isPartial = false;
     TFileStamp readFrom;
+    fViewerTook = 0;
     if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {
         // An entry that was locked has a new number now. It would be loaded at the next update again, and its
         // password asked for.

@@ -79,7 +79,7 @@ void TPXCustomMView::MouseUp(TMouseButton button, TShiftState shift, int x, int 
 }
 
 bool TPXCustomMView::SelectsAnew() {
-    return MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile() ||
+    return MultiSelectedImagesCount() > 1 || fViewerKeeps || ViewerHasOtherFile() || IsViewerEmptied() ||
            (fSelectedByItself && !fViewer);
 }
 

@@ -153,7 +153,8 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
         return;
     // It shows the selected file anew when it has gone on to another one, and when the answer was not to
     // save: what was discarded would look as if the file had it.
-    if (!IsViewerModified() && (ViewerHasOtherFile() || (wasModified && ViewerHasSelected()))) {
+    if (IsViewerEmptied() ||
+        (!IsViewerModified() && (ViewerHasOtherFile() || (wasModified && ViewerHasSelected())))) {
         fViewerCell.reset();
         fViewerShows = 0;
     }

@@ -155,6 +155,7 @@ void TPixolanView::ResetState() {
     Proc().ForgetSteps();
     if (!fLegacyBitmap)
         fPXBitmap->SetLocation(pxMemory);
+    SetModified(false);
 }
 
 void TPixolanView::MoveContentTo(TPixolanView& destination) {
