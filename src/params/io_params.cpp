@@ -108,11 +108,16 @@ void TIOParams::PutDpiIntoExif() {
     fYResolution = ExactDpiY();
 }
 
+bool TIOParams::IsOfMicroscope() const {
+    constexpr int MostOfScanners = 10'000;
+    return fDpiX / (fPictureOfDpi ? fPictureOfDpi->DpiGrowth.X : 1) > MostOfScanners;
+}
+
 QSizeF TIOParams::InchesOf(TSize pixels) const {
-    // Beyond that it is the resolution of what a microscope shows, and no paper's. Nor is that of a camera,
-    // which writes 72 for want of any.
-    constexpr int MostOfScanners = 10'000, OfCameras = 72;
-    const bool isNoPapers = fDpiX > MostOfScanners || (fDpiX == OfCameras && !EXIF_Make.isEmpty());
+    // What a microscope shows has no size on paper. Nor has the picture of a camera, which writes 72 for want
+    // of any.
+    constexpr int OfCameras = 72;
+    const bool isNoPapers = IsOfMicroscope() || (fDpiX == OfCameras && !EXIF_Make.isEmpty());
     const double perInch = isNoPapers ? PXGlobalSettings().DefaultDpiX() : std::max(fDpiX, 1);
     return {pixels.Width / perInch, pixels.Height * PixelHeight() / perInch};
 }

@@ -642,16 +642,44 @@ TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
     }
 }
 
+TEST_F(UndoSteps, APictureOfAMicroscopeIsAsLongAfterEveryResize) {
+    constexpr double OfMicroscope = 25'400, OfPaper = 1200;
+    for (const double dpi : {OfMicroscope, OfPaper}) {
+        view.Assign(TPXBitmap(640, 512, clWhite));
+        view.IO().Params().SetExactDpi(dpi, dpi);
+        view.Proc().ClearAllUndo();
+        const auto expect = [&](int width) {
+            ASSERT_EQ(view.PXBitmap_Width(), width);
+            EXPECT_NEAR(view.ExactDpi().X, dpi == OfMicroscope ? dpi * width / 640 : dpi, 1e-6);
+            if (dpi == OfMicroscope) {
+                EXPECT_GT(view.IO().Params().InchesOf({960, 960}).width(), 1) << "it is printed as a speck";
+            }
+        };
+        for (const int width : {160, 40, 320}) {
+            view.Proc().Resample(width, -1, rfLinear);
+            expect(width);
+        }
+        for (const int width : {40, 160, 640}) {
+            view.Proc().Undo();
+            expect(width);
+        }
+        view.Proc().Redo();
+        expect(160);
+    }
+}
+
 TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
     constexpr double OfMicroscope = 50'800.25; // 2 pixels a micron, and a little
+    constexpr double OfPaper = 300;
     const QTemporaryDir folder;
     const QString name = folder.filePath("cells.tif");
     for (const bool isRuler : {true, false})
         for (const bool hasExif : {false, true}) {
+            const double dpi = isRuler ? OfMicroscope : OfPaper;
             view.LayersClear(false);
             view.Assign(TPXBitmap(301, 200, clWhite));
             TIOParams& params = view.IO().Params();
-            params.SetExactDpi(OfMicroscope, OfMicroscope);
+            params.SetExactDpi(dpi, dpi);
             params.EXIF_HasEXIFData = hasExif;
             TPXLayer& bar = view.GetLayer(view.LayersAdd(pxlkLine, 50, 100, 200, 1));
             bar.SetRulerUnits(pxuMicrons);
@@ -660,10 +688,10 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
             view.Proc().ClearAllUndo();
             view.Update();
             const double length = bar.RulerValue(pxrLength);
-            ASSERT_NEAR(length, 100, 2);
+            ASSERT_NEAR(length * dpi / OfMicroscope, 100, 2);
             for (const auto& [width, height] : {std::pair(150, 100), {77, 51}, {602, 400}}) {
                 view.Proc().Resample(width, height, rfLinear);
-                EXPECT_EQ(view.ExactDpi().X == OfMicroscope, !isRuler);
+                EXPECT_EQ(view.ExactDpi().X == dpi, !isRuler);
                 if (isRuler) {
                     EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
                 }
@@ -681,13 +709,13 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
             }
             view.Proc().Undo();
             view.Proc().Undo();
-            EXPECT_NEAR(view.ExactDpi().X, OfMicroscope, 1e-6);
+            EXPECT_NEAR(view.ExactDpi().X, dpi, 1e-6);
             EXPECT_NEAR(bar.RulerValue(pxrLength), length, 1e-6);
-            view.ChangeResolution(20'000, rfLinear);
+            view.ChangeResolution(int(dpi * 0.4), rfLinear);
             if (isRuler) {
                 EXPECT_NEAR(view.GetLayer(1).RulerValue(pxrLength), length, 1e-6);
             }
             view.Proc().Undo();
-            EXPECT_NEAR(view.ExactDpi().X, OfMicroscope, 1e-6);
+            EXPECT_NEAR(view.ExactDpi().X, dpi, 1e-6);
         }
 }

@@ -68,7 +68,9 @@ public:
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
     }
-    bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1; }
+    bool LiesAmongLayers() override {
+        return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1 || IsOfMicroscope();
+    }
     // Asked anew: the view learns of a change when all is done.
     double PixelHeight() override {
         TIOParams* params = fView.CurrentLayer()->LiesAmongLayers() ? nullptr : PictureParams();
@@ -168,7 +170,7 @@ public:
         // The shorter side is within a pixel of what the longer one's factor gives.
         const bool isRounded =
             std::abs(layer->Width() * before.Y - layer->Height() * before.X) < std::max(before.X, before.Y);
-        bool isMeasured = false;
+        bool isMeasured = IsOfMicroscope();
         for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             isMeasured |= each.IsRuler() && each.RulerUnits() != pxuPixels;
@@ -178,7 +180,8 @@ public:
                 MoveOnto(CoveredRect(*layer), each, CoveredRect(each));
             EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
-        // Rulers go on telling how long things are. Who stretches a picture wants to see it stretched.
+        // Rulers and resolutions of microscopes go on telling how long things are. Who stretches a picture
+        // wants to see it stretched.
         if (!isMeasured || std::max(across / down, down / across) >= TIOParams::NoticedPixelHeight)
             return;
         TPXTurns turns = layer->Bitmap()->Turns();
@@ -251,6 +254,10 @@ private:
         return {picture.Width(), picture.Height()};
     }
     TIOParams* PictureParams() { return fView.IO().ParamsOf(*fView.GetLayer(0).Bitmap()); }
+    bool IsOfMicroscope() {
+        const TIOParams* params = PictureParams();
+        return params && params->IsOfMicroscope();
+    }
 
     // As far as there is room for that part of the layer.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
