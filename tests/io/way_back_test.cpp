@@ -141,6 +141,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         ASSERT_TRUE(io.LoadFromFile(folder.path() + stack, true)) << stack;
         io.SaveToFile(name, ioTIFF);
         EXPECT_EQ(WayBackInto(name, io), TWayBack::WholeFile) << "the picture alone, out of " << stack;
+        EXPECT_FALSE(io.InjectTIFFEXIF(folder.path() + stack, 0)) << stack;
     }
 
     TPXMultiBitmap list;

@@ -396,16 +396,16 @@ bool IsMapPosition(uint16_t tag) {
     return std::ranges::count(MapTags, tag) > 0;
 }
 
-bool HasSameMapPosition(const TIOParams& params, const QByteArray& marker) {
-    const auto positionIn = [](const QByteArray& block) {
-        std::map<uint16_t, QByteArray> position;
+bool HasSameTags(const TIOParams& params, const QByteArray& marker, bool (*areThese)(uint16_t tag)) {
+    const auto tagsIn = [&](const QByteArray& block) {
+        std::map<uint16_t, QByteArray> tags;
         if (const TTIFFTree tree = ReadBlock(block); !tree.Pages.empty())
             for (const TTIFFEntry& entry : tree.Pages[0].Entries)
-                if (IsMapPosition(entry.Tag))
-                    position[entry.Tag] = entry.Values;
-        return position;
+                if (areThese(entry.Tag))
+                    tags[entry.Tag] = entry.Values;
+        return tags;
     };
-    return positionIn(OldBlock(params)) == positionIn(marker.mid(MarkerHeaderSize));
+    return tagsIn(OldBlock(params)) == tagsIn(marker.mid(MarkerHeaderSize));
 }
 
 QByteArray WithMapPosition(const QByteArray& block, const QByteArray& file) {

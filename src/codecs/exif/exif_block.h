@@ -22,8 +22,8 @@ bool BelongsToPicture(uint16_t tag);
 bool IsMapPosition(uint16_t tag);
 // How large an electron microscope shows what it sees, which holds until the picture is resized.
 bool IsMicroscopeScale(uint16_t tag);
-// Whether the picture with this EXIF marker lies where that of the parameters does, or both on no map.
-bool HasSameMapPosition(const TIOParams& params, const QByteArray& marker);
+// Whether these tags say the same of the picture with this EXIF marker as of that of the parameters.
+bool HasSameTags(const TIOParams& params, const QByteArray& marker, bool (*areThese)(uint16_t tag));
 
 // JPEG 2000 files have the position in a TIFF file of one pixel. These put it into a block, and take it out
 // of one; the answer is empty when there is none.

@@ -244,8 +244,9 @@ bool DropPreviews(TStream& input, TStream& output, TProgressRec& progress) {
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
         const auto old = std::ranges::find_if(pieces, IsExif);
-        params.EXIF_IsOffMap =
-            !HasSameMapPosition(params, old == pieces.end() ? QByteArray() : old->Payload());
+        const QByteArray marker = old == pieces.end() ? QByteArray() : old->Payload();
+        params.EXIF_IsOffMap = !HasSameTags(params, marker, IsMapPosition);
+        params.EXIF_IsOffScale = !HasSameTags(params, marker, IsMicroscopeScale);
         ReplaceExif(pieces, HasExifToWrite(params) ? BuildExifMarker(params) : QByteArray());
     });
 }

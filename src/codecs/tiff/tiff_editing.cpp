@@ -12,8 +12,11 @@
 
 namespace pixolan {
 
-// The stream must live, unchanged, as long as the tree does.
+// The stream must live, unchanged, as long as the tree does. None of a file that would lose more than the
+// tree has.
 static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
+    if (HasMoreThanTIFFPages(stream))
+        return {};
     return ReadTIFFTree(std::make_shared<TShiftedStream>(stream, stream.Position()));
 }
 
@@ -125,10 +128,10 @@ void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian)
 static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, int pageIndex) {
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
     if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size())) {
-        ReportFailureReason("TIFF: the file is damaged, or has no such page");
+        ReportFailureReason("TIFF: the file is damaged, has no such page, or holds more than its pages");
         return false;
     }
-    params.EXIF_IsOffMap = true; // this picture may lie elsewhere
+    params.EXIF_IsOffMap = params.EXIF_IsOffScale = true; // where this picture lies, its own tags tell
     PutEXIFIntoPage(tree->Pages[size_t(pageIndex)], params, tree->LittleEndian);
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;

@@ -40,7 +40,7 @@ public:
     // The picture that is written doesn't lie where the block has it on a map. That position stays in the
     // block: an undo may bring the picture back to its place.
     bool EXIF_IsOffMap = false;
-    // The same where it was resized, and the block has the size of a pixel under a microscope.
+    // Nor has it the size under a microscope that the block tells: it was resized.
     bool EXIF_IsOffScale = false;
 
     QByteArray EXIF_ImageDescription;
