@@ -167,7 +167,7 @@ bool TPXCustomMView::ViewerHasOtherFile() {
 // The program has taken away the picture that it was given: neither a file nor a layer is left.
 bool TPXCustomMView::IsViewerEmptied() {
     TPixolanView* viewer = AttachedPixolanView();
-    return ViewerHasSelected() && fViewerTook != 0 && !viewer->HasPicture() && viewer->LayersCount() == 1 &&
+    return ViewerHasSelected() && fViewerTook != 0 && viewer->IsEmpty(true) && viewer->LayersCount() == 1 &&
            viewer->IO().Params().Filename.isEmpty();
 }
 
