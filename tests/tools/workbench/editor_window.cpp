@@ -128,6 +128,7 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.SetAutoShrink(true);
     view.IO().Params().PSD_LoadLayers = true;
     view.IO().Params().TIFF_Compression = ioTIFF_LZW; // of new files
+    view.IO().Params().PNG_Filter = ioPNG_FILTER_ALL; // photographs take half the room
     ChoosePdfPages();
     // The background is a layer too, but its menu is that of the picture.
     view.OnContextPopup = [&view](auto&&...) {
@@ -480,20 +481,21 @@ static bool ClipboardHasOnlyWords(TPixolanView& view) {
 
 // Upon the picture, as if the user had written them there.
 static void PasteWords(TPixolanView& view) {
-    const auto paste = [&] {
-        if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()))
-            editor->PasteFromClipboard();
-    };
-    if (view.TextEditingLayer() >= 0)
-        return paste();
+    const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
+    if (view.TextEditingLayer() >= 0) {
+        if (editor())
+            editor()->PasteFromClipboard();
+        return;
+    }
     view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
     TPixolanViewTextLayersAdd newText;
     newText.SetPixolanView(&view);
     newText.Execute();
     const TControlScope oneStep = WithoutAutoUndo(view);
     view.LayersActivateTextEditor(view.LayersCurrent());
-    paste();
-    view.LayersCancelEditor(true); // so Escape takes back what is typed from now on, and not these words
+    if (editor())
+        editor()->PasteAsPlainText(); // as large as the picture needs it, not as its page had it
+    view.LayersCancelEditor(true);    // so Escape takes back what is typed from now on, and not these words
     view.LayersActivateTextEditor(view.LayersCurrent());
 }
 
