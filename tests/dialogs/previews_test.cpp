@@ -122,6 +122,17 @@ TEST_F(EffectEditor, ConfirmingWhatNobodyHasTouchedIsNoChange) {
     }
 }
 
+TEST_F(EffectEditor, AResizedPictureIsAsWideAsWasTyped) {
+    view.Assign(TPXBitmap(300, 200, clRed));
+    Edit({peResize}, [](TfPreviews& form) {
+        Find<QSpinBox>(form).setValue(100);
+        auto& height = Find<QSpinBox>(form, 1);
+        emit height.valueChanged(height.value()); // as Enter does there
+        form.accept();
+    });
+    EXPECT_EQ(picture.Width(), 100);
+}
+
 TEST_F(EffectEditor, SharpeningTooFineForTheReducedCopyShowsAtActualSize) {
     const TPXBitmap original = Scene(2600, 400);
     view.Assign(original);

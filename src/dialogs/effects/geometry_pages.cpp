@@ -127,11 +127,14 @@ public:
         const auto other = [this](const QSpinBox* side) {
             return Effect().Resize_MaintainAspectRatio ? -1 : side->value();
         };
+        // Enter tells of a box's value once more, also where that has followed the other side.
         connect(width, &QSpinBox::valueChanged, this, [=, this](int value) {
-            SetSize({value, other(height)});
+            if (value != ResizedSize(Effect(), SourceSize()).Width)
+                SetSize({value, other(height)});
         });
         connect(height, &QSpinBox::valueChanged, this, [=, this](int value) {
-            SetSize({other(width), value});
+            if (value != ResizedSize(Effect(), SourceSize()).Height)
+                SetSize({other(width), value});
         });
         connect(percent, &QDoubleSpinBox::valueChanged, this, [=, this](double value) {
             SetSize({ClampInt(RoundCoordinate(Source().Width() * value / 100), 1, LongestSide), -1});
