@@ -130,6 +130,23 @@ TEST_F(Grid, AClickOnWhatWasSelectedByItselfIsHeard) {
     EXPECT_EQ(heard, 2);
 }
 
+TEST_F(Grid, AClickLeavesWhatTheUserCanUndoInTheViewer) {
+    view.AppendImage(TPXBitmap(80, 80, TColor(0x0A0A0A)));
+    TPixolanView viewer;
+    viewer.Proc().SetAutoUndo(true);
+    view.SetAttachedPixolanView(&viewer);
+    Click(0);
+    ASSERT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == 10; }));
+    viewer.Proc().Negative();
+    ASSERT_TRUE(viewer.Proc().CutToClipboard(pxcpFullImage));
+    ASSERT_TRUE(viewer.IsEmpty());
+    Click(0);
+    view.UpdateAttachedPixolanView(false); // as its timer does in a moment
+    ASSERT_TRUE(viewer.Proc().CanUndo());
+    viewer.Proc().Undo();
+    EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
+}
+
 TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
     Shell(folder.path(), R"(
         convert -size 400x400 -seed 1 plasma: photo.jpg

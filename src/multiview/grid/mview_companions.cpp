@@ -164,11 +164,13 @@ bool TPXCustomMView::ViewerHasOtherFile() {
     return given && !io->Params().Filename.isEmpty() && io->Params().Filename != given->Filename;
 }
 
-// The program has taken away the picture that it was given: neither a file nor a layer is left.
+// The program has taken away the picture that it was given: neither a file nor a layer is left. An entry
+// without a file may have been emptied by the user, who can undo that.
 bool TPXCustomMView::IsViewerEmptied() {
     TPixolanView* viewer = AttachedPixolanView();
     return ViewerHasSelected() && fViewerTook != 0 && viewer->IsEmpty(true) && viewer->LayersCount() == 1 &&
-           viewer->IO().Params().Filename.isEmpty();
+           viewer->IO().Params().Filename.isEmpty() &&
+           (!viewer->Modified() || !ImageFileName(SelectedImage()).isEmpty());
 }
 
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {

@@ -39,7 +39,10 @@ TPXCustomMView::TPXCustomMView(QWidget* parent)
         RequestThumbnails();
     };
     fViewerTimer.SetInterval(1);
-    fViewerTimer.OnTimer = [this] { UpdateAttachedPixolanView(false); };
+    fViewerTimer.OnTimer = [this] {
+        fViewerTimer.SetEnabled(false);
+        UpdateAttachedPixolanView(false);
+    };
     FontsChanged();
 }
 
