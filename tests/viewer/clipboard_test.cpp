@@ -128,7 +128,7 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
     piece.AlphaChannel()->Fill(51);
     piece.AlphaChannel()->FillRect(0, 0, 1, 3, 0);
     piece.CopyToClipboard();
-    for (const TPXPixelFormat format : {px24RGB, px8g}) {
+    for (const TPXPixelFormat format : {px24RGB, px8g, px8p, px16g, px48RGB}) {
         SCOPED_TRACE(int(format));
         TPixolanView view;
         TPXBitmap& image = *view.GetPXBitmap();
@@ -142,7 +142,8 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
         ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));
         for (const auto& [x, y, level, alpha] :
              {std::tuple(3, 3, 255, 255), {5, 3, 204, 255}, {19, 11, 204, 255}, {21, 11, 0, 51}}) {
-            EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
+            if (format != px8p) // which has white alone
+                EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
             EXPECT_EQ(image.Alpha(x, y), alpha) << x;
         }
     }

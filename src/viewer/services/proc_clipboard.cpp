@@ -226,14 +226,16 @@ bool TPixolanProc::DoPasteFromClipboard() {
 // The picture shines through the soft edge of a piece, and doesn't become translucent there.
 static void PutBelow(TPXBitmap& piece, const TPXBitmap& image, TPoint corner) {
     const TPXPixelFormat format = image.PixelFormat();
-    if (!IsTranslucent(piece) || (format != px24RGB && format != px8g))
+    constexpr TPXPixelFormats ThatShineThrough{px24RGB, px8g, px8p, px16g, px48RGB};
+    if (!IsTranslucent(piece) || !ThatShineThrough.Has(format))
         return;
     TPXBitmap both(image, {corner.X, corner.Y, corner.X + piece.Width() - 1, corner.Y + piece.Height() - 1});
     both.SetPixelFormat(px24RGB);
     piece.SetPixelFormat(px24RGB);
     both.MergeWithAlpha(piece, 0, 0);
     both.AlphaChannel()->SyncFull();
-    both.SetPixelFormat(format);
+    if (format != px8p) // whose palette the piece gets when it is put in
+        both.SetPixelFormat(format);
     piece.Swap(both);
 }
 
