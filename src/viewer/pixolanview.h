@@ -849,6 +849,7 @@ public:
     const TUndoRedoEvent& OnUndoRedo() const { return fOnUndoRedo; }
     void SetOnUndoRedo(TUndoRedoEvent handler);
     void DoIONotify(TPXIOWorkType workType) override;
+    // With `AsyncLoading` too late to save what the view has had: whoever asks for that gets the new picture.
     std::function<void(TPixolanView&)> OnBeforeLoadImage;
     std::function<void(TPixolanView&)> OnImageLoaded;
     std::function<void(TPixolanIO&, TPXIOWorkType)> OnIONotify;
