@@ -140,7 +140,8 @@ public:
     void SetFileDpi(double xRes, double yRes);
     // The EXIF data take over the picture's own, for files that have no other place for it.
     void PutDpiIntoExif();
-    // It was beyond any scanner's before the picture was resized: it measures what is shown, and no paper.
+    // The resolution was beyond any scanner's before the picture was resized: it measures what is shown, and
+    // no paper.
     bool IsOfMicroscope() const;
     // The size on paper. The pixels of a fax are higher than wide.
     QSizeF InchesOf(TSize pixels) const;

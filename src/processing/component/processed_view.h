@@ -75,8 +75,8 @@ public:
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
     // Other layers lie on the picture or below it, or it is shown resized, turned or mirrored, or with pixels
-    // that aren't square, or it comes from a microscope. The next three put all layers in place, and leave it
-    // to their caller to update the view.
+    // that aren't square, or it comes from a microscope, whose resolution follows the pixels. The next three
+    // put all layers in place, and leave it to their caller to update the view.
     virtual bool LiesAmongLayers() { return false; }
     // By the width, of a fax that nothing lies on: whatever does has made its pixels square.
     virtual double PixelHeight() { return 1; }

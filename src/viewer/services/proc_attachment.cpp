@@ -130,19 +130,8 @@ public:
         // where it is cut.
         layer->MoveTo(0, 0);
         const TDPoint shown = layer->BitmapToPicture({});
-        if (rotation != 0) { // as if all were turned about the frame's middle first, and then cut
-            const TDPoint center =
-                layer->BitmapToPicture({layer->OriginalWidth() / 2.0, layer->OriginalHeight() / 2.0});
-            const TDPoint pivot(kept.X + center.X - shown.X, kept.Y + center.Y - shown.Y);
-            const double angle = layer->Flip() == fdNone ? -rotation : rotation;
-            const TDPoint middle = RotateDPointXY(
-                {(whole.Left + whole.Right) / 2.0, (whole.Top + whole.Bottom) / 2.0}, pivot, angle);
-            const TSize size = CalcRotatedExtent(whole.Width(), whole.Height(), angle);
-            const TRect turned{0, 0, size.Width, size.Height};
-            fLayersOnTurned.Follow({.Angle = angle}, whole, turned);
-            kept = {kept.X + size.Width / 2.0 - middle.X, kept.Y + size.Height / 2.0 - middle.Y};
-            whole = turned;
-        }
+        if (rotation != 0)
+            TurnAllWithFrame(*layer, rotation, kept, whole);
         const int right = RoundCoordinate(shown.X - kept.X), down = RoundCoordinate(shown.Y - kept.Y);
         const TRect now = CoveredRect(*layer);
         TRect former = whole;
@@ -247,6 +236,21 @@ public:
     }
 
 private:
+    // As if the picture and all upon it were turned about the frame's middle first, and then cut. `cut` is
+    // what the frame has left, `corner` where the frame begins in the picture, and `whole` where that lies.
+    void TurnAllWithFrame(const TPXLayer& cut, double rotation, TDPoint& corner, TRect& whole) {
+        const TDPoint begin = cut.BitmapToPicture({}),
+                      center = cut.BitmapToPicture({cut.OriginalWidth() / 2.0, cut.OriginalHeight() / 2.0});
+        const TDPoint pivot(corner.X + center.X - begin.X, corner.Y + center.Y - begin.Y);
+        const double angle = cut.Flip() == fdNone ? -rotation : rotation;
+        const TDPoint middle = RotateDPointXY(
+            {(whole.Left + whole.Right) / 2.0, (whole.Top + whole.Bottom) / 2.0}, pivot, angle);
+        const TSize size = CalcRotatedExtent(whole.Width(), whole.Height(), angle);
+        const TRect turned{0, 0, size.Width, size.Height};
+        fLayersOnTurned.Follow({.Angle = angle}, whole, turned);
+        corner = {corner.X + size.Width / 2.0 - middle.X, corner.Y + size.Height / 2.0 - middle.Y};
+        whole = turned;
+    }
     static constexpr int Uncompressed = -2;
 
     TSize PictureSize() {
