@@ -343,6 +343,10 @@ private:
             FailToSave(name);
         if (Below(3) == 0)
             ChooseOptions();
+        if (type != "qzn" && view.LayersCount() == 1 && IsEmptyBackground(view.GetLayer(0))) {
+            EXPECT_FALSE(SavePicture(view, name)) << "all layers have been removed";
+            return;
+        }
         ASSERT_TRUE(SavePicture(view, name));
         if (!fSaved.contains(name.section('/', -1)))
             fSaved << name.section('/', -1);
