@@ -142,8 +142,9 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
         ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));
         for (const auto& [x, y, level, alpha] :
              {std::tuple(3, 3, 255, 255), {5, 3, 204, 255}, {19, 11, 204, 255}, {21, 11, 0, 51}}) {
-            if (format != px8p) // which has white alone
+            if (format != px8p) { // which has white alone
                 EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
+            }
             EXPECT_EQ(image.Alpha(x, y), alpha) << x;
         }
     }
