@@ -122,15 +122,22 @@ TEST_F(EffectEditor, ConfirmingWhatNobodyHasTouchedIsNoChange) {
     }
 }
 
-TEST_F(EffectEditor, AResizedPictureIsAsWideAsWasTyped) {
-    view.Assign(TPXBitmap(300, 200, clRed));
-    Edit({peResize}, [](TfPreviews& form) {
-        Find<QSpinBox>(form).setValue(100);
-        auto& height = Find<QSpinBox>(form, 1);
-        emit height.valueChanged(height.value()); // as Enter does there
-        form.accept();
-    });
-    EXPECT_EQ(picture.Width(), 100);
+TEST_F(EffectEditor, AResizedPictureIsAsLargeAsWasTyped) {
+    for (const auto& [keepsRatio, size] : {std::pair(true, TSize{100, 66}), {false, {100, 50}}}) {
+        view.Assign(TPXBitmap(300, 200, clRed));
+        Edit({peResize}, [&](TfPreviews& form) {
+            Find<QCheckBox>(form).setChecked(keepsRatio);
+            auto &width = Find<QSpinBox>(form), &height = Find<QSpinBox>(form, 1);
+            auto& percent = Find<QDoubleSpinBox>(form);
+            width.setValue(size.Width);
+            if (!keepsRatio)
+                height.setValue(size.Height);
+            emit height.valueChanged(height.value()); // as Enter does there
+            emit percent.valueChanged(percent.value());
+            form.accept();
+        });
+        EXPECT_EQ(TSize(picture.Width(), picture.Height()), size) << keepsRatio;
+    }
 }
 
 TEST_F(EffectEditor, SharpeningTooFineForTheReducedCopyShowsAtActualSize) {

@@ -565,6 +565,7 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     EXPECT_FALSE(isPainted(90));
     view.Proc().Undo();
     EXPECT_FALSE(isPainted(60));
+    EXPECT_FALSE(view.Modified());
 
     // Straightened, it has greys.
     view.PXBitmap()->SetPixelFormat(px8g);

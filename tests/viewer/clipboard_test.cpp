@@ -128,7 +128,7 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
     piece.AlphaChannel()->Fill(51);
     piece.AlphaChannel()->FillRect(0, 0, 1, 3, 0);
     piece.CopyToClipboard();
-    for (const TPXPixelFormat format : {px24RGB, px8g, px8p, px16g, px48RGB}) {
+    for (const TPXPixelFormat format : {px24RGB, px8g, px16g, px48RGB}) {
         SCOPED_TRACE(int(format));
         TPixolanView view;
         TPXBitmap& image = *view.GetPXBitmap();
@@ -142,12 +142,26 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
         ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));
         for (const auto& [x, y, level, alpha] :
              {std::tuple(3, 3, 255, 255), {5, 3, 204, 255}, {19, 11, 204, 255}, {21, 11, 0, 51}}) {
-            if (format != px8p) { // which has white alone
-                EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
-            }
+            EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
             EXPECT_EQ(image.Alpha(x, y), alpha) << x;
         }
     }
+}
+
+TEST(ProcClipboard, ARoundPieceOfADeepPictureKeepsItsGreys) {
+    TPixolanView view;
+    TPXBitmap& image = *view.GetPXBitmap();
+    image.Allocate(60, 20, px16g);
+    for (int x = 0; x < 60; ++x)
+        for (int y = 0; y < 20; ++y)
+            image.Row<uint16_t>(y)[x] = uint16_t(x);
+    view.Update();
+    view.SelectionBase = pxsbBitmap;
+    view.SelectEllipse(10, 10, 18, 18);
+    ASSERT_TRUE(view.Proc().SelCopyToClip());
+    view.Deselect();
+    ASSERT_TRUE(view.Proc().PointPasteFromClip(31, 1, true));
+    EXPECT_EQ(image.Row<uint16_t>(10)[40], 10);
 }
 
 TEST(ProcClipboard, TheViewsPictureTravelsInItsOwnFormat) {

@@ -137,7 +137,8 @@ public:
                 SetSize({other(width), value});
         });
         connect(percent, &QDoubleSpinBox::valueChanged, this, [=, this](double value) {
-            SetSize({ClampInt(RoundCoordinate(Source().Width() * value / 100), 1, LongestSide), -1});
+            if (value != fShownScale)
+                SetSize({ClampInt(RoundCoordinate(Source().Width() * value / 100), 1, LongestSide), -1});
         });
         OnFill([=, this] {
             const TSize size = ResizedSize(Effect(), SourceSize());
@@ -147,6 +148,7 @@ public:
                 height->setValue(size.Height);
             if (std::max(RoundCoordinate(Source().Width() * percent->value() / 100), 1) != size.Width)
                 percent->setValue(100.0 * size.Width / Source().Width());
+            fShownScale = percent->value();
         });
     }
 
@@ -157,6 +159,8 @@ private:
             effect.Resize_Height = size.Height;
         });
     }
+
+    double fShownScale = 0; // in percent
 };
 
 }

@@ -1,5 +1,6 @@
 // TPixolanProc: copying, cutting and pasting the image or its selection, and the choice between these and
 // layers.
+#include <algorithm>
 #include <atomic>
 
 #include "bitmap/mask/mask.h"
@@ -226,17 +227,27 @@ bool TPixolanProc::DoPasteFromClipboard() {
 // The picture shines through the soft edge of a piece, and doesn't become translucent there.
 static void PutBelow(TPXBitmap& piece, const TPXBitmap& image, TPoint corner) {
     const TPXPixelFormat format = image.PixelFormat();
-    constexpr TPXPixelFormats ThatShineThrough{px24RGB, px8g, px8p, px16g, px48RGB};
+    constexpr TPXPixelFormats ThatShineThrough{px24RGB, px8g, px16g, px48RGB};
     if (!IsTranslucent(piece) || !ThatShineThrough.Has(format))
         return;
+    const TPXBitmap own(piece);
     TPXBitmap both(image, {corner.X, corner.Y, corner.X + piece.Width() - 1, corner.Y + piece.Height() - 1});
     both.SetPixelFormat(px24RGB);
     piece.SetPixelFormat(px24RGB);
     both.MergeWithAlpha(piece, 0, 0);
     both.AlphaChannel()->SyncFull();
-    if (format != px8p) // whose palette the piece gets when it is put in
-        both.SetPixelFormat(format);
+    both.SetPixelFormat(format);
     piece.Swap(both);
+    if (own.PixelFormat() != format)
+        return;
+    // Only the soft edge has the 8 bits of what was mixed.
+    const int pixelSize = PixelFormatBitCount(format) / 8;
+    for (int y = 0; y < own.Height(); ++y) {
+        const uint8_t* alpha = own.AlphaChannelOpt()->Scanline(y);
+        for (int x = 0; x < own.Width(); ++x)
+            if (alpha[x] == 255)
+                std::copy_n(own.Scanline(y) + x * pixelSize, pixelSize, piece.Scanline(y) + x * pixelSize);
+    }
 }
 
 bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch) {
