@@ -33,6 +33,16 @@ protected:
         return fIO;
     }
 
+    // The component's picture, and behind it a reduced copy.
+    void SaveWithCopy(const TPXBitmap& copy) {
+        fIO.SaveToFileTIFF(fFile);
+        TPixolanIO io;
+        io.PXBitmap()->Assign(copy);
+        io.Params().TIFF_NewSubfileType = 1;
+        io.Params().SetImageIndex(1);
+        ASSERT_EQ(io.InsertToFileTIFF(fFile), 2);
+    }
+
     std::vector<int> Widths() {
         std::vector<int> widths;
         TPixolanIO io;
@@ -118,12 +128,7 @@ TEST_F(TiffPages, KeepTheirReducedCopiesInAllDepthsWhenNothingIsChanged) {
         for (int x = 0; x < 80; ++x)
             fIO.PXBitmap()->Row<TRGB48>(9)[x] = {uint16_t(700 * x), uint16_t(700 * x), uint16_t(700 * x)};
         fIO.PXBitmap()->SetPixelFormat(format);
-        fIO.Params().TIFF_NewSubfileType = 0;
-        fIO.SaveToFileTIFF(fFile);
-        fIO.PXBitmap()->Allocate(40, 30, format);
-        fIO.Params().TIFF_NewSubfileType = 1;
-        fIO.Params().SetImageIndex(1);
-        ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 2);
+        SaveWithCopy(TPXBitmap(40, 30, format));
         for (const bool isNative : {false, true}) {
             TPixolanIO io;
             io.SetNativePixelFormat(isNative);
@@ -141,12 +146,7 @@ TEST_F(TiffPages, OfLargePlansWithASmallCopyAreReplacedInLittleMemory) {
     };
     fIO.Params().TIFF_Compression = ioTIFF_G4FAX;
     fIO.PXBitmap()->Allocate(20000, 20000, px1g, 1);
-    fIO.SaveToFileTIFF(fFile);
-    TPixolanIO copy;
-    copy.PXBitmap()->Allocate(100, 100, px1g, 1);
-    copy.Params().TIFF_NewSubfileType = 1;
-    copy.Params().SetImageIndex(1);
-    ASSERT_EQ(copy.InsertToFileTIFF(fFile), 2);
+    SaveWithCopy(TPXBitmap(100, 100, px1g));
     fIO.LoadFromFileTIFF(fFile);
     ASSERT_EQ(fIO.PXBitmap()->PixelFormat(), px1g);
     const auto before = peak();
@@ -157,12 +157,7 @@ TEST_F(TiffPages, OfLargePlansWithASmallCopyAreReplacedInLittleMemory) {
 TEST_F(TiffPages, LoseTheirColouredCopiesWhenTheyBecomeGrey) {
     for (const TPXPixelFormat format : {px1g, px8g, px16g}) {
         fIO.PXBitmap()->Allocate(80, 60, clBlue);
-        fIO.Params().TIFF_NewSubfileType = 0;
-        fIO.SaveToFileTIFF(fFile);
-        fIO.PXBitmap()->Allocate(40, 30, clBlue);
-        fIO.Params().TIFF_NewSubfileType = 1;
-        fIO.Params().SetImageIndex(1);
-        ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 2);
+        SaveWithCopy(TPXBitmap(40, 30, clBlue));
         TPixolanIO io;
         io.LoadFromFileTIFF(fFile);
         io.PXBitmap()->SetPixelFormat(format);

@@ -236,6 +236,8 @@ public:
     }
 
 private:
+    static constexpr int Uncompressed = -2;
+
     // As if the picture and all upon it were turned about the frame's middle first, and then cut. `cut` is
     // what the frame has left, `corner` where the frame begins in the picture, and `whole` where that lies.
     void TurnAllWithFrame(const TPXLayer& cut, double rotation, TDPoint& corner, TRect& whole) {
@@ -251,7 +253,6 @@ private:
         corner = {corner.X + size.Width / 2.0 - middle.X, corner.Y + size.Height / 2.0 - middle.Y};
         whole = turned;
     }
-    static constexpr int Uncompressed = -2;
 
     TSize PictureSize() {
         const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
