@@ -27,7 +27,7 @@ public:
 
     int PageCount() override { return fPageCount; }
 
-    QSizeF PageSize(int page) override { return Answer<QSizeF>(Ask(TQuestion::PageSize, page)); }
+    QSizeF PageSize(int page) override { return Unpack<QSizeF>(Ask(TQuestion::PageSize, page)); }
 
     QImage Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) override {
         fPixels = double(part.width()) * part.height();
@@ -52,7 +52,7 @@ public:
     }
 
     int LettersBefore(int page, QPointF start, QPointF point) override {
-        return Answer<int>(Ask(TQuestion::LettersBefore, page, start, point));
+        return Unpack<int>(Ask(TQuestion::LettersBefore, page, start, point));
     }
 
     void SetGoesOn(std::function<bool()> goesOn) override { fGoesOn = std::move(goesOn); }
@@ -63,12 +63,6 @@ public:
     }
 
 private:
-    template <typename T>
-    static T Answer(const QByteArray& answer) {
-        QDataStream stream(answer);
-        return Unpack<T>(stream);
-    }
-
     // What a document is worth: large ones may hold maps that take long to draw, a few bytes can't. What is
     // translucent costs much for each pixel.
     TReaderLimits Limits(double pixels) const {

@@ -62,18 +62,29 @@ QByteArray EngineFolder() {
     return file.left(file.lastIndexOf('/') + 1);
 }
 
+// Where libraries and fonts are, and in which language a document may speak.
+std::vector<QByteArray> ReaderEnvironment() {
+    // Pages of 2 MiB, or most of the time goes into touching fresh memory.
+    std::vector<QByteArray> variables{"GLIBC_TUNABLES=glibc.malloc.hugetlb=1"};
+    for (const char* name :
+         {"LD_LIBRARY_PATH", "HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "FONTCONFIG_FILE",
+          "FONTCONFIG_PATH", "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
+        if (qEnvironmentVariableIsSet(name))
+            variables.push_back(name + ('=' + qgetenv(name)));
+    return variables;
+}
+
 // Standard input is the socket, standard output the shared memory. The rest of what the program has open, and
-// its environment, stay behind.
+// of its environment, stays behind.
 pid_t Start(TEngineName reader, int patience, int socket, int memory) {
     QByteArray program = EngineFolder() + "pixolan-reader", patienceText = QByteArray::number(patience);
     QByteArray adapter = EngineFolder() + "pixolan-" + reader.File + ".so";
     char* arguments[] = {program.data(), adapter.data(), patienceText.data(), nullptr};
-    // Pages of 2 MiB, or most of the time goes into touching fresh memory.
-    QByteArray largePages = "GLIBC_TUNABLES=glibc.malloc.hugetlb=1";
-    QByteArray libraries = "LD_LIBRARY_PATH=" + qgetenv("LD_LIBRARY_PATH");
-    char* environment[] = {largePages.data(),
-                           qEnvironmentVariableIsSet("LD_LIBRARY_PATH") ? libraries.data() : nullptr,
-                           nullptr};
+    std::vector<QByteArray> variables = ReaderEnvironment();
+    std::vector<char*> environment;
+    for (QByteArray& variable : variables)
+        environment.push_back(variable.data());
+    environment.push_back(nullptr);
 
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
@@ -90,7 +101,8 @@ pid_t Start(TEngineName reader, int patience, int socket, int memory) {
     posix_spawnattr_setsigdefault(&usual, &all);
     posix_spawnattr_setflags(&usual, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
     pid_t process = 0;
-    const int result = posix_spawn(&process, program.constData(), &files, &usual, arguments, environment);
+    const int result =
+        posix_spawn(&process, program.constData(), &files, &usual, arguments, environment.data());
     posix_spawnattr_destroy(&usual);
     posix_spawn_file_actions_destroy(&files);
     if (result != 0)
@@ -274,9 +286,8 @@ void TReaderProcess::TProcess::RaiseEnded() const {
     kill(Id, SIGKILL); // or it might live on, with nothing to say
     siginfo_t end{};
     waitid(P_PID, id_t(Id), &end, WEXITED | WNOWAIT);
-    // The program pixolan-reader has not found what it was to load.
     if (end.si_code == CLD_EXITED && end.si_status == 1)
-        throw EReaderEnded(QStringLiteral("the package %1 is missing").arg(QLatin1String(Reader.Package)));
+        throw EReaderMissing(QStringLiteral("the package %1 is missing").arg(QLatin1String(Reader.Package)));
     throw EReaderEnded(QStringLiteral("it is damaged, or takes too much memory"));
 }
 

@@ -1,7 +1,7 @@
 // Outside libraries that can't be stopped, or trust their input, read in processes of their own. The program
 // pixolan-reader stands beside the engines, loads the adapter there, and answers what the adapter asks it
-// from here. It gets no open files, of the environment only LD_LIBRARY_PATH, and what it must know through
-// a socket.
+// from here. It gets no open files, of the environment only where libraries and fonts are, and what it must
+// know through a socket.
 //
 // Starting such a process takes longer than reading most documents. So one always waits for the next document
 // once there has been a first, and those that are left in good order wait too.
@@ -98,6 +98,12 @@ private:
 class EReaderEnded : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
+};
+
+// It has not found what it was to load: a library isn't installed.
+class EReaderMissing : public EReaderEnded {
+public:
+    using EReaderEnded::EReaderEnded;
 };
 
 // The life of the other process: answers what comes through standard input until the program is gone.

@@ -1,0 +1,151 @@
+// Runs in a process of its own: see svg.cpp.
+#include <memory>
+
+#include <QRectF>
+
+#include "platform/adapters/svg_questions.h"
+#include "platform/engines/reader_process.h"
+
+#undef signals // a name of Qt's, and of a member in the headers below
+#include <librsvg/rsvg.h>
+
+namespace pixolan {
+
+namespace {
+
+template <auto Function>
+struct TRelease {
+    template <typename T>
+    void operator()(T* object) const {
+        Function(object);
+    }
+};
+
+// Turns an error of the library into one of ours.
+class TFailure {
+public:
+    ~TFailure() { g_clear_error(&fError); }
+    operator GError**() { return &fError; }
+    void Check(bool done) const {
+        if (!done)
+            throw EPlatformError(QStringLiteral("SVG: ") +
+                                 QString::fromUtf8(fError ? fError->message : "the drawing can't be read"));
+    }
+
+private:
+    GError* fError = nullptr;
+};
+
+// Most documents keep to the parser's limits, which end those that unfold without end. Only the large ones
+// may have longer texts: embedded photographs.
+RsvgHandleFlags FlagsFor(const QByteArray& document) {
+    constexpr qsizetype LongestText = 10'000'000;
+    return document.size() > LongestText ? RSVG_HANDLE_FLAG_UNLIMITED : RSVG_HANDLE_FLAGS_NONE;
+}
+
+class TSvgReader final : public IReader {
+public:
+    QByteArray Answer(const QByteArray& request) override {
+        QDataStream stream(request);
+        const auto question = Unpack<TSvgQuestion>(stream);
+        if (question == TSvgQuestion::Open) {
+            Open(request.mid(stream.device()->pos()));
+            return Pack(Size());
+        }
+        const QByteArray element = Unpack<QByteArray>(stream);
+        if (question == TSvgQuestion::PaintedArea)
+            return Pack(PaintedArea(element));
+        const QSize size = Unpack<QSize>(stream);
+        return Draw(size, Unpack<QRect>(stream), element);
+    }
+
+    // The library looks for all fonts of the system when it needs the first one.
+    void WarmUp() override {
+        Open(R"(<svg xmlns="http://www.w3.org/2000/svg"><text y="9">a</text></svg>)");
+        Draw({9, 9}, {0, 0, 9, 9}, {});
+        Forget();
+    }
+
+    bool Forget() override {
+        fDocument.reset();
+        fPixels.clear();
+        return true;
+    }
+
+private:
+    // Without an address of its own, a document reaches nothing that it links to.
+    void Open(const QByteArray& document) {
+        const std::unique_ptr<GInputStream, TRelease<g_object_unref>> stream(
+            g_memory_input_stream_new_from_data(document.constData(), document.size(), nullptr));
+        TFailure failure;
+        fDocument.reset(
+            rsvg_handle_new_from_stream_sync(stream.get(), nullptr, FlagsFor(document), nullptr, failure));
+        failure.Check(fDocument != nullptr);
+        rsvg_handle_set_dpi(fDocument.get(), 96);
+    }
+
+    QSizeF Size() const {
+        double width = 0, height = 0;
+        if (rsvg_handle_get_intrinsic_size_in_pixels(fDocument.get(), &width, &height))
+            return {width, height};
+        return ViewBox().size();
+    }
+
+    QRectF ViewBox() const {
+        gboolean hasBox = false;
+        RsvgRectangle box{};
+        rsvg_handle_get_intrinsic_dimensions(fDocument.get(), nullptr, nullptr, nullptr, nullptr, &hasBox,
+                                             &box);
+        return hasBox ? QRectF(box.x, box.y, box.width, box.height) : QRectF();
+    }
+
+    // A document without a view box has one size only, from which it must be stretched.
+    QSizeF Viewport(QSize size) const {
+        const QSizeF own = Size();
+        return own.isEmpty() || !ViewBox().isEmpty() ? QSizeF(size) : own;
+    }
+
+    static QByteArray Fragment(const QByteArray& element) {
+        return element.isEmpty() ? element : '#' + element;
+    }
+
+    QByteArray Draw(QSize size, const QRect& part, const QByteArray& element) {
+        fPixels.fill(0, qsizetype(4) * part.width() * part.height());
+        const std::unique_ptr<cairo_surface_t, TRelease<cairo_surface_destroy>> surface(
+            cairo_image_surface_create_for_data(reinterpret_cast<uchar*>(fPixels.data()), CAIRO_FORMAT_ARGB32,
+                                                part.width(), part.height(), 4 * part.width()));
+        const std::unique_ptr<cairo_t, TRelease<cairo_destroy>> painter(cairo_create(surface.get()));
+        const QSizeF viewport = Viewport(size);
+        const RsvgRectangle whole{0, 0, viewport.width(), viewport.height()};
+        cairo_translate(painter.get(), -part.x(), -part.y());
+        cairo_scale(painter.get(), size.width() / viewport.width(), size.height() / viewport.height());
+        TFailure failure;
+        failure.Check(element.isEmpty()
+                          ? rsvg_handle_render_document(fDocument.get(), painter.get(), &whole, failure)
+                          : rsvg_handle_render_layer(fDocument.get(), painter.get(),
+                                                     Fragment(element).constData(), &whole, failure));
+        cairo_surface_flush(surface.get());
+        return fPixels;
+    }
+
+    // The library measures a document at its own size, whatever it is given.
+    QRectF PaintedArea(const QByteArray& element) {
+        const QSizeF size = Size();
+        const RsvgRectangle whole{0, 0, size.width(), size.height()};
+        RsvgRectangle painted{};
+        TFailure failure;
+        failure.Check(rsvg_handle_get_geometry_for_layer(
+            fDocument.get(), element.isEmpty() ? nullptr : Fragment(element).constData(), &whole, &painted,
+            nullptr, failure));
+        return {painted.x, painted.y, painted.width, painted.height};
+    }
+
+    std::unique_ptr<RsvgHandle, TRelease<g_object_unref>> fDocument;
+    QByteArray fPixels;
+};
+
+}
+
+}
+
+PIXOLAN_READER(pixolan::TSvgReader)

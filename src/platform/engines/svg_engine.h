@@ -1,0 +1,42 @@
+// Draws SVG documents with all that the language has: gradients, filters, masks, patterns, styles, texts.
+//
+// A document is read in a process of its own, which gets its bytes and nothing else: pictures inside of it
+// are drawn, files and addresses that it links to are not. What takes too much time or memory raises
+// EPlatformError with the reason.
+#pragma once
+
+#include <memory>
+
+#include <QByteArray>
+#include <QImage>
+#include <QRectF>
+
+#include "platform/engines/engine.h"
+
+namespace pixolan {
+
+// For one thread at a time. Several questions about one document cost far less than opening it again.
+class ISvgDrawing {
+public:
+    virtual ~ISvgDrawing() = default;
+
+    // In pixels, 96 an inch. Empty when the document has none and fills whatever it is given.
+    virtual QSizeF Size() = 0;
+
+    // `part` of the drawing, in Format_ARGB32, when the whole fills `size` pixels, as far as its proportions
+    // allow. The paper is transparent. `element` is the id of the only element to be drawn, with what it
+    // holds: it lies and looks as in the document, also by the groups around it. Empty: all of them.
+    virtual QImage Draw(QSize size, const QRect& part, const QString& element = {}) = 0;
+    // Where that leaves colour, in pixels of `Size`.
+    virtual QRectF PaintedArea(const QString& element = {}) = 0;
+};
+
+class ISvgEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"svg", "librsvg2-2"};
+
+    // Also a compressed document. Raises EEngineMissing where the library isn't installed.
+    virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document) = 0;
+};
+
+}

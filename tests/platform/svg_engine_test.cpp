@@ -1,0 +1,89 @@
+#include "platform/engines/svg_engine.h"
+
+#include <QBuffer>
+#include <QElapsedTimer>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "support/test_server.h"
+
+namespace pixolan {
+namespace {
+
+constexpr QRgb None = 0, Red = qRgb(255, 0, 0), Green = qRgb(0, 128, 0);
+
+QByteArray Document(const QByteArray& content, const QByteArray& prolog = {}) {
+    return prolog +
+           R"(<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="200"
+                   height="100" viewBox="0 0 100 50">)" +
+           content + "</svg>";
+}
+
+QImage Drawn(const QByteArray& document) {
+    return Engine<ISvgEngine>().Open(document)->Draw({200, 100}, {0, 0, 200, 100});
+}
+
+TEST(SvgEngine, AnElementIsDrawnAloneInItsPlaceAndLook) {
+    const auto drawing = Engine<ISvgEngine>().Open(Document(R"(
+        <rect width='100' height='50' fill='red'/>
+        <g transform='translate(10 10)' opacity='0.5'><rect id='a' width='20' height='20' fill='lime'/></g>)"));
+    EXPECT_EQ(drawing->Size(), QSizeF(200, 100));
+    EXPECT_EQ(drawing->PaintedArea("a"), QRectF(20, 20, 40, 40));
+    const QImage part = drawing->Draw({400, 200}, {30, 30, 100, 100}, "a");
+    EXPECT_EQ(part.size(), QSize(100, 100));
+    EXPECT_EQ(part.pixel(9, 9), None);
+    EXPECT_EQ(part.pixel(10, 10), qRgba(0, 255, 0, 128)) << "straight, with the fading of its group";
+    EXPECT_EQ(part.pixel(90, 90), None);
+}
+
+TEST(SvgEngine, ADocumentGetsNothingThatItLinksTo) {
+    QImage picture(10, 10, QImage::Format_RGB32);
+    picture.fill(Red);
+    QBuffer bytes;
+    ASSERT_TRUE(bytes.open(QIODevice::WriteOnly) && picture.save(&bytes, "PNG"));
+    const QTemporaryDir folder;
+    const QByteArray file = folder.filePath("picture.png").toUtf8();
+    ASSERT_TRUE(picture.save(file));
+    TServer server({{"/picture.png", "HTTP/1.1 200 OK\r\nContent-Type: image/png\r\nContent-Length: " +
+                                         QByteArray::number(bytes.size()) + "\r\n\r\n" + bytes.data()}});
+    const struct {
+        QByteArray Link;
+        QRgb Color;
+    } cases[] = {
+        {"data:image/png;base64," + bytes.data().toBase64(), Red},
+        {"file://" + file, None},
+        {file, None},
+        {server.Url("/picture.png").toUtf8(), None},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Drawn(Document("<image width='100' height='50' preserveAspectRatio='none' xlink:href='" +
+                                 c.Link + "'/>"))
+                      .pixel(100, 50),
+                  c.Color)
+            << c.Link.left(50).toStdString();
+    EXPECT_EQ(server.LastRequest(), "");
+}
+
+// Each of these would paint for years, or fill any memory.
+TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
+    QByteArray uses = "<rect id='u0' width='1' height='1'/>", entities = "<!DOCTYPE svg [<!ENTITY e0 'x'>";
+    for (int i = 1; i <= 10; ++i) {
+        const QByteArray last = QByteArray::number(i - 1), next = QByteArray::number(i);
+        uses += "<g id='u" + next + "'>" + ("<use xlink:href='#u" + last + "'/>").repeated(10) + "</g>";
+        entities += "<!ENTITY e" + next + " '" + ("&e" + last + ";").repeated(10) + "'>";
+    }
+    const QByteArray blurred = "<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
+                               QByteArray("<rect width='100' height='50' filter='url(#f)'/>").repeated(10000);
+    for (const QByteArray& document :
+         {Document(uses), Document("<text>&e10;</text>", entities + "]>"), Document(blurred)}) {
+        QElapsedTimer time;
+        time.start();
+        EXPECT_THROW(Drawn(document), EPlatformError) << document.left(200).toStdString();
+        EXPECT_LT(time.elapsed(), 100'000);
+    }
+    EXPECT_EQ(Drawn(Document("<rect width='100' height='50' fill='green'/>")).pixel(9, 9), Green);
+}
+
+}
+}
