@@ -12,7 +12,7 @@ set(PIXOLAN_LEVELS
   8:acquisition 8:effects 8:multiview 8:pdf
   9:dialogs
   10:actions
-  11:demo)
+  11:demo 11:workbench)
 
 # The libraries of all folders up to `level`, as one link group: methods of a low class may be defined in a
 # higher folder, so the archives refer to each other.

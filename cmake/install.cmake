@@ -2,7 +2,20 @@
 # `Pixolan::Pixolan`.
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Pixolan)
 
-install(TARGETS pixolan)
+install(TARGETS pixolan pixolan-workbench)
+# By these a file manager offers the workbench for its types.
+set(desktop ${PROJECT_SOURCE_DIR}/src/workbench/desktop)
+install(FILES ${desktop}/pixolan-workbench.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
+install(FILES ${desktop}/pixolan-workbench.svg
+  DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
+install(FILES ${desktop}/pixolan.xml DESTINATION ${CMAKE_INSTALL_DATADIR}/mime/packages)
+# Without its list of types the entry isn't found. Whoever makes a package has that done where it is installed.
+install(CODE "
+  if(\"\$ENV{DESTDIR}\" STREQUAL \"\")
+    set(shared \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}\")
+    execute_process(COMMAND update-mime-database \"\${shared}/mime\")
+    execute_process(COMMAND update-desktop-database \"\${shared}/applications\")
+  endif()")
 install(TARGETS Pixolan EXPORT PixolanTargets)
 install(EXPORT PixolanTargets NAMESPACE Pixolan:: DESTINATION ${package_folder})
 install(FILES ${CMAKE_CURRENT_LIST_DIR}/PixolanConfig.cmake DESTINATION ${package_folder})
@@ -14,4 +27,5 @@ write_basic_package_version_file(${PROJECT_BINARY_DIR}/PixolanConfigVersion.cmak
   VERSION ${version} COMPATIBILITY AnyNewerVersion)
 install(FILES ${PROJECT_BINARY_DIR}/PixolanConfigVersion.cmake DESTINATION ${package_folder})
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/src/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/pixolan
-  FILES_MATCHING PATTERN *.h PATTERN *.inc PATTERN adapters EXCLUDE PATTERN demo EXCLUDE)
+  FILES_MATCHING PATTERN *.h PATTERN *.inc PATTERN adapters EXCLUDE PATTERN demo EXCLUDE
+  PATTERN workbench EXCLUDE)

@@ -28,11 +28,11 @@
 #include "support/test_screen.h"
 #include "support/view_driver.h"
 #include "support/waiting.h"
-#include "tools/workbench/editor_window.h"
 #include "user.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_tool.h"
+#include "workbench/editor_window.h"
 
 using namespace pixolan;
 using namespace user;

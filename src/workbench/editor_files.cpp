@@ -7,7 +7,6 @@
 #include "acquisition/pxxAcquire.h"
 #include "actions/pxxActionsLayers.h"
 #include "codecs/failure_reasons.h"
-#include "editor_window.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/archives/archive_paths.h"
@@ -19,6 +18,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/tools/fill_tool.h"
+#include "workbench/editor_window.h"
 
 namespace pixolan {
 

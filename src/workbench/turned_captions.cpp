@@ -1,7 +1,7 @@
 // The box of an upright caption is the user's, and says where its lines end. A box around turned lines can't
 // say that: it follows the text, and the lines end at MaxWidth. Meanwhile the upright box stays in the
 // layer's user data, also in its file.
-#include "turned_captions.h"
+#include "workbench/turned_captions.h"
 
 #include <cmath>
 #include <cstdio>

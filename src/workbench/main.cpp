@@ -12,12 +12,12 @@
 #include <QShortcut>
 #include <QTextStream>
 
-#include "editor_window.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
 #include "platform/controls/application.h"
 #include "processing/pixolanproc.h"
+#include "workbench/editor_window.h"
 
 using namespace pixolan;
 

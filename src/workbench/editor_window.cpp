@@ -1,4 +1,4 @@
-#include "editor_window.h"
+#include "workbench/editor_window.h"
 
 #include <QAbstractEventDispatcher>
 #include <QClipboard>
@@ -34,7 +34,6 @@
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
-#include "turned_captions.h"
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
@@ -42,6 +41,7 @@
 #include "viewer/tools/overlay_buttons.h"
 #include "viewer/tools/rotate_tool.h"
 #include "viewer/tools/tool_support.h"
+#include "workbench/turned_captions.h"
 
 namespace pixolan {
 
