@@ -344,7 +344,7 @@ void TEditorWindow::AddFolder() {
         fView.SetModified(false);
         const auto goOn = [this] {
             if (ShownEntry() < 0)
-                fFolder.OnImageSelect(fFolder, fFolder.SelectedImage());
+                CallHandler(fFolder.OnImageSelect, fFolder, fFolder.SelectedImage());
         };
         QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
     };
