@@ -15,6 +15,7 @@
 #include "params/tiff/tiff_bytes.h"
 #include "support/full_disk.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -165,10 +166,42 @@ TEST_F(TiffPages, LoseTheirColouredCopiesWhenTheyBecomeGrey) {
     }
 }
 
+TEST_F(TiffPages, OfABigEndianFileAreReplacedAndInserted) {
+    const auto judged = [&] {
+        return Shell(fFolder.path(), "tiffinfo pages.tif | grep -c 'Image Width' && convert 'pages.tif[2]' "
+                                     "-depth 16 rgb:- | md5sum");
+    };
+    const auto makeFile = [&] {
+        return Shell(fFolder.path(), "convert -size 40x30 -seed 1 plasma: -depth 16 deep.tif && "
+                                     "tiffcp -B deep.tif deep.tif deep.tif pages.tif && head -c 2 pages.tif");
+    };
+    ASSERT_EQ(makeFile(), "MM");
+    const QString before = judged();
+    EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), 3) << fIO.FailureText().toStdString();
+    EXPECT_EQ(Widths(), (std::vector{40, 10, 40}));
+    EXPECT_EQ(judged(), before) << "the others keep their samples";
+
+    makeFile();
+    EXPECT_EQ(Page(10, 3).InsertToFileTIFF(fFile), 4);
+    EXPECT_EQ(Widths(), (std::vector{40, 40, 40, 10}));
+    makeFile();
+    TMemoryStream stream(ReadFile(fFile));
+    EXPECT_EQ(Page(10, 0).InsertToStreamTIFF(stream), 4);
+    EXPECT_EQ(Page(20, 1).ReplaceStreamTIFF(stream), 4);
+}
+
+TEST_F(TiffPages, InAnUnknownCodingLeaveThePictureBefore) {
+    Shell(fFolder.path(), "convert -size 40x30 plasma: plain.tif && tiffcp -c zstd plain.tif pages.tif");
+    fIO.PXBitmap()->Allocate(20, 20, clBlue);
+    EXPECT_FALSE(fIO.LoadFromFile(fFile, true));
+    EXPECT_EQ(fIO.PXBitmap()->Width(), 20);
+    EXPECT_FALSE(fIO.ParamsFromFile(fFile, true));
+    EXPECT_TRUE(fIO.FailureText().contains("compression")) << fIO.FailureText().toStdString();
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
-    for (const QByteArray& bytes : {ReadFile(TestData("tiff/rgb16_bigendian.tif")),
-                                    ReadFile(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {
+    for (const QByteArray& bytes : {ReadFile(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {
         TFileStream(fFile, fmCreate).WriteBytes(bytes);
         TMemoryStream stream(bytes);
         EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), -1);

@@ -29,15 +29,18 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes) {
 
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
                                         TTiffCopyOrder order) {
+    const auto refuse = [](const char* reason) {
+        ReportFailureReason(reason);
+        return std::nullopt;
+    };
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
-    if (!tree)
-        return {};
-    RemovePages(*tree, indexes);
-    if (!tree->IsWhole())
-        return {};
+    if (tree)
+        RemovePages(*tree, indexes);
+    if (!tree || !tree->IsWhole())
+        return refuse("TIFF: the file is damaged, or holds more than its pages");
     if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
         !std::ranges::all_of(tree->Pages, MakeLittleEndian))
-        return {};
+        return refuse("TIFF: a page of the file can't change its byte order, as a new one needs it");
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());
 }

@@ -21,8 +21,9 @@ static const TCodecFormat TIFFFormat = {
         [](TCodecLoad& load) {
             TiffReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
                            &load.AlphaMask, {.OffsetsFromHere = !load.HasHeader});
-            if (load.Params.TIFF_Compression == ioTIFF_UNKNOWN)
-                load.IO.SetAborting(true);
+            // Nobody is to take it for a picture that can be had.
+            if (!load.Bitmap && load.Params.TIFF_Compression == ioTIFF_UNKNOWN && !load.IO.Aborting())
+                throw EImageDataError("TIFF", "its compression is not known");
         },
     .Write =
         [](TCodecSave& save) {
@@ -49,6 +50,19 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
     return TiffWriteStream(stream, true, picture.Bitmap(), io.Params(), progress);
 }
 
+static bool IsBigEndian(TStream& stream) {
+    return PeekStream(stream, false, [&] { return stream.ReadBytes(2) == "MM"; });
+}
+
+// Only a little-endian file gets more pages. Others are copied as one.
+static int InsertIntoCopy(TPixolanIO& io, TStream& source, TStream& target) {
+    if (!IsBigEndian(source))
+        target.CopyFrom(source);
+    else if (!CopyTIFFWithoutPages(source, target, {}, tcoLittleEndian))
+        return 0;
+    return InsertPicture(io, target);
+}
+
 int TPixolanIO::InsertToFileTIFF(const QString& fileName) {
     CheckBitmapAvailable(true);
     if (QueuedSave([=, this] { InsertToFileTIFF(fileName); }))
@@ -56,8 +70,7 @@ int TPixolanIO::InsertToFileTIFF(const QString& fileName) {
     int pages = 0;
     const bool isDone = RunWork(pxftBeforeOther, [&] {
         if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
-                target.CopyFrom(source);
-                pages = InsertPicture(*this, target);
+                pages = InsertIntoCopy(*this, source, target);
                 return pages > 0;
             }))
             SetAborting(true);
@@ -70,7 +83,17 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
     if (QueuedSave([this, &stream] { InsertToStreamTIFF(stream); }))
         return -1;
     int pages = 0;
-    return RunWork(pxftBeforeOther, [&] { pages = InsertPicture(*this, stream); }) ? pages : 0;
+    const bool isDone = RunWork(pxftBeforeOther, [&] {
+        stream.SetPosition(0);
+        if (!IsBigEndian(stream))
+            pages = InsertPicture(*this, stream);
+        else if (!RewriteStream(stream, [&](TStream& source, TStream& target) {
+                     pages = InsertIntoCopy(*this, source, target);
+                     return pages > 0;
+                 }))
+            SetAborting(true);
+    });
+    return isDone ? pages : 0;
 }
 
 // Made in strips: in colour, a large fax would take 24 times its room.
@@ -119,12 +142,11 @@ static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
 }
 
 // `rewrite` opens what is to be changed. The number of pages afterwards, -1 when it failed.
-static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite,
-                       TTiffCopyOrder order = tcoAsItIs) {
+static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite) {
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
         if (!rewrite([&](TStream& source, TStream& target) {
-                if (CopyTIFFWithoutPages(source, target, PagesToReplace(source, io), order))
+                if (CopyTIFFWithoutPages(source, target, PagesToReplace(source, io), tcoLittleEndian))
                     pages = InsertPicture(io, target);
                 return pages > 0;
             }))
@@ -145,7 +167,7 @@ int TPixolanIO::ReplaceFileTIFF(const QString& fileName, const QString& newName)
             Params().SetImageCount(int(Params().TIFF_Pages.Offsets.size()));
         return isDone;
     };
-    return ReplacePage(*this, rewriteFile, newName.isEmpty() ? tcoAsItIs : tcoLittleEndian);
+    return ReplacePage(*this, rewriteFile);
 }
 
 int TPixolanIO::ReplaceStreamTIFF(TStream& stream) {
