@@ -71,6 +71,21 @@ TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
         }
 }
 
+// Other programs have moved them without their offsets. Readers find out, as long as all are wrong by as
+// much.
+TEST(ExifBlock, LeavesAMakerNoteWithTheOffsetsOfAnotherPlaceAsItIs) {
+    constexpr int At = 1000;
+    for (const int wrongBy : {-600, -20, 20, 600}) {
+        const QByteArray bytes = Directory(uint32_t(At + TableSize + wrongBy), true) + QByteArray(16, 0);
+        TMemoryStream file(QByteArray(At, 0) + bytes);
+        TPXTagsHandler note;
+        ReadNote(note, bytes, At, true);
+        EXPECT_EQ(note.GetIntegerArray(2), (std::vector<int64_t>{300, 301, 302})) << wrongBy;
+        TPXTagsHandlerRelocator(file, At, 500, true).Relocate();
+        EXPECT_EQ(file.Bytes().mid(At), bytes) << wrongBy;
+    }
+}
+
 TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {
     // A number, and a second directory that the note points to; it ends with its own offset.
     auto noteAt = [](uint32_t at, bool little, uint16_t number) {

@@ -182,6 +182,11 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
     if (count > MostMakerNoteEntries || count * EntrySize > note.size())
         return false;
     fLayout = {at, origin, littleEndian};
+    if (device.base != pxmnTIFFHeader)
+        if (const int64_t found = LikelyOrigin(note, fLayout); found != origin) {
+            fLayout.Origin = origin = found;
+            device.base = pxmnTIFFHeader;
+        }
 
     std::vector<TEntry> entries;
     int64_t spare = 2 * note.size(); // values may overlap, but not again and again

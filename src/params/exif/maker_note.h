@@ -9,8 +9,8 @@
 
 namespace pixolan {
 
-// What offsets count from: the TIFF header of the EXIF block; the note itself, or its own TIFF header where
-// it has one; a position that the caller knows.
+// What offsets count from: the TIFF header of the EXIF block; the note itself, its own TIFF header where it
+// has one, or the place that it once had; a position that the caller knows.
 enum TPXMakerNoteBase : uint8_t { pxmnAbsolute, pxmnTIFFHeader, pxmnEXIFSegment };
 // What follows the signature: the directory; a TIFF header; the directory's offset.
 enum TPXMakerNoteHeader : uint8_t { pxmnNONE, pxmnTIFF, pxmnIFDOFFSET };

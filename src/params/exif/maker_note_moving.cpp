@@ -116,6 +116,36 @@ void TNoteMover::MoveFooter() {
 
 }
 
+int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout) {
+    constexpr int LinkSize = 4;
+    std::vector<std::pair<int64_t, int64_t>> values; // offsets and sizes
+    const int count = TiffNumber<uint16_t>(note.constData() + layout.Directory, layout.LittleEndian);
+    const int64_t end = layout.Directory + 2 + count * EntrySize;
+    for (int64_t at = layout.Directory + 2; at < end && at + EntrySize <= note.size(); at += EntrySize) {
+        const TTIFFTAG entry = ReadTiffEntry(note.constData() + at, layout.LittleEndian);
+        if (const int64_t size = TiffValueBytes(entry); size > 4)
+            values.emplace_back(entry.DataPos, size);
+    }
+    if (values.empty())
+        return layout.Origin;
+    const auto countInside = [&](int64_t origin) {
+        return std::ranges::count_if(values, [&](const auto& value) {
+            const int64_t at = origin + value.first;
+            return at >= end && at + value.second <= note.size();
+        });
+    };
+    // The footer of some notes tells where they were. In others the values begin right behind the directory,
+    // with or without the offset of a next one between them.
+    const int64_t first = std::ranges::min(values).first,
+                  footerAt = note.size() - int64_t(sizeof(TTIFFHeader));
+    std::vector<int64_t> origins{layout.Origin};
+    if (note.mid(footerAt, 4) == TiffHeaderBytes(layout.LittleEndian, TiffVersion, 0).left(4))
+        origins.push_back(
+            -int64_t(TiffNumber<uint32_t>(note.constData() + footerAt + 4, layout.LittleEndian)));
+    origins.insert(origins.end(), {end + LinkSize - first, end - first});
+    return *std::ranges::max_element(origins, {}, countInside);
+}
+
 QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift) {
     return TNoteMover(note, layout, shift).Move();
 }

@@ -16,6 +16,11 @@ struct TMakerNoteLayout {
     bool LittleEndian = true;
 };
 
+// That of the layout, unless more values lie in the note with another one. Some programs copy a note to
+// another place with the offsets that it had, and some makers count from the note without a sign of it.
+// Readers find out the same way, as long as nobody changes the offsets.
+int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout);
+
 // The note with `shift` added to its offsets. Entries whose values lie outside it get the count 0. What only
 // begins like a directory stays as it is.
 //
