@@ -71,6 +71,10 @@ TEST(DicomTags, ReadsTheStandardsCharacterSets) {
         {"ISO_IR 101", "Dvo\xF8\xE1k ", "Dvořák"},
         {"\\ISO 2022 IR 87", "\x1B$B;3ED\x1B(B", "山田"},
         {"\\ISO 2022 IR 149", "\x1B$)C\xB1\xE8", "김"},
+        {"ISO_IR 13", "\xD4\xCF\xC0\xDE", "ﾔﾏﾀﾞ"},
+        {"ISO 2022 IR 13\\ISO 2022 IR 87", "\xD4\xCF\xC0\xDE^\xC0\xDB\xB3=\x1B$B;3ED\x1B(J^\x1B$BB@O:\x1B(J",
+         "ﾔﾏﾀﾞ^ﾀﾛｳ=山田^太郎"},
+        {"ISO 2022 IR 100\\ISO 2022 IR 144", "M\xFCller^\x1B-L\xB8\xD2\xD0\xDD", "Müller^Иван"},
         {"GB18030", "\xCD\xF5", "王"}};
     for (const auto& [characterSet, bytes, text] : cases) {
         TPXDicomTags tags;

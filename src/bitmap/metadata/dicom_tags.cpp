@@ -75,42 +75,134 @@ static bool FollowsCharacterSet(TPXDicomTagType type) {
     return std::ranges::count(Types, type) > 0;
 }
 
-// The system's name of a set; nullptr for ASCII, Latin 1 and unknown ones. Of several names the last is that
-// of the texts' own letters, to which escape sequences lead.
-static const char* SystemCharset(const QString& characterSet) {
-    static constexpr std::pair<const char*, const char*> Sets[] = {
-        {"IR 101", "ISO-8859-2"}, {"IR 109", "ISO-8859-3"},   {"IR 110", "ISO-8859-4"},
-        {"IR 144", "ISO-8859-5"}, {"IR 127", "ISO-8859-6"},   {"IR 126", "ISO-8859-7"},
-        {"IR 138", "ISO-8859-8"}, {"IR 148", "ISO-8859-9"},   {"IR 203", "ISO-8859-15"},
-        {"IR 166", "TIS-620"},    {"IR 87", "ISO-2022-JP-2"}, {"IR 159", "ISO-2022-JP-2"},
-        {"IR 13", "JIS_X0201"},   {"IR 149", "EUC-KR"},       {"IR 58", "GB2312"},
-        {"IR 192", "UTF-8"},      {"GB18030", "GB18030"},     {"GBK", "GBK"}};
-    const QString last = characterSet.section('\\', -1).trimmed().replace("ISO_IR", "IR").remove("ISO 2022 ");
-    for (const auto& [name, charset] : Sets)
-        if (last == name)
-            return charset;
-    return nullptr;
+namespace {
+
+struct TCharacterSet {
+    const char* Name;
+    const char* SystemName; // nullptr for Latin 1
+    QByteArrayView Escape;  // leads to it in the midst of a text
+};
+constexpr TCharacterSet CharacterSets[] = {{"IR 100", nullptr, "-A"},
+                                           {"IR 101", "ISO-8859-2", "-B"},
+                                           {"IR 109", "ISO-8859-3", "-C"},
+                                           {"IR 110", "ISO-8859-4", "-D"},
+                                           {"IR 144", "ISO-8859-5", "-L"},
+                                           {"IR 127", "ISO-8859-6", "-G"},
+                                           {"IR 126", "ISO-8859-7", "-F"},
+                                           {"IR 138", "ISO-8859-8", "-H"},
+                                           {"IR 148", "ISO-8859-9", "-M"},
+                                           {"IR 203", "ISO-8859-15", "-b"},
+                                           {"IR 166", "TIS-620", "-T"},
+                                           {"IR 13", "SHIFT_JIS", ")I"},
+                                           {"IR 149", "EUC-KR", "$)C"},
+                                           {"IR 58", "GB2312", "$)A"},
+                                           {"IR 87", "ISO-2022-JP", "$B"},
+                                           {"IR 159", "ISO-2022-JP-1", "$(D"},
+                                           {"IR 192", "UTF-8", {}},
+                                           {"GB18030", "GB18030", {}},
+                                           {"GBK", "GBK", {}}};
+
+// Two bytes of ASCII make one of their letters.
+bool TakesPlaceOfAscii(const TCharacterSet& set) {
+    return QByteArrayView(set.SystemName).startsWith("ISO-2022");
 }
 
-static QString DecodeField(const QByteArray& field, const char* charset) {
-    if (!charset)
-        return AnsiFieldToText(field);
-    QByteArray bytes(field.constData()); // up to the first zero
-    // What designates a set of two bytes that is in use from the start.
-    for (const char* escape : {"\x1B$)C", "\x1B$)A"})
-        bytes.replace(escape, "");
-    return DecodeText(bytes, charset).value_or(AnsiFieldToText(field));
+// Those that a tag names; nullptr for ASCII and unknown ones.
+std::vector<const TCharacterSet*> SetsNamedIn(const QString& characterSet) {
+    std::vector<const TCharacterSet*> sets;
+    for (const QString& name : characterSet.split('\\')) {
+        const QString plain = name.trimmed().replace("ISO_IR", "IR").remove("ISO 2022 ");
+        const auto found = std::ranges::find_if(
+            CharacterSets, [&](const TCharacterSet& set) { return plain == QLatin1String(set.Name); });
+        sets.push_back(found == std::end(CharacterSets) ? nullptr : found);
+    }
+    return sets;
 }
 
-void TPXDicomTags::UseUtf8(const char* charset) {
+// Cuts a text where escape sequences change the set of what follows.
+class TDicomText {
+public:
+    // Letters before the first escape sequence are of the first set. Some programs leave that sequence out
+    // where the first is ASCII.
+    explicit TDicomText(const std::vector<const TCharacterSet*>& sets)
+        : fUpper(sets.front() ? sets.front() : sets.back()) {
+        if (fUpper && TakesPlaceOfAscii(*fUpper))
+            fUpper = nullptr;
+    }
+
+    std::optional<QString> Decode(QByteArrayView bytes) {
+        QString text;
+        while (!bytes.isEmpty()) {
+            const qsizetype escape = FollowEscape(bytes);
+            bytes = bytes.sliced(escape);
+            const qsizetype next = bytes.indexOf('\x1B', escape > 0 ? 0 : 1); // an unknown one is no end
+            const qsizetype length = next < 0 ? bytes.size() : next;
+            const std::optional<QString> part = DecodePart(bytes.first(length).toByteArray());
+            if (!part)
+                return std::nullopt;
+            text += *part;
+            bytes = bytes.sliced(length);
+        }
+        return text;
+    }
+
+private:
+    // The length of the sequence.
+    qsizetype FollowEscape(QByteArrayView bytes) {
+        if (!bytes.startsWith('\x1B'))
+            return 0;
+        const QByteArrayView rest = bytes.sliced(1);
+        if (rest.startsWith("(B") || rest.startsWith("(J")) {
+            fLower = nullptr;
+            return 3;
+        }
+        for (const TCharacterSet& set : CharacterSets)
+            if (!set.Escape.isEmpty() && rest.startsWith(set.Escape)) {
+                (TakesPlaceOfAscii(set) ? fLower : fUpper) = &set;
+                return 1 + set.Escape.size();
+            }
+        return 0;
+    }
+
+    std::optional<QString> DecodePart(const QByteArray& part) const {
+        if (fLower)
+            return DecodeText('\x1B' + fLower->Escape.toByteArray() + part, fLower->SystemName);
+        return fUpper && fUpper->SystemName ? DecodeText(part, fUpper->SystemName) : AnsiFieldToText(part);
+    }
+
+    const TCharacterSet* fUpper;           // of the bytes above ASCII
+    const TCharacterSet* fLower = nullptr; // of the others, where these aren't ASCII
+};
+
+// In which a text can be written without an escape sequence of ours.
+const char* SetToWriteIn(const QString& characterSet) {
+    const std::vector<const TCharacterSet*> sets = SetsNamedIn(characterSet);
+    for (const TCharacterSet* set : sets)
+        if (set && TakesPlaceOfAscii(*set))
+            return set->SystemName; // which makes its own
+    const TCharacterSet* first = sets.front();
+    // Latin letters would become two bytes of the Japanese set.
+    return !first || first->Escape == ")I" ? "US-ASCII"
+           : first->SystemName             ? first->SystemName
+                                           : "ISO-8859-1";
+}
+
+QString DecodeField(const QByteArray& field, const QString& characterSet) {
+    const QByteArray bytes(field.constData()); // up to the first zero
+    return TDicomText(SetsNamedIn(characterSet)).Decode(bytes).value_or(AnsiFieldToText(field));
+}
+
+}
+
+void TPXDicomTags::UseUtf8(const QString& set) {
     for (TPXDicomTag& tag : fTags) {
         if (FollowsCharacterSet(tag.DataType)) {
-            tag.Data = DecodeField(tag.Data, charset).toUtf8();
+            tag.Data = DecodeField(tag.Data, set).toUtf8();
             tag.Data += QByteArray(tag.Data.size() % 2, ' ');
         }
         for (TPXDicomTags& item : tag.Children)
             if (item.CharacterSet().isEmpty())
-                item.UseUtf8(charset);
+                item.UseUtf8(set);
     }
 }
 
@@ -140,8 +232,8 @@ QString TPXDicomTags::GetTagString(int index) const {
                                  : tag->DataType == dvUSorSS ? dvSS
                                                              : tag->DataType;
     if (!IsDicomNumberType(type))
-        return DecodeField(tag->Data,
-                           FollowsCharacterSet(tag->DataType) ? SystemCharset(SetOfTexts()) : nullptr);
+        return FollowsCharacterSet(tag->DataType) ? DecodeField(tag->Data, SetOfTexts())
+                                                  : AnsiFieldToText(tag->Data);
     const std::optional<double> number = FirstNumber(tag->Data, type);
     if (!number)
         return {};
@@ -244,12 +336,10 @@ void TPXDicomTags::SetTagString(uint16_t group, uint16_t element, const QString&
     QByteArray data = TextToAnsi(value);
     if (FollowsCharacterSet(type)) {
         const QString set = SetOfTexts();
-        const char* charset = SystemCharset(set);
         // Other programs refuse letters that no set has announced.
-        const char* byDefault = set.isEmpty() ? "US-ASCII" : "ISO-8859-1";
-        const std::optional<QByteArray> encoded = EncodeText(value, charset ? charset : byDefault);
+        const std::optional<QByteArray> encoded = EncodeText(value, SetToWriteIn(set));
         if (!encoded) {
-            UseUtf8(charset);
+            UseUtf8(set);
             SetCharacterSet("ISO_IR 192");
         }
         data = encoded.value_or(value.toUtf8());

@@ -99,7 +99,7 @@ public:
 
 private:
     int Insert(TPXDicomTag tag, bool replaceIfExist);
-    void UseUtf8(const char* charset); // of the texts as they are
+    void UseUtf8(const QString& set); // of the texts as they are
     QString SetOfTexts() const;
     void PassOnSetOfTexts(TPXDicomItems& items) const;
     void PassOnSetOfTexts(); // to all items

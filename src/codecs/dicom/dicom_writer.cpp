@@ -98,7 +98,10 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
 
     RemoveOldMeaningOfSamples(tags);
     DescribeResolution(tags, params);
-    tags.SetTagString(0x0028, 0x2110, compression == pxdcJPEG || compression == pxdcJPEG2000 ? "01" : "00");
+    // What was lost once never comes back, and doctors must know.
+    const bool isLossy = compression == pxdcJPEG || compression == pxdcJPEG2000,
+               wasLossy = tags.GetTagString(0x0028, 0x2110).trimmed() == "01";
+    tags.SetTagString(0x0028, 0x2110, isLossy || wasLossy ? "01" : "00");
     tags.SetTagNumeric(0x0028, 0x0002, samples);
     tags.SetTagString(0x0028, 0x0004, ColorsOf(compression, params));
     tags.SetTagNumeric(0x0028, 0x0006, samples == 3 && compression == pxdcRLE);
