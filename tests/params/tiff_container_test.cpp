@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "params/tiff/tiff_bytes.h"
+
 using namespace pixolan;
 
 namespace {
@@ -84,6 +86,19 @@ TEST(TiffContainer, ReadsValuesInBothByteOrders) {
         EXPECT_EQ(reader.ReadRational(0x104, 0, -5), -1);
         EXPECT_EQ(reader.ReadInteger(0x105, 0, -5), 65535);
         EXPECT_EQ(reader.ReadInteger(0x106, 0, -5), -5) << "absent";
+    }
+}
+
+TEST(TiffContainer, FractionsWithoutASignMayHaveLargeNumbers) {
+    const struct {
+        uint32_t Numerator, Denominator;
+        double Value;
+    } cases[] = {{4294967295, 28633115, 150}, {42949672, 4294967295, 0.01}, {uint32_t(-1), 3, -1 / 3.0}};
+    for (const auto& [numerator, denominator, value] : cases) {
+        TMemoryStream stream(Hex("4949 2A00 08000000 0100 0001 0500 01000000 1A000000 00000000") +
+                             TiffBytes(numerator, true) + TiffBytes(denominator, true));
+        int count = 0;
+        EXPECT_NEAR(OpenFirst(stream, 0, count).ReadRational(0x100, 0, 0), value, 1e-5);
     }
 }
 

@@ -219,6 +219,14 @@ QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
 
 }
 
+bool HasJPEGInEachStrip(const TTIFFReaderContext& page) {
+    const std::vector<int64_t>& offsets = page.BlockOffsets();
+    constexpr int Marker = 3;
+    return offsets.size() > 1 && std::ranges::all_of(offsets, [&](int64_t offset) {
+               return StartsWithMarker(ReadAt(page, offset, Marker), SOI);
+           });
+}
+
 void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress, int longestSide) {
     const QByteArray jpeg = JoinedDatastream(page) + "\xFF\xD9";
     TMemoryStream input(jpeg);

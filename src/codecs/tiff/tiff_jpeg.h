@@ -29,6 +29,9 @@ private:
     std::vector<uint8_t> fRow;
 };
 
+// Old-style pages are mostly one datastream, of which the strips are pieces. In some each strip is a whole
+// one.
+bool HasJPEGInEachStrip(const TTIFFReaderContext& page);
 void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress, int longestSide);
 
 }

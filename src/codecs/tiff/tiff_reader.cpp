@@ -89,6 +89,12 @@ static bool IsOldJPEG(const TTIFFReaderContext& page) {
     return (page.Compression == tcOldJPEG || hasPointer) && page.JPEGProc < 2;
 }
 
+// Before a picture is made for it, which would be black.
+static void CheckCompression(const TTIFFReaderContext& page) {
+    if (page.Params->TIFF_Compression == ioTIFF_UNKNOWN)
+        throw EImageDataError("TIFF", FormatTextDot("compression %d is not known", page.Compression));
+}
+
 static void ReadBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_ptr<TPXMask>* alphaMask,
                        TProgressRec& progress, const TTiffReadOptions& options) {
     if (page.ImageWidth < 1 || page.ImageHeight < 1)
@@ -129,10 +135,12 @@ static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
         !page.Params->NativePixelFormat)
         ConvertColorRow(page.ColorMap.data(), pxcmsBGR, page.ColorMap.data(), pxcmsBGR,
                         int(page.ColorMap.size()), page.Params);
-    if (IsOldJPEG(page))
-        ReadTIFFOldJPEG(page, bitmap, progress, options.IsExifThumb ? LargestThumbnail : 0);
-    else
-        ReadBlocks(page, bitmap, alphaMask, progress, options);
+    if (IsOldJPEG(page) && !HasJPEGInEachStrip(page))
+        return ReadTIFFOldJPEG(page, bitmap, progress, options.IsExifThumb ? LargestThumbnail : 0);
+    CheckCompression(page);
+    if (page.Compression == tcOldJPEG)
+        page.Compression = tcJPEG; // which means just that
+    ReadBlocks(page, bitmap, alphaMask, progress, options);
 }
 
 void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,

@@ -7,7 +7,6 @@
 #include "codecs/coding/pack_bits.h"
 #include "codecs/tiff/tiff_rows.h"
 #include "platform/memory.h"
-#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -46,10 +45,6 @@ void TTIFFRowReader::Start(const QByteArray& data, int visibleWidth) {
         if (fPage.IsSubsampled())
             UnpackBlock();
         break;
-    case tcNone:
-        break;
-    default:
-        throw EImageDataError("TIFF", FormatTextDot("compression %d is not known", fPage.Compression));
     }
 }
 

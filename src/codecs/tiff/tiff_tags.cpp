@@ -37,8 +37,8 @@ int TTIFFReaderContext::AlphaSample() const {
     for (size_t i = 0; i < ExtraSamples.size() && colors + int(i) < SamplesPerPixel; ++i)
         if (ExtraSamples[i] == teAssociatedAlpha || ExtraSamples[i] == teUnassociatedAlpha)
             return colors + int(i);
-    // Grey and palette pictures of two samples have alpha, whether they say so or not.
-    return colors == 1 && SamplesPerPixel == 2 && BitsPerSample == 8 ? 1 : -1;
+    // Where a second sample beside grey or an index isn't explained at all, it is alpha.
+    return colors == 1 && SamplesPerPixel == 2 && BitsPerSample == 8 && ExtraSamples.empty() ? 1 : -1;
 }
 
 bool TTIFFReaderContext::IsOneTile() const {
@@ -199,7 +199,7 @@ static TIOTIFFPhotometInterpret PhotometricParam(int tag) {
 template <typename TArray>
 static void ReadRationals(const TPXTIFFIFDReader& directory, uint16_t tag, TArray& values) {
     for (size_t i = 0; i < values.size(); ++i)
-        values[i] = directory.ReadRational(tag, int64_t(i), -1);
+        values[i] = directory.ReadURational(tag, int64_t(i), -1);
 }
 
 // In the byte order of the file, except for writers that always use their own: then most letters are Chinese.
@@ -396,8 +396,8 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     const int unit = ReadInt(ifd, 296, Inch);
     const double perInch = unit == Centimetre ? 2.54 : 1;
     // Where only one is given, it counts for both.
-    double x = ifd.ReadRational(282, 0, ifd.ReadRational(283, 0, settings.DefaultDpiX()));
-    double y = ifd.ReadRational(283, 0, ifd.ReadRational(282, 0, settings.DefaultDpiY()));
+    double x = ifd.ReadURational(282, 0, ifd.ReadURational(283, 0, settings.DefaultDpiX()));
+    double y = ifd.ReadURational(283, 0, ifd.ReadURational(282, 0, settings.DefaultDpiY()));
     // Without a unit they tell the shape of the pixels alone; a microscope's may be those of a micron. What
     // is usual on paper is believed all the same, as many a scanner forgets the unit.
     constexpr double LeastOnPaper = 50;

@@ -214,6 +214,11 @@ double TPXTIFFIFDReader::ReadRational(uint16_t tag, int64_t item, double otherwi
     int index = FindTAG(tag);
     if (index < 0)
         return otherwise;
+    // That type has no sign. Some writers put negative numbers there all the same.
+    constexpr double MostBelieved = 1e6;
+    if (const double value = ReadURational(tag, item, 0);
+        GetDataType(index) == tdRational && value < MostBelieved)
+        return value;
     int64_t value = GetItem(index, item);
     int32_t denominator = int32_t(value >> 32);
     return double(int32_t(value)) / (denominator == 0 ? 1 : denominator);

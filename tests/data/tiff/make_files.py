@@ -78,6 +78,12 @@ write('samples/float_gray_alpha.tif', tiff({256: 61, 257: 43, 258: [32, 32], 259
                                             279: len(data), 338: 2, 339: [3, 3]}, data))
 save('samples/float_gray_alpha.tif.png', Image.fromarray(greys, 'LA').convert('RGBA'))
 
+# A stored selection, which nobody has called transparency.
+selection = numpy.dstack([greys[..., 0], 255 - greys[..., 0]])
+write('samples/gray_selection.tif', tiff({256: 61, 257: 43, 258: [8, 8], 259: 1, 262: 1, 273: 8, 277: 2, 278: 43,
+                                          279: selection.size, 338: 0}, selection.tobytes()))
+save('samples/gray_selection.tif.png', greys[..., 0])
+
 # One JPEG stream whose restart intervals are the strips.
 write('@/in.ppm', encoded(picture, 'PPM'))
 jpeg = run('cjpeg -quality 90 -restart 1 @/in.ppm')
@@ -88,6 +94,16 @@ write('jpeg/jpeg_old_style.tif', tiff({**YCBCR, 259: 6, 273: offsets, 278: 16, 2
                                   513: 8, 514: head}, jpeg))
 write('@/whole.jpg', jpeg)
 convert('@/whole.jpg PNG24:jpeg/jpeg_old_style.tif.png')
+
+# A JPEG stream for each strip.
+strips = [picture.crop((0, top, 61, min(top + 16, 43))) for top in (0, 16, 32)]
+streams = [encoded(strip, 'JPEG', quality=90) for strip in strips]
+offsets = [8 + sum(map(len, streams[:at])) for at in range(len(streams))]
+write('jpeg/jpeg_old_strips.tif', tiff({**YCBCR, 259: 6, 273: offsets, 278: 16, 279: [len(stream) for stream in streams],
+                                        512: 1}, b''.join(streams)))
+for at, stream in enumerate(streams):
+    write(f'@/strip{at}.jpg', stream)
+convert('@/strip0.jpg @/strip1.jpg @/strip2.jpg -append +repage PNG24:jpeg/jpeg_old_strips.tif.png')
 
 # ---- Metadata
 
