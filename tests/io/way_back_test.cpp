@@ -211,6 +211,24 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
     }
 }
 
+// The usual quality would make a phone's photograph several times as large.
+TEST(WayBack, AHeifPhotographStaysAsLargeAsItIs) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), "convert -size 200x150 plasma: -depth 8 photo.png");
+    for (const int quality : {34, 60, 80}) {
+        const QString name = folder.filePath("photo.heic");
+        Shell(folder.path(), QString("heif-enc -q %1 photo.png -o photo.heic").arg(quality));
+        const int64_t size = QFileInfo(name).size();
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(name, true));
+        KeepSizeOfFile(name, io.Params());
+        EXPECT_NEAR(io.Params().ImageQuality(), quality / 100.0, 0.005);
+        io.SaveToFile(name, 0);
+        EXPECT_NEAR(double(QFileInfo(name).size()) / size, 1, 0.2);
+    }
+    EXPECT_EQ(FinenessOfFile(TestData("heif/gain_map.heic"), 0).Quality, 50) << "in tiles";
+}
+
 TEST(WayBack, WhatIsLosslessStaysSo) {
     const QTemporaryDir folder;
     Shell(folder.path(), R"(

@@ -8,6 +8,7 @@
 
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_scans.h"
+#include "codecs/system/heif_table.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/desktop/file_names.h"
@@ -177,50 +178,95 @@ bool HasPlainColors(const QByteArray& headers) {
     return at >= 0 && matrix == QByteArrayView("\0\0", 2);
 }
 
-// Whether an encoder of HEVC could leave blocks as they are, by a picture's parameters (ITU-T
-// H.265, 7.3.2.3).
-bool MayHaveExactBlocks(QByteArrayView parameters) {
-    qsizetype at = 16;
-    const auto take = [&] {
-        const qsizetype bit = at++;
-        return bit / 8 >= parameters.size() || (parameters[bit / 8] >> (7 - bit % 8) & 1) != 0;
-    };
-    const auto skipNumbers = [&](int count) { // as many zeros before each as it has further bits
-        for (; count > 0; --count) {
-            const qsizetype start = at;
-            while (!take()) {
-            }
-            at += at - 1 - start;
+// The numbers at the start of a unit of HEVC data (ITU-T H.265, 7.3), behind its header.
+class THEVCNumbers {
+public:
+    // Where zeros would look like the start of another unit, a 3 stands between them.
+    explicit THEVCNumbers(QByteArray unit) : fUnit(unit.replace(QByteArray("\0\0\3", 3), QByteArray(2, 0))) {}
+
+    uint32_t Take(int bits) {
+        uint32_t number = 0;
+        for (; bits > 0; --bits, ++fBit) {
+            if (fBit / 8 >= fUnit.size())
+                throw EPXException("The HEVC data is cut off");
+            number = number << 1 | (uint8_t(fUnit[fBit / 8]) >> (7 - fBit % 8) & 1);
         }
-    };
-    skipNumbers(2);
-    at += 7;
-    skipNumbers(3);
-    at += 2;
-    skipNumbers(take() ? 3 : 2);
-    at += 3;
-    return take() && at <= parameters.size() * 8;
+        return number;
+    }
+    // It has as many zeros before its highest bit as other bits behind that.
+    uint32_t TakeLong() {
+        int bits = 0;
+        while (Take(1) == 0)
+            ++bits;
+        return (1u << std::min(bits, 31)) - 1 + Take(bits);
+    }
+    int TakeSigned() {
+        const uint32_t number = TakeLong();
+        return number % 2 ? int(number / 2) + 1 : -int(number / 2);
+    }
+    void SkipLong(int count) {
+        for (; count > 0; --count)
+            TakeLong();
+    }
+
+private:
+    const QByteArray fUnit;
+    qsizetype fBit = 16;
+};
+
+// `data` begins with the picture's length and header.
+TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
+    constexpr uint32_t grey = 0, allPlanes = 3;
+    THEVCNumbers picture(coding.Picture);
+    picture.SkipLong(2);
+    picture.Take(1);
+    const int isSeenBits = int(picture.Take(1)), moreBits = int(picture.Take(3));
+    picture.Take(2);
+    picture.SkipLong(2);
+    const int usualStep = 26 + picture.TakeSigned();
+    picture.Take(2);
+    picture.SkipLong(picture.Take(1) ? 3 : 2);
+    picture.Take(3);
+    const bool mayHaveExactBlocks = picture.Take(1);
+
+    THEVCNumbers sequence(coding.Sequence);
+    const bool isFilm = sequence.Take(7) % 8 > 0;
+    for (int bits : {1, 32, 32, 32}) // kind and level of decoder
+        sequence.Take(bits);
+    sequence.SkipLong(1);
+    const uint32_t colors = sequence.TakeLong();
+    const bool areApart = colors == allPlanes && sequence.Take(1);
+    sequence.SkipLong(2);
+    sequence.SkipLong(sequence.Take(1) ? 4 + 3 : 3); // edges that are cut off, and depths
+    sequence.Take(1);
+    sequence.SkipLong(3 + 6);
+    const bool hasWeights = sequence.Take(1) && sequence.Take(1);
+    sequence.Take(1);
+    const bool isSmoothed = sequence.Take(1);
+
+    constexpr int firstStill = 19, lastStill = 20;
+    const int kind = data.size() > 4 ? data[4] >> 1 & 63 : 0;
+    if (isFilm || hasWeights || kind < firstStill || kind > lastStill)
+        return {.IsLossless = mayHaveExactBlocks};
+    THEVCNumbers header(data.mid(4));
+    header.Take(2);
+    header.SkipLong(1);
+    header.Take(moreBits);
+    header.SkipLong(1);
+    header.Take(isSeenBits + (areApart ? 2 : 0) + (!isSmoothed ? 0 : colors == grey || areApart ? 1 : 2));
+    // The encoder's own way from a quality to the step of a picture that stands alone.
+    const int step = usualStep + header.TakeSigned();
+    return {.Quality = std::clamp(100 - 2 * (step + 3), 1, 100), .IsLossless = mayHaveExactBlocks};
 }
 
-bool IsLosslessHEVC(const QByteArray& headers) {
-    constexpr int pictureParameters = 34;
-    const qsizetype configuration = headers.indexOf("hvcC");
-    if (configuration < 0)
-        return false;
-    const auto byteAt = [&](qsizetype at) { return at < headers.size() ? uint8_t(headers[at]) : 0; };
-    const auto wordAt = [&](qsizetype at) { return byteAt(at) << 8 | byteAt(at + 1); };
-    qsizetype at = configuration + 27;
-    for (int kinds = byteAt(at - 1); kinds > 0; --kinds) {
-        const int kind = byteAt(at) & 63, count = wordAt(at + 1);
-        at += 3;
-        for (int i = 0; i < count && at < headers.size(); ++i) {
-            const int length = wordAt(at);
-            if (kind == pictureParameters)
-                return MayHaveExactBlocks(headers.mid(at + 2, length));
-            at += 2 + length;
-        }
-    }
-    return false;
+TFineness FinenessOfHEIF(TStream& file, const QByteArray& start) {
+    if (HasPlainColors(start))
+        return {.IsLossless = true};
+    const THeifCoding coding = CodingOfHeif(start);
+    if (coding.Picture.isEmpty())
+        return {};
+    file.SetPosition(coding.Place);
+    return FinenessOfHEVC(coding, file.ReadBytes(std::min(int64_t(64), file.Size() - coding.Place)));
 }
 
 }
@@ -233,7 +279,7 @@ TFineness FinenessOf(TStream& file, int page) try {
     if (start.startsWith("RIFF") && start.mid(8, 4) == "WEBP")
         return FinenessOfWebP(file);
     if (start.mid(4, 4) == "ftyp")
-        return {.IsLossless = HasPlainColors(start) || IsLosslessHEVC(start)};
+        return FinenessOfHEIF(file, start);
     if (start.mid(128, 4) == "DICM")
         return FinenessOfJpeg(JpegHeadersOfDICOM(file));
     file.SetPosition(0);
@@ -264,6 +310,13 @@ void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFinene
     if (params.JPEG_CromaSubsampling == ioJPEG_HIGH || fineness.JpegSubsampling == ioJPEG_NONE)
         params.JPEG_CromaSubsampling = fineness.JpegSubsampling;
     params.Lossless = params.Lossless || fineness.IsLossless || type == ioHDP;
+}
+
+void KeepSizeOfFile(const QString& fileName, TIOParams& params) {
+    if (GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioHEIF || !CheckFileExists(fileName))
+        return;
+    if (const int quality = FinenessOfFile(fileName, 0).Quality; quality > 0)
+        params.HDP_ImageQuality() = quality / 100.0;
 }
 
 }

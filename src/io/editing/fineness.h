@@ -16,5 +16,7 @@ TFineness FinenessOf(TStream& file, int page);
 // Has the writer compress no harder than the file is compressed now or, when it is gone, was when it was
 // loaded. Of JPEG 2000 and HD Photo nothing tells how hard that is: they are written without loss.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded = {});
-
+// And no finer, where the quality is for this file alone: the usual one of HEIF takes several times the room
+// of a phone's photograph.
+void KeepSizeOfFile(const QString& fileName, TIOParams& params);
 }
