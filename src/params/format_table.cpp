@@ -14,6 +14,8 @@ static constexpr TPXPixelFormats Plain = {px1g, px24RGB}, Small = {px1g, px8p, p
 // For formats whose readers don't agree on pixels of one bit.
 static constexpr TPXPixelFormats Indexed = {px8p, px8g, px24RGB};
 
+// One with several pictures in a file, or with a quality, is also told to `way_back.cpp` and `fineness.cpp`
+// of io/editing/.
 static constexpr TFormatRow Table[] = {
     {.FileType = ioTIFF,
      .FullName = "TIFF Image",

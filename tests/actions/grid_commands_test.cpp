@@ -52,6 +52,13 @@ TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
         view.RefreshFileList();
         EXPECT_TRUE(view.Proc().CanUndo()) << name;
     }
+    // By its content, and not by its name.
+    Shell("convert a.png -crop 688x496+0+0 +repage -sampling-factor 2x2 jpg:b.jfif; jpegtran -rotate 90 "
+          "b.jfif > "
+          "turned.jpg");
+    Select("b.jfif");
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    EXPECT_EQ(Difference("b.jfif", "turned.jpg"), 0);
     // What another program makes of it then is not written over with the old pixels.
     Shell("convert -size 30x20 plasma: -depth 8 a.png; convert a.png -rotate 90 turned.ppm");
     Select("a.png");
@@ -133,6 +140,33 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
     view.Proc().Crop(0, 0, 19, 9);
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format '%wx%h %xx%y' fax.tif"), "10x20 204x98");
+}
+
+// A phone shows the photograph flat without its gain map, and torn when only one of both is turned.
+TEST_F(GridCommands, APhonesPhotographIsTurnedWithItsGainMapAndNotCodedAnew) {
+    const auto expectLike = [&](const QString& change) {
+        Shell("heif-convert --with-aux --no-colons photo.heic now.png");
+        for (const QString part : {"", "-urn_com_apple_photo_2020_aux_hdrgainmap"}) {
+            Shell("convert before" + part + ".png " + change + " expected.png");
+            EXPECT_EQ(Difference("now" + part + ".png", "expected.png"), 0) << qPrintable(change + part);
+        }
+    };
+    QFile::copy(TestData("heif/gain_map.heic"), Path("photo.heic"));
+    Shell("chmod u+w photo.heic; heif-convert --with-aux --no-colons photo.heic before.png");
+    Select("photo.heic");
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    expectLike("-rotate 90");
+    For<TPixolanMViewFlipHorizontal>(view, true).trigger();
+    expectLike("-rotate 90 -flop");
+    For<TPixolanMViewRotateLeft>(view, true).trigger();
+    expectLike("-rotate 90 -flop -rotate -90");
+    // Many readers can't mirror finer colors: a file that nobody opens would be worse than one that stays.
+    Shell("convert -size 64x48 gradient:red-blue -depth 16 deep.png; heif-enc -b 10 deep.png -o deep.heic");
+    const QByteArray deep = Bytes("deep.heic");
+    Select("deep.heic");
+    For<TPixolanMViewFlipVertical>(view, true).trigger();
+    EXPECT_EQ(Complaints().size(), 1);
+    EXPECT_EQ(Bytes("deep.heic"), deep);
 }
 
 TEST_F(GridCommands, ATurnTakesTheMarksOnAPageAlong) {
@@ -247,6 +281,17 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     turn.Execute();
     expectComplaint("moving.webp");
     EXPECT_EQ(Bytes("moving.webp"), moving);
+
+    // A camera's small preview is the page that is shown, and what it has taken hangs on that.
+    Shell(
+        "convert -size 16x12 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif\n"
+        "tiffset -s 254 1 preview.tif\n"
+        "perl -pi -e 's/\\x28\\x01\\x03\\0/\\x4a\\x01\\x03\\0/' preview.tif"); // the unit becomes a directory
+    const QByteArray preview = Bytes("preview.tif");
+    Select("preview.tif");
+    turn.Execute();
+    expectComplaint("preview.tif");
+    EXPECT_EQ(Bytes("preview.tif"), preview);
 
     Select("camera.dng");
     turn.Execute();

@@ -187,7 +187,7 @@ TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
             EXPECT_EQ(view.IO().Params().Filename, name);
             EXPECT_FALSE(view.Modified());
             EXPECT_EQ(WayBackInto(name, view.IO()), TWayBack::None);
-            EXPECT_TRUE(WhyNoWayBack(name, view.IO()).contains("damaged"));
+            EXPECT_TRUE(QString(WayBackInto(name, view.IO()).Obstacle).contains("damaged"));
             for (const QString& chosen : {copy, name}) {
                 ASSERT_TRUE(SavePicture(view, chosen) && WaitUntil([&] { return !view.Modified(); }));
                 EXPECT_EQ(WayBackInto(chosen, view.IO()), TWayBack::WholeFile) << "it is whole now";

@@ -161,15 +161,14 @@ bool IsPage(TWayBack way) {
 }
 
 // A page is replaced by one picture, not by layers.
-TWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
-    const TWayBack way = WayBackInto(view.IO().Params().Filename, view.IO());
-    return IsPage(way) && !mayMerge && view.LayersCount() > 1 ? TWayBack::None : way;
+TFoundWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
+    const TFoundWayBack way = WayBackInto(view.IO().Params().Filename, view.IO());
+    return IsPage(way) && !mayMerge && view.LayersCount() > 1 ? TFoundWayBack() : way;
 }
 
 // The user has taken his time over the name, and may have typed any.
-QString ObstacleToAllPages(TPixolanView& view, TWayBack way, const QString& name) {
-    const QString own = view.IO().Params().Filename;
-    return way != TWayBack::TiffPage ? ExtractFileName(own) + ": " + WhyNoWayBack(own, view.IO())
+QString ObstacleToAllPages(TPixolanView& view, const TFoundWayBack& way, const QString& name) {
+    return way != TWayBack::TiffPage ? ExtractFileName(view.IO().Params().Filename) + ": " + way.Obstacle
            : GetFileTypeByFileName(name) != ioTIFF ? QString("Only a TIFF file can hold all the pictures")
                                                    : QString();
 }
@@ -244,7 +243,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     }
     // Whoever chooses the document itself doesn't want to lose its other pages.
     const bool isOwn = LeadsToFileOfPicture(view.IO(), name);
-    const TWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TWayBack::None;
+    const TFoundWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TFoundWayBack();
     const auto mayWrite = [&] {
         const QString obstacle = allPages ? ObstacleToAllPages(view, way, name) : QString();
         if (!obstacle.isEmpty())
@@ -274,10 +273,10 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     Guarded(view, [&] { view.FinishEditing(); });
     view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
-    const TWayBack way = WayBackOfShown(view, merging != TMerging::Never);
+    const TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
     // Whoever only wanted to save wonders why there is a dialog.
     if (!name.isEmpty())
-        options.Title = TitleForOtherName(view, way == TWayBack::None ? WhyNoWayBack(name, view.IO()) : "");
+        options.Title = TitleForOtherName(view, way.Obstacle);
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, merging);
