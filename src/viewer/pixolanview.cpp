@@ -179,10 +179,8 @@ void TPixolanView::Blank(bool keepsFile) {
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);
     // Where layers are left, only one of them has gone.
-    if (!keepsFile && fPixolanIO && LayersCount() == 1) {
-        fPixolanIO->Params().ForgetLastFile({});
-        fPixolanIO->PictureSource = {};
-    }
+    if (!keepsFile && fPixolanIO && LayersCount() == 1)
+        ForgetFile(*fPixolanIO);
     Clear();
     fImageHasContent = false;
     fPlayTimer.SetEnabled(false);

@@ -259,7 +259,17 @@ TEST_F(FileCommands, NoBlankPixelReplacesThePhotographWhenAllLayersAreDeleted) {
 TEST_F(FileCommands, ANewPictureDoesNotReplaceThePhotographBefore) {
     Shell("convert -size 16x12 xc:red photo.png");
     const QByteArray old = Bytes("photo.png");
-    const std::function<void()> beginnings[] = {[&] { view.ClearAll(); }, [&] { view.Blank(); }};
+    TPixolanView other;
+    other.Assign(TPXBitmap(4, 4, clLime));
+    other.SaveState(Path("other.state"));
+    other.LayersSaveToFile(Path("other.qzn"));
+    other.IO().SaveToFile(Path("other.png"), 0);
+    const std::function<void()> beginnings[] = {[&] { view.ClearAll(); },
+                                                [&] { view.Blank(); },
+                                                [&] { view.MoveContentTo(other); },
+                                                [&] { view.LoadState(Path("other.state")); },
+                                                [&] { view.LayersLoadFromFile(Path("other.qzn"), false); },
+                                                [&] { view.LayersImport(Path("other.png"), false); }};
     for (const auto& begin : beginnings) {
         OpenAndChange("photo.png");
         view.IO().Params().EXIF_Artist = "Ann";
@@ -972,11 +982,13 @@ TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
 
     ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
     saveWith("grey.jpg", [](TIOParams& params) {
+        params.JPEG_Smooth = 50;
         params.JPEG_ColorSpace = ioJPEG_GRAYLEV;
         params.AskForDepth(8, 3);
     });
     saveWith("color.jpg", [](TIOParams&) {});
     EXPECT_EQ(Shell("identify -format '%[colorspace] ' grey.jpg color.jpg"), "Gray sRGB");
+    EXPECT_EQ(view.IO().Params().JPEG_Smooth, 0) << "each photograph that is saved next would be blurred";
 
     // The copy itself stays as small as it was made.
     const auto inJpeg = [](TIOParams& params) {

@@ -73,6 +73,27 @@ TEST_F(Steering, NavigatorShowsAndMovesWhatIsVisible) {
         QApplication::sendEvent(&navigator, &event);
     }
     EXPECT_NEAR(view.ViewX(), 500, 20);
+
+    // In a ring each would follow the next for ever.
+    TPixolanView third;
+    navigator.SetNavigator(&third);
+    third.SetNavigator(&view);
+    navigator.SetNavigator(&view);
+    view.SetViewXY(100, 60);
+    EXPECT_NEAR(navigator.SelectedRect().x, 100, 10);
+}
+
+TEST_F(Steering, WhatANavigatorShowsOutlivesTheViewWhenItIsMoved) {
+    TPixolanView navigator, other;
+    {
+        TPixolanView source;
+        source.Assign(TPXBitmap(40, 30, clRed));
+        source.SetNavigator(&navigator);
+        navigator.MoveContentTo(other);
+    }
+    ASSERT_TRUE(other.PXBitmap()->IsSize(40, 30));
+    EXPECT_EQ(other.PXBitmap()->Pixels(5, 5).ToColor(), clRed);
+    EXPECT_TRUE(navigator.IsEmpty());
 }
 
 TEST_F(Steering, FramesPlayInOrderAndDecliningAllOfThemDoesNotHang) {

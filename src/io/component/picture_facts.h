@@ -35,6 +35,12 @@ inline bool IsFileOfPicture(TPixolanIO& io, const QString& fileName) {
     return !fileName.isEmpty() && fileName == io.Params().Filename && fileName != io.PictureSource.OtherFile;
 }
 
+// What comes next is in no file, and nothing that was said of the last picture is true of it.
+inline void ForgetFile(TPixolanIO& io) {
+    io.Params().ForgetLastFile({});
+    io.PictureSource = {};
+}
+
 // The program itself has changed a file: if it is the picture's, it still is.
 inline void NoteOwnChange(TPixolanIO& io, const QString& fileName) {
     if (TFileStamp& holder = io.PictureSource.Holder; holder.Name == fileName)

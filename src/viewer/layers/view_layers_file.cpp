@@ -5,6 +5,7 @@
 #include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
+#include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -109,6 +110,8 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
     const TControlScope lock = LockedUpdate();
     std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(stream, *header, this, report);
     const bool isInMemory = IsMemoryVersion(header->Version), isDocument = !append && header->Layer0Included;
+    if (isDocument && !isInMemory && fPixolanIO)
+        ForgetFile(*fPixolanIO);
     if (fPixolanIO) {
         TLayersHeader known = *header;
         if (known.PictureSize == TSize{} && !layers.empty())
@@ -234,10 +237,11 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         InsertLayerAndTell(LayersCount(), loAutoUndoChangesByCode,
                            {.SrcBitmap = &picture, .PixelHeight = params.PixelHeightOnScreen()});
     } else {
+        ForgetFile(IO());
         LayersClear(true);
         Assign(picture);
     }
-    return imported(1);
+    return 1;
 }
 
 }

@@ -5,8 +5,10 @@
 namespace pixolan {
 
 void TPixolanView::SetNavigator(TPixolanView* navigator, TPXNavigatorOptions options) {
-    if (navigator == this)
-        return;
+    // Each would follow the other for ever.
+    for (const TPixolanView* view = navigator; view; view = view->fNavigator)
+        if (view == this)
+            return;
     if (navigator && !fPXBitmapValid)
         SetLayersCurrent(0);
     if (TPixolanView* old = std::exchange(fNavigator, nullptr)) {

@@ -167,7 +167,15 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
         // Their steps lead back to what is no longer there.
         view->Proc().ForgetSteps();
     }
+    // A navigator has only borrowed its picture.
+    for (TPixolanView* view : {this, &destination})
+        if (TPixolanView* source = view->fNavigatorSource) {
+            const TPXBitmap shown(*view->fPXBitmap);
+            source->SetNavigator(nullptr);
+            view->fPXBitmap->Assign(shown);
+        }
     TPictureFacts(IO()).GiveTo(destination.IO());
+    ForgetFile(IO());
     const TControlScope ownLock = LockedUpdate(), otherLock = destination.LockedUpdate();
     const TLayers gone = std::exchange(destination.fLayers, std::exchange(fLayers, {}));
     fLayers.push_back(CreateBackgroundLayer());
