@@ -1,3 +1,4 @@
+#include "bitmap/pxgdiplus.h"
 #include "processing/pixolanproc.h"
 
 #include "pictures.h"
@@ -248,6 +249,7 @@ TEST(Attachment, SurvivesWhatItWasAttachedTo) {
     proc.SetAttachedTImage(control.get());
     proc.Rotate(90);
     EXPECT_EQ(control->Bitmap().Width(), 6);
+    proc.AttachedPXBitmap()->PXCanvas().DrawLine(0, 0, 3, 3); // which is written there when it ends
     control.reset();
     proc.ImageResize(7, 7, pxhLeft, pxvTop);
     EXPECT_TRUE(proc.AttachedPXBitmap()->IsSize(7, 7));

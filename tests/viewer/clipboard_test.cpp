@@ -203,6 +203,21 @@ TEST(ProcClipboard, ACutEmptiesTheBitmapThatIsAttached) {
     EXPECT_EQ(control.Bitmap().Width(), 8);
 }
 
+TEST(Attachment, ABitmapBesideAViewFollowsItWhateverTheFormat) {
+    TPixolanView view;
+    TPixolanProc proc;
+    TBitmap linked;
+    proc.SetAttachedBitmap(&linked);
+    proc.SetAttachedPixolan(&view);
+    for (const TPXPixelFormat format : {px24RGB, px48RGB, pxCMYK, pxCIELab, px8g}) {
+        TPXBitmap picture(8 + format, 6, px24RGB, clWhite);
+        picture.SetPixelFormat(format);
+        view.Assign(picture);
+        EXPECT_EQ(linked.Width(), 8 + format);
+        EXPECT_EQ(qRed(linked.AsImage().pixel(3, 3)), 255) << format;
+    }
+}
+
 TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {
     TPixolanView from, to;
     for (TPixolanView* view : {&from, &to}) {

@@ -107,6 +107,28 @@ TEST(PsdLayers, MetadataIsThatOfTheDocument) {
     EXPECT_EQ(saved.EXIF_Orientation(), 1);
 }
 
+TEST(PsdLayers, AMovedBackgroundLeavesNoStripBesideThePicture) {
+    QTemporaryDir folder;
+    const QString document = folder.filePath("document.psd");
+    TPixolanView view;
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.SetLayersCurrent(view.LayersAdd(5, 5, px24RGB));
+    view.GetLayer(1).MoveTo(20, 10);
+    for (const TPoint corner : {TPoint{10, 5}, {-10, -5}}) {
+        view.GetLayer(0).MoveTo(corner.X, corner.Y);
+        view.IO().SaveToFile(document, ioPSD);
+        TPixolanView again;
+        again.IO().Params().PSD_LoadLayers = true;
+        ASSERT_TRUE(again.IO().LoadFromFile(document, true));
+        EXPECT_EQ(again.LayersCount(), 2);
+        EXPECT_TRUE(again.GetLayer(0).Bitmap()->IsSize(60, 40));
+        EXPECT_EQ(again.GetLayer(1).PosX() - again.GetLayer(0).PosX(), 20 - corner.X);
+        TIOParams saved;
+        ASSERT_TRUE(saved.Read(document, ioPSD));
+        EXPECT_EQ(saved.Width, 60);
+    }
+}
+
 TEST(PsdLayers, WhatIsCutAwayGoesFromTheThumbnailToo) {
     QTemporaryDir folder;
     const QString document = folder.filePath("document.psd"), photo = folder.filePath("photo.jpg");

@@ -35,7 +35,7 @@ void TPixolanProc::DropAttachments() {
     fViewSubscription = nullptr;
     fView.reset();
     if (fImageControl)
-        disconnect(fImageControl, nullptr, this, nullptr);
+        fImageControl->WhenDestroyed(this, nullptr);
     fImageControl = nullptr;
     fBitmap = nullptr;
 }
@@ -74,7 +74,12 @@ void TPixolanProc::AttachView(std::unique_ptr<TPXProcessedView> view) {
 }
 
 void TPixolanProc::CopyViewToBitmap() {
-    if (fView && fBitmap && fPXBitmap)
+    if (!fView || !fBitmap || !fPXBitmap)
+        return;
+    constexpr TPXPixelFormats foreign{pxCMYK, px48RGB, pxCIELab};
+    if (foreign.Has(fPXBitmap->PixelFormat()))
+        fPXBitmap->AssignTo(*fBitmap);
+    else
         fPXBitmap->CopyToTBitmap(*fBitmap);
 }
 
@@ -108,9 +113,8 @@ void TPixolanProc::SetAttachedTImage(TImage* image) {
     }
     SetAttachedBitmap(&image->Bitmap());
     fImageControl = image;
-    connect(image, &QObject::destroyed, this, [this] {
-        fImageControl = nullptr;
-        fBitmap = nullptr;
+    image->WhenDestroyed(this, [this] {
+        DropAttachments();
         OwnEmptyBitmap();
     });
 }

@@ -112,14 +112,9 @@ TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
     // Without the colour of the view.
     const auto merged = fView.MergedStack(clWhite);
     const TRect all = merged->LayerRect();
-    const TPoint corner{std::min(all.Left, 0), std::min(all.Top, 0)};
     auto document = std::make_unique<TPXBitmap>(*merged->Bitmap());
-    document->SetPixelFormat(px24RGB);
-    document->ResizeBorders(all.Left - corner.X, all.Top - corner.Y, std::max(1 - all.Right, 0),
-                            std::max(1 - all.Bottom, 0), clWhite, 0);
     document->SetPixelFormat(DocumentFormat(fView));
-    document->SetTurns(merged->Bitmap()->Turns());
-    return {std::move(document), corner};
+    return {std::move(document), {all.Left, all.Top}};
 }
 
 void OfferLayersToPSD() {
