@@ -39,7 +39,7 @@ set(toolbar_images
   recsearch downsearch searchdialog insertplugin insertgraphic showmultiplepages orientation zoompagewidth
   spellonline printpreview
   # 2110
-  insertdoc moveup movedown newwindow)
+  insertdoc moveup movedown newwindow breeze:edit-line-width)
 # From 4000 on.
 set(device_images breeze:scanner breeze:camera-photo breeze:drive-removable-media breeze:multimedia-player)
 # Two commands share a drawing, and get a sign in its corner.

@@ -41,6 +41,9 @@ void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMV
 // `adopt` sees each of them first. An ID without a group adds nothing.
 void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXAction&)>& adopt = {});
 
+// Underlines a letter of each item that has none, also in submenus, so that the keyboard reaches them all.
+void UnderlineLetters(QMenu& menu);
+
 // Frees the menu's items and submenus.
 void ClearPopupMenu(QMenu& menu);
 

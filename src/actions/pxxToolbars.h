@@ -231,6 +231,7 @@ private:
     void Arrange();
 
     TTimer fTimer;
+    QRect fPlace; // that the settings give it
 };
 
 class TPixolanViewHoverToolbar : public TPXHoverToolbar {

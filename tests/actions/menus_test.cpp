@@ -60,6 +60,26 @@ TEST_F(PopupMenus, TellTheViewWhichCommandWasChosen) {
     EXPECT_THAT(told, testing::ElementsAre(22, 184, 185));
 }
 
+TEST_F(PopupMenus, UnderlineALetterForEachItem) {
+    Built({ivbImageClipboard, ivbImageEditColors, ivbImageEditFlip, ivbMouseSelect});
+    QAction& own = *menu.addAction("Put it &Below");
+    UnderlineLetters(menu);
+    UnderlineLetters(menu);
+    EXPECT_EQ(own.text(), "Put it &Below");
+    EXPECT_EQ(ActionOf(menu, 1012).text(), "&Cut");
+    const auto keys = [](const QMenu& of) {
+        QStringList letters;
+        for (const QAction* item : of.actions())
+            if (!item->isSeparator())
+                letters += QKeySequence::mnemonic(item->text()).toString();
+        return letters;
+    };
+    for (const QMenu* each : {&menu, ActionOf(menu, 1016).menu()}) {
+        EXPECT_FALSE(keys(*each).contains(QString()));
+        EXPECT_EQ(keys(*each).removeDuplicates(), 0);
+    }
+}
+
 TEST_F(PopupMenus, TakeTheProgramsItemsAndLeaveItsActionsAlone) {
     const QPointer<QAction> programs = new QAction(&view);
     menu.addAction(programs);

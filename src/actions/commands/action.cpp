@@ -103,11 +103,18 @@ QWidget* TPXAction::FindTarget() const {
     return nullptr;
 }
 
-void TPXAction::Update() {
-    bool handled = false;
+// A handler may also end the command.
+bool TPXAction::IsHandledBy(const THandler& shared, const THandler& own) {
     const QPointer<TPXAction> self(this);
-    CallHandler(OnUpdate, *this, handled);
+    bool handled = false;
+    CallHandler(shared, *this, handled);
     if (self && !handled)
+        CallHandler(own, *this, handled);
+    return !self || handled;
+}
+
+void TPXAction::Update() {
+    if (!IsHandledBy(TActionList::Instance().OnUpdate, OnUpdate))
         UpdateTarget(FindTarget());
 }
 
@@ -124,9 +131,7 @@ bool TPXAction::Execute(QWidget* component) {
             fComponent = nullptr;
         });
         try {
-            bool handled = false;
-            CallHandler(OnExecute, *this, handled);
-            if (self && !handled)
+            if (!IsHandledBy(TActionList::Instance().OnExecute, OnExecute))
                 ExecuteTarget(FindTarget());
         } catch (const EControlDestroyed&) {
             // The window was closed while a dialog of the command was open.

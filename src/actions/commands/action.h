@@ -50,8 +50,9 @@ public:
     // As a click does; `component` is the button. False when the command is disabled.
     bool Execute(QWidget* component = nullptr);
     // Handled: the command does nothing itself.
-    std::function<void(TPXAction&, bool& handled)> OnExecute;
-    std::function<void(TPXAction&, bool& handled)> OnUpdate;
+    using THandler = std::function<void(TPXAction&, bool& handled)>;
+    THandler OnExecute;
+    THandler OnUpdate;
 
     // The button through which the running command was given; null for a key or a menu. A tool button under
     // the mouse is found without being set.
@@ -92,6 +93,7 @@ protected:
     bool event(QEvent* event) override;
 
 private:
+    bool IsHandledBy(const THandler& shared, const THandler& own);
     void Triggered();
 
     TPXActionType fActionType;

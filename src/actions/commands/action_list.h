@@ -22,6 +22,10 @@ public:
     // In the order of their making. Each may go while another one runs.
     std::vector<QPointer<TPXAction>> Actions() const { return {fActions.begin(), fActions.end()}; }
 
+    // Before a command's own handlers, for a program that steers commands wherever they stand.
+    TPXAction::THandler OnExecute;
+    TPXAction::THandler OnUpdate;
+
     void UpdateAll();
     void UpdateLanguage() override;
     bool IsInPass() const { return fInPass; }

@@ -74,6 +74,12 @@ static void TellOfStep(TPixolanView& view) {
         view.ImageChange(4);
 }
 
+// A menu may have underlined a letter and added a key.
+static void Rename(TPXAction& command, const QString& caption) {
+    if (command.Caption().section('\t', 0, 0).remove('&') != caption)
+        command.SetCaption(caption);
+}
+
 constinit const TViewCommand TPixolanViewUndo::Row{
     .image = 3,
     .shortcut = "Ctrl+Z",
@@ -90,7 +96,7 @@ constinit const TViewCommand TPixolanViewUndo::Row{
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowUndoAction;
-    SetCaption(CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
+    Rename(*this, CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewRedo::Row{
@@ -109,7 +115,7 @@ constinit const TViewCommand TPixolanViewRedo::Row{
 void TPixolanViewRedo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowRedoAction;
-    SetCaption(CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
+    Rename(*this, CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{

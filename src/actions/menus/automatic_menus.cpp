@@ -48,6 +48,7 @@ void FillGridMenu(QMenu& menu, TPXCustomMView& grid, TPXMViewMenu kind) {
         BuildMViewPopupMenu(menu, grid,
                             onImage ? settings.MViewSelectionPopupMenu() : settings.MViewDefaultPopupMenu(),
                             MViewMenuID + kind);
+    UnderlineLetters(menu);
 }
 
 struct TRichEditCommands final : IPXRichEditCommands {
@@ -59,6 +60,7 @@ struct TRichEditCommands final : IPXRichEditCommands {
     }
     void FillPopupMenu(QMenu& menu, TPXRichEdit& edit, TPXRichEditButtons buttons) override {
         BuildRichEditPopupMenu(menu, edit, buttons);
+        UnderlineLetters(menu);
     }
 };
 
@@ -67,11 +69,13 @@ struct TRichEditCommands final : IPXRichEditCommands {
 void OfferMenusAndToolbars() {
     ViewExtensions().FillPopupMenu = [](TPixolanView& view, TPXViewMode mode, QMenu& menu) {
         BuildViewPopupMenu(menu, view, PopupMenuOf(mode), ViewMenuID + mode);
+        UnderlineLetters(menu);
     };
     ViewExtensions().ShowHoverToolbar = TPixolanViewHoverToolbar::ShowFor;
     SetMViewMenuBuilder(FillGridMenu);
     TPXEdit::SetPopupBuilder([](QMenu& menu, TPXEdit& edit, TPXRichEditButtons buttons) {
         BuildRichEditPopupMenu(menu, edit, buttons);
+        UnderlineLetters(menu);
     });
     static TRichEditCommands commands;
     SetRichEditCommands(&commands);

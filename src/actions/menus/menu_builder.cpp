@@ -80,6 +80,34 @@ void ClearPopupMenu(QMenu& menu) {
     qDeleteAll(menu.findChildren<QMenu*>(Qt::FindDirectChildrenOnly));
 }
 
+// The first letters of words are the easiest to find.
+static int FindFreeLetter(const QString& text, const QString& taken) {
+    for (const bool onlyFirst : {true, false})
+        for (int i = 0; i < text.size(); ++i)
+            if (text[i].isLetterOrNumber() && !taken.contains(text[i], Qt::CaseInsensitive) &&
+                (!onlyFirst || i == 0 || text[i - 1] == ' '))
+                return i;
+    return -1;
+}
+
+void UnderlineLetters(QMenu& menu) {
+    const auto letterOf = [](const QAction& item) {
+        return QKeySequence::mnemonic(item.text()).toString().right(1);
+    };
+    QString taken;
+    for (const QAction* item : menu.actions())
+        taken += letterOf(*item);
+    for (QAction* item : menu.actions()) {
+        if (item->menu())
+            UnderlineLetters(*item->menu());
+        const QString text = item->text();
+        if (const int place = FindFreeLetter(text, taken); place >= 0 && letterOf(*item).isEmpty()) {
+            item->setText(QString(text).insert(place, '&'));
+            taken += text[place];
+        }
+    }
+}
+
 void WhenTriggered(QAction& action, std::function<void()> work) {
     QObject::connect(&action, &QAction::triggered, [work = std::move(work)] {
         try {

@@ -78,26 +78,28 @@ void TPXHoverToolbar::setVisible(bool visible) {
         if (!alive)
             return;
         Arrange();
+        if (!alive)
+            return;
     }
     QFrame::setVisible(visible);
-    if (appears)
-        Reposition();
 }
 
 void TPXHoverToolbar::Reposition() {
-    if (!isVisible() || !fToolbar->Attached())
-        return;
-    Arrange();
-    Repositioned();
+    if (isVisible())
+        Arrange();
 }
 
+// Where a handler has put it, it stays until its place is another one.
 void TPXHoverToolbar::Arrange() {
     if (!fToolbar->Attached())
         return;
     const QSize frame(2 * Frame, 2 * Frame);
     fToolbar->resize(fToolbar->sizeHint().boundedTo(WorkAreaOf(*fToolbar->Attached()).size() - frame));
     resize(fToolbar->size() + frame);
-    setGeometry({Place(*fToolbar->Attached()), size()});
+    const QRect place(Place(*fToolbar->Attached()), size());
+    if (std::exchange(fPlace, place) != place)
+        setGeometry(place);
+    Repositioned();
 }
 
 QPoint TPXHoverToolbar::Beside(const QRect& reference, TPXToolbarPosition position,

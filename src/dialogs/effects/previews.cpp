@@ -101,6 +101,7 @@ void TfPreviews::LayOut() {
     for (TPixolanView* view : {qznOrig, qznPrev}) {
         view->setMinimumSize(160, 120);
         view->SetScrollBars(ssNone);
+        view->setFocusPolicy(Qt::ClickFocus); // the first thing to type into is a value
     }
     for (QWidget* half : std::initializer_list<QWidget*>{fStages, qznPrev, fSourceTitle, fResultTitle})
         half->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);

@@ -63,6 +63,8 @@ void TPixolanView::PlayNextFrame() {
         show = true;
         if (PlayLoop || !atEnd)
             Fire(OnPlayFrame, *this, next, show);
+        if (!fPlaying)
+            return; // the handler wants the frame that is shown
         if (show)
             Outlive(*this, [&] { io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext); });
         else
