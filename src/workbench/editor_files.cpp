@@ -49,15 +49,14 @@ static void CoverWithBackground(TPixolanView& view) {
     view.SetLayersCropped(true);
 }
 
-bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
+// In place of all layers and undo steps.
+static bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
     TPXPdfViewer& pdf = view.PdfViewer();
     if (FileHasExt(fileName, ".pdf"))
         pdf.SetEnabled(true);
     const bool opened = OpenPicture(view, {fileName, frame});
     CoverWithBackground(view);
     pdf.SetEnabled(pdf.DocValid());
-    view.MouseWheelParams.Action = pdf.DocValid() ? pxmwVScroll : pxmwZoom;
-    view.MouseWheelParamsAlt.Action = pdf.DocValid() ? pxmwZoom : pxmwNone;
     return opened;
 }
 
@@ -65,17 +64,22 @@ QString TEditorWindow::FileName() const {
     return fView.IO().Params().Filename;
 }
 
-void TEditorWindow::Browse(const QString& path) {
-    const QFileInfo file(path);
-    fFolder.SetFolder(file.isDir() ? file.absoluteFilePath() : file.absolutePath());
-    fFolder.SetSelectedImage(fFolder.FilenameToIndex(file.absoluteFilePath()));
+void TEditorWindow::GoTo(const QString& path, int frame) {
+    const QFileInfo place(path);
+    const QString name = place.exists() ? place.absoluteFilePath() : path; // in an archive it doesn't
+    if (place.isDir())
+        return fFolder.SetFolder(name);
+    if (!Open(name, frame) && name != fFailedFile)
+        return; // the user stays with the picture
+    fFolder.SetFolder(place.absolutePath());
+    fFolder.SetSelectedImage(fFolder.FilenameToIndex(name));
 }
 
 void TEditorWindow::AskAndOpen() {
     TPixolanIO chooser;
     const QString fileName = chooser.ExecuteOpenDialog({.InitialDir = fFolder.Folder()});
-    if (Open(fileName, chooser.Params().ImageIndex()))
-        Browse(fileName);
+    if (!fileName.isEmpty())
+        GoTo(fileName, chooser.Params().ImageIndex());
 }
 
 // What is saved as a document fills its page.
@@ -127,22 +131,50 @@ void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
 
 bool TEditorWindow::Open(const QString& fileName, int frame) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
-    if (fileName.isEmpty() || (exists && !MayDiscardPicture()))
+    if (fileName.isEmpty() || ((exists || fileName != FileName()) && !MayDiscardPicture()))
         return false;
+    fFailedFile.clear();
+    statusBar()->clearMessage();
     if (exists)
         KeepDepth(fileName, frame);
     const bool loaded = exists && ShowFile(fView, fileName, frame);
     MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
+    Say(fNotice, {});
+    if (!loaded)
+        ShowFailure(fileName, exists ? fView.IO().FailureText() : "There is no such file.");
+    const bool isDocument = fView.IsPdfViewerEnabled();
+    SetUpWheel(isDocument);
     // Beside a selected text, the one for selections would offer to delete the page.
     constexpr TPXViewModes selection{pxvSelection};
-    fView.SetAutoToolbars(fView.IsPdfViewerEnabled() ? fView.AutoToolbars() - selection
-                                                     : fView.AutoToolbars() + selection);
+    fView.SetAutoToolbars(isDocument ? fView.AutoToolbars() - selection : fView.AutoToolbars() + selection);
     ChoosePdfPages();
     // A drawing has 96 pixels an inch.
     if (fView.IO().Params().FileType == ioSVG)
         fView.IO().Params().SetDpi(96);
-    statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
+    const bool isAnimation =
+        loaded && frame == 0 && fView.IO().Params().FileType == ioGIF && fView.IO().Params().ImageCount() > 1;
+    if (isAnimation)
+        RestMouse(); // it moves until somebody takes a tool
+    fView.SetPlaying(isAnimation);
     return loaded;
+}
+
+// What the window shows is never another file than the one that is marked in the folder. But of a file that
+// has broken meanwhile, it may have all that is left.
+void TEditorWindow::ShowFailure(const QString& fileName, QString reason) {
+    reason.remove(fileName + ": ");
+    const QString text = ExtractFileName(fileName) + " can't be opened.";
+    if (fileName == FileName())
+        return statusBar()->showMessage(text + ' ' + reason);
+    ShowNothing();
+    fFailedFile = fileName;
+    Say(fNotice, text + "\n\n" + reason);
+}
+
+void TEditorWindow::ShowNothing() {
+    fView.PdfViewer().SetEnabled(false);
+    fView.ClearAll();
+    ForgetChanges(fView);
 }
 
 // They are opened after the drop: the program that they come from waits for its end.
@@ -151,11 +183,8 @@ void TEditorWindow::AcceptDroppedFiles() {
     fDrops.SetDropControl(this);
     fDrops.SetEnableDropping(true);
     fDrops.OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect&) {
-        const auto open = [this, file = files.front()] {
-            if (IsDirectoryPath(file) || Open(file))
-                Browse(file);
-        };
-        QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [this, file = files.front()] { GoTo(file); }, Qt::QueuedConnection);
     };
 }
 
@@ -223,11 +252,8 @@ void TEditorWindow::ScanToFile() {
     for (QString name = fileName;;) {
         if (obstacle.isEmpty())
             obstacle = SavePages(pages, name);
-        if (obstacle.isEmpty()) {
-            if (Open(name))
-                Browse(name);
-            return;
-        }
+        if (obstacle.isEmpty())
+            return GoTo(name);
         const auto answer = ShowMessageBox(this, QMessageBox::Warning, "Workbench",
                                            obstacle + "\n\nSave the scanned pages to another file?",
                                            QMessageBox::Save | QMessageBox::Discard, QMessageBox::Save);

@@ -1,16 +1,21 @@
-// A small image editor made of the library's parts: a folder at the left, the picture in the middle, its
-// layers at the right, notes below.
+// An image editor made of the library's parts: a folder at the left, the picture in the middle, its layers at
+// the right.
 //
-//   toolbars, docks, menus, status bar    editor_window.cpp
-//   opening, saving, scanning, printing   editor_files.cpp
-//   captions on a slant                   turned_captions.cpp
+//   toolbars, docks, menus, status bar     editor_window.cpp
+//   what the view shows and obeys          editor_view.cpp
+//   the folder and the picture             editor_folder.cpp
+//   opening, saving, scanning, printing    editor_files.cpp
+//   captions on a slant                    turned_captions.cpp
 #pragma once
 
 #include <functional>
 
+#include <QLabel>
 #include <QMainWindow>
+#include <QSlider>
 
 #include "layers/pxxRichEdit.h"
+#include "multiview/layer_mview.h"
 #include "multiview/pxxFolderMView.h"
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
@@ -23,20 +28,19 @@ namespace pixolan {
 
 // The settings that an editor of photographs wants. Before the first component is made.
 void SetEditorDefaults();
-void KeepUndoSteps(TPixolanView& view);
-// In place of all layers and undo steps.
-bool ShowFile(TPixolanView& view, const QString& fileName, int frame = 0);
 
 class TEditorWindow : public QMainWindow {
 public:
-    // `center` holds the view, or is the view, and becomes the window's.
-    TEditorWindow(TPixolanView& view, QWidget& center);
+    TEditorWindow();
+    ~TEditorWindow() override;
 
-    TPXRichEdit& Notes() { return fNotes; }
+    TPixolanView& View() { return fView; }
     TPixolanFolderMView& Folder() { return fFolder; }
-    // Lists the folder, or that of the file.
-    void Browse(const QString& path);
-    // Asks about unsaved changes first.
+
+    // Lists a folder, or opens a file and lists the folder around it.
+    void GoTo(const QString& path, int frame = 0);
+    // Asks about unsaved changes first. False when the user wants to stay, or when there is no picture in the
+    // file: then the window says why, in the place of the picture.
     bool Open(const QString& fileName, int frame = 0);
 
 protected:
@@ -44,19 +48,49 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    // The window
     void AddToolbars();
     QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control);
-    void AddFolder();
     void AddLayerList();
     void AddNotes();
     void AddMenus();
-    void SteerCommands();
     void CompleteFileMenu(QMenu& menu);
+    void CompleteEditMenu(QMenu& menu);
+    void CompleteImageMenu(QMenu& menu);
+    void CompleteViewMenu(QMenu& menu);
+    void ShowOnlyPicture(bool on);
     void AddStatusBar();
+    void GoToFrame(int frame);
+    void ShowState();
+    // In the place of what can't be shown, as long as there is something to say.
+    static QLabel& AddNotice(QWidget& control);
+    static void Say(QLabel& notice, const QString& text);
 
-    QString FileName() const;
-    int ShownEntry(); // of the picture's own file in the folder, or -1
+    // The view
+    void SetUpView();
+    void SetUpMouse();
+    void SetUpWheel(bool forDocument);
+    void RestMouse();
+    bool IsMouseAtRest();
+    void SetUpKeys();
+    bool TakeKey(int key);
+    void SteerCommands();
+    void FollowCommand(QObject& command);
+    bool PastesAsLayer();
+    bool HasCopiedSelection();
+
+    // The folder
+    void AddFolder();
+    void FollowFolder();
+    void OpenSelected(const QString& fileName);
+    void FollowFile(const QString& oldName, const QString& newName);
+    int ShownEntry(); // of the picture's own file, or -1
     void MarkShownFile();
+
+    // Files
+    QString FileName() const;
+    void ShowFailure(const QString& fileName, QString reason);
+    void ShowNothing();
     void AskAndOpen();
     void ChoosePdfPages();
     void AcceptDroppedFiles();
@@ -77,15 +111,28 @@ private:
     bool MayDiscardNotes();
     void AskBeforeLogout(QSessionManager& session);
 
-    TPixolanView& fView;
+    // Texts, notes and pasted pictures.
+    static constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
+
+    TPixolanView& fView = *new TPixolanView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
+    TPixolanLayerMView& fLayers = *new TPixolanLayerMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
+    QLabel& fNotice = AddNotice(fView);
+    QLabel& fUse = *new QLabel; // what the tool waits for that is on
+    QLabel& fFacts = *new QLabel;
+    QSlider& fFrames = *new QSlider(Qt::Horizontal); // the pages of a document, the frames of a film
+    QAction& fCropTool = *new QAction("Crop Tool", this);
+    QAction& fFullScreen = *new QAction("Full &Screen", this);
+    QAction& fQuit = *new QAction("&Quit", this);
+    QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
     TPXFileDragDrop fDrops;
+    QString fFailedFile;    // that the notice is about
     QString fMarkedFile;    // in the folder
     int fLastStep = 0;      // that could be undone
     TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
+    bool fMayWrite = false; // the last press hasn't ended a text
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
-    QAction& fCropTool = *new QAction("Crop Tool", this);
 };
 
 }

@@ -89,8 +89,7 @@ public:
     TJourney() {
         PutPhotograph(fFolder.filePath("photo.jpg"));
         QFile::copy(Film("h264.mp4"), fFolder.filePath("film.mp4"));
-        KeepUndoSteps(fView);
-        fWindow.Browse(fFolder.path());
+        fWindow.GoTo(fFolder.path());
         fWindow.show();
     }
     ~TJourney() { QDir::setCurrent(QDir::rootPath()); }
@@ -388,14 +387,14 @@ private:
 
     const QTemporaryDir fFolder;
     const TPrintedPages fPrinted;
-    TPixolanView& fView = *new TPixolanView;
-    TEditorWindow fWindow{fView, fView};
+    TEditorWindow fWindow;
+    TPixolanView& fView = fWindow.View();
     QImage fEdited;
 };
 
 TEST(Workbench, CaptionsTurnAsTheyStand) {
-    auto& view = *new TPixolanView;
-    TEditorWindow window(view, view);
+    TEditorWindow window;
+    TPixolanView& view = window.View();
     view.Assign(TPXBitmap(600, 400, clWhite));
     view.LayersAdd(QString("Caption"), 24, clRed, QString("Arial"), TFontStyles{}, 200, 120);
     auto& caption = static_cast<TPXTextLayer&>(view.GetLayer(1));
@@ -444,8 +443,8 @@ TEST(Workbench, TheToolForTextOfPagesIsOneClickAway) {
     const QTemporaryDir folder;
     TPXBitmap page(400, 300, clWhite);
     TPixolanIO(page).SaveToFile(folder.filePath("page.pdf"), 0);
-    auto& view = *new TPixolanView;
-    TEditorWindow window(view, view);
+    TEditorWindow window;
+    TPixolanView& view = window.View();
     window.show();
     ASSERT_TRUE(window.Open(folder.filePath("page.pdf")));
     QAction* select = nullptr;
@@ -467,9 +466,8 @@ TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
         for (int x = 0; x < ray.width(); ++x)
             reinterpret_cast<quint16*>(ray.scanLine(y))[x] = quint16(x);
     ray.save(fileName);
-    auto& view = *new TPixolanView;
-    TEditorWindow window(view, view);
-    KeepUndoSteps(view);
+    TEditorWindow window;
+    TPixolanView& view = window.View();
     ASSERT_TRUE(window.Open(fileName));
     EXPECT_FALSE(view.Modified());
 
@@ -514,9 +512,8 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     TIOParams params;
     params.TIFF_Compression = ioTIFF_G4FAX;
     ASSERT_TRUE(scan.Write(fileName, ioTIFF, &params));
-    auto& view = *new TPixolanView;
-    TEditorWindow window(view, view);
-    KeepUndoSteps(view);
+    TEditorWindow window;
+    TPixolanView& view = window.View();
     window.show();
     ASSERT_TRUE(window.Open(fileName));
     TPixolanViewBrushTool brush;

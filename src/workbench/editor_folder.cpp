@@ -1,0 +1,159 @@
+// The folder, and how it and the picture follow each other.
+#include <QDir>
+#include <QDockWidget>
+#include <QLabel>
+#include <QToolBar>
+
+#include "actions/menus/button_icons.h"
+#include "actions/pxxActions.h"
+#include "actions/pxxActionsFolder.h"
+#include "actions/pxxActionsMulti.h"
+#include "foundation/desktop/dialogs.h"
+#include "foundation/desktop/file_names.h"
+#include "io/archives/archive_paths.h"
+#include "io/component/picture_facts.h"
+#include "viewer/services/picture_files.h"
+#include "workbench/editor_window.h"
+
+namespace pixolan {
+
+// Drawings of buttons, by cmake/button_images.cmake.
+constexpr int OpenIcon = 2017, RefreshIcon = 2094, ParentFolderIcon = 2095;
+
+void TEditorWindow::AddFolder() {
+    auto* toolbar = new QToolBar;
+    const auto add = [&](QAction* action, int icon) {
+        action->setIcon(ButtonIcon(ImageIndexOf(icon), *toolbar, toolbar->iconSize().width(), 0));
+        toolbar->addAction(action);
+    };
+    auto* choose = new QAction("Choose Folder...", this);
+    connect(choose, &QAction::triggered, [this] {
+        if (QString folder = fFolder.Folder(); BrowseForFolder({}, folder))
+            fFolder.SetFolder(folder);
+    });
+    add(choose, OpenIcon);
+    add(new TPXFolderMViewOpenParentFolder(this), ParentFolderIcon);
+    add(new TPXFolderMViewRefreshFileList(this), RefreshIcon);
+    auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
+    deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
+    auto* rename = new TPXFolderMViewRenameSelectedFile(this);
+    rename->setShortcut(Qt::Key_F2);
+    // Ctrl+C and Ctrl+V are for the picture, also right after a click here: files have their menu.
+    for (TPXAction* command :
+         std::initializer_list<TPXAction*>{deleteFiles, rename, new TPixolanMViewSelectAll(this)}) {
+        command->BindTo(&fFolder);
+        command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
+        fFolder.addAction(command);
+    }
+    // A click here opens a document, and the next thing is to search it. The view knows the key itself.
+    auto* find = new TPXPdfViewerFindDialog(this);
+    find->BindTo(&fView);
+    find->setShortcut(QKeySequence::Find);
+    find->setShortcutContext(Qt::WidgetShortcut);
+    fFolder.addAction(find);
+    QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
+    resizeDocks({dock}, {250}, Qt::Horizontal);
+    auto* name = new QLabel;
+    name->setTextFormat(Qt::PlainText);
+    toolbar->addWidget(name);
+    name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    name->setMinimumWidth(1);
+    fFolder.SetBorder(false);
+    const int side = qRound(110 * devicePixelRatioF()); // in the screen's own pixels
+    fFolder.SetModernStyling(true, side, side);
+    fFolder.SetFileTypes(pxfAllImagesAndVideos);
+    fFolder.SetAutoRefresh(true);
+    fFolder.SetStoreType(pxtFastThumb);
+    fFolder.AutoAdjustStyle = fFolder.SelectedImageAlwaysVisible = fFolder.AllowDrag = true;
+    fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
+    fFolder.OnFolderChanged = [name, &notice = AddNotice(fFolder)](TPixolanFolderMView& folder) {
+        const bool isClosed = folder.HasRealFolder() && !QDir(folder.Folder()).isReadable();
+        Say(notice, isClosed ? "You may not look into this folder." : QString());
+        name->setText(' ' + QDir(folder.Folder()).dirName());
+        name->setToolTip("<p>" + folder.Folder().toHtmlEscaped());
+        // Where the dialogs for files begin. A card that is the current folder can't be ejected.
+        if (!folder.Folder().startsWith("/media/") && !folder.Folder().startsWith("/run/media/"))
+            QDir::setCurrent(folder.Folder());
+    };
+    FollowFolder();
+}
+
+void TEditorWindow::FollowFolder() {
+    // After the click, which a question would interrupt. Who selects several files means to do something to
+    // them.
+    fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
+        if (fFolder.GetImageType(idx) != pxftFolder && fFolder.MultiSelectedImagesCount() <= 1)
+            QMetaObject::invokeMethod(
+                this, [this, file = fFolder.ImageFileName(idx)] { OpenSelected(file); },
+                Qt::QueuedConnection);
+    };
+    // A link doesn't change with the file that it leads to.
+    fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
+        if (event == pxftAfterSave)
+            QMetaObject::invokeMethod(
+                &fFolder, [this] { fFolder.RefreshFileList(); }, Qt::QueuedConnection);
+    };
+    fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
+        FollowFile(oldName, newName);
+    };
+    // The folder's menu has turned the file, say. What has been worked on stays.
+    fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {
+        const QString file = fFolder.ImageFileName(idx);
+        if (file == FileName() && HasChanged(fView.IO().PictureSource.Holder) && !fView.Modified() &&
+            !fView.Proc().CanUndo() && !fView.Proc().CanRedo())
+            QMetaObject::invokeMethod(
+                this, [=, this] { Open(file, fView.IO().Params().ImageIndex()); }, Qt::QueuedConnection);
+    };
+}
+
+void TEditorWindow::OpenSelected(const QString& fileName) {
+    if (fileName != fFolder.SelectedFilename())
+        return; // the user has gone on
+    // A picture that isn't left is marked again.
+    if ((fileName != FileName() || ShownEntry() < 0) && !Open(fileName) && fView.Modified())
+        fFolder.SetSelectedImage(ShownEntry());
+    fMarkedFile = FileName();
+}
+
+// Who sorts photographs needn't be asked about each that is in its file, and goes on to the next.
+void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
+    const bool isShown = NameAfterMove(FileName(), oldName, {}) != FileName(), isSaved = !fView.Modified();
+    FollowMovedFile(fView, oldName, newName);
+    if (newName.isEmpty() && oldName == fMarkedFile)
+        fMarkedFile.clear(); // it is marked again when it is saved anew
+    if (!isShown || !isSaved)
+        return;
+    fView.SetModified(false);
+    const auto goOn = [this] {
+        if (fFolder.SelectedImage() < 0)
+            ShowNothing();
+        else if (ShownEntry() < 0)
+            CallHandler(fFolder.OnImageSelect, fFolder, fFolder.SelectedImage());
+    };
+    QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
+}
+
+int TEditorWindow::ShownEntry() {
+    const bool isThere =
+        IsFileOfPicture(fView.IO(), FileName()) && !HasChanged(fView.IO().PictureSource.Holder);
+    return isThere ? fFolder.FilenameToIndex(FileName()) : -1;
+}
+
+// Also when it has a new name: whoever clicks on the old file then wants to go back to it.
+void TEditorWindow::MarkShownFile() {
+    const QString file = FileName();
+    // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
+    if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
+        fFolder.FilenameToIndex(file) < 0) {
+        fMarkedFile.clear();
+        fFolder.SetSelectedImage(-1);
+    }
+    const int shown = file == fMarkedFile ? -1 : ShownEntry();
+    if (shown < 0)
+        return;
+    fMarkedFile = file;
+    if (!fFolder.IsSelected(shown))
+        fFolder.SetSelectedImage(shown);
+}
+
+}

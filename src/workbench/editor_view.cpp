@@ -1,0 +1,356 @@
+// What the picture looks like in the window, and what mouse, keys and commands do there.
+#include <algorithm>
+
+#include <QApplication>
+#include <QClipboard>
+#include <QLabel>
+#include <QMimeData>
+
+#include "actions/commands/action_list.h"
+#include "actions/pxxActions.h"
+#include "actions/pxxActionsLayers.h"
+#include "actions/pxxActionsMulti.h"
+#include "actions/pxxToolbars.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
+#include "pdf/pdf_viewer.h"
+#include "processing/pixolanproc.h"
+#include "viewer/brushes/clone_tool.h"
+#include "viewer/tools/fill_tool.h"
+#include "viewer/tools/layer_creation.h"
+#include "viewer/tools/overlay_buttons.h"
+#include "viewer/tools/rotate_tool.h"
+#include "viewer/tools/tool_support.h"
+#include "workbench/editor_window.h"
+#include "workbench/turned_captions.h"
+
+namespace pixolan {
+
+// ---- Look -------------------------------------------------------------------------------------------------
+
+// The longest side of a photograph has 200 of these.
+static int UnitOf(TPixolanView& view) {
+    return std::max(std::max(view.GetLayer(0).Width(), view.GetLayer(0).Height()) / 200, 2);
+}
+
+// The library's hairlines and small black letters would be lost on a photograph.
+static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
+    const int unit = UnitOf(view);
+    TPXLayer& layer = view.GetLayer(index);
+    if (TFont* font = layer.Font()) {
+        font->SetHeight(-8 * unit);
+        font->SetColor(clRed);
+    }
+    if (kind == pxlkImage || kind == pxlkText)
+        return;
+    layer.SetBorderColor(clRed);
+    layer.SetBorderWidth(unit);
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
+        line->SetShapeSize(6 * unit);
+        line->SetShapeFillColor(clRed);
+    }
+}
+
+// A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
+// box of its text, nor as it is typed beyond the edge.
+static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
+        if (!text || !(text->Selected() || i == changed))
+            continue;
+        KeepLines(*text, event);
+        if (event == pxlEditedProps && text->Rotate() == 0)
+            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+        if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
+            continue;
+        if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
+            const TDPoint way = ShiftInto(text->LayerRect(), *picture);
+            text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
+            view.PositionTextEditor(false);
+        }
+    }
+}
+
+void TEditorWindow::SetUpView() {
+    fView.SetBorder(false);
+    fView.SetBackgroundOuter(0x585858);
+    // What pictures get where they have nothing, such as the corners of a turned photograph. A hole stays
+    // one to the eye.
+    fView.SetBackground(clWhite);
+    fView.SetBackgroundColor2(0xD8D8D8);
+    fView.SetBackgroundStyle(pxbsChessboard);
+    fView.SetAutoShrink(true);
+    fView.DelayZoomFilter = true;
+    fView.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
+    fView.FillTool().Tolerance = fView.MagicWandTolerance; // in a photograph no two pixels are quite alike
+    fView.CloneTool().ClipToBounds = true;                 // what is cloned ends with the picture
+    fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
+    fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
+    fView.SetLayersCropped(true);
+    fView.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
+    // Whoever has written a text and presses Delete doesn't mean the photograph below it.
+    fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
+                                                                 loAutoSelectMask, loAutoUndoChangesByUser});
+    fView.OnNewLayer = DressNewLayer;
+    fView.OnLayerNotify = KeepWords;
+    fView.Proc().SetAutoUndo(true);
+    fView.Proc().SetUndoLimit(100);
+
+    TIOParams& files = fView.IO().Params();
+    files.PSD_LoadLayers = true;
+    files.TIFF_Compression = ioTIFF_LZW; // of new files
+    files.PNG_Filter = ioPNG_FILTER_ALL; // photographs take half the room
+    ChoosePdfPages();
+    fView.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
+        LeaveFrame(frame);
+    };
+    fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
+    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
+    // An animation moves until somebody begins to work on it.
+    fView.OnPlayFrame = [this](TPixolanView& animation, int, bool&) {
+        if (!IsMouseAtRest() || animation.Selected() || animation.LayersCount() > 1 ||
+            QApplication::activeModalWidget())
+            animation.SetPlaying(false);
+    };
+}
+
+// ---- Mouse ------------------------------------------------------------------------------------------------
+
+// Around the view lie the window's own tools. So a small toolbar stays in it: above what it serves, else
+// below that.
+static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge) {
+    constexpr int gap = 4;
+    const QRect area(view.mapToGlobal(QPoint()), view.size());
+    QRect place = toolbar.geometry();
+    if (place.top() < area.top())
+        place.moveTop(area.top() + lowerEdge + gap);
+    place.moveBottom(std::min(place.bottom(), area.bottom()));
+    place.moveRight(std::min(place.right(), area.right()));
+    place.moveLeft(std::max(place.left(), area.left()));
+    toolbar.move(place.topLeft());
+}
+
+void TEditorWindow::SetUpMouse() {
+    RestMouse();
+    SetUpWheel(false);
+    fView.SetAutoToolbars({pxvSelection, pxvLayerSelection});
+    fView.OnHoverToolbar = [](TPixolanView& view, TPixolanViewHoverToolbar& toolbar,
+                              TPXHoverToolbarEventType event) {
+        if (event != pxhtPosition)
+            return;
+        const TRect served = toolbar.ButtonMode() == pxvLayerSelection
+                                 ? view.FirstSelectedLayer().ClientAreaBox()
+                                 : view.SelectionScreenBox();
+        KeepInView(view, toolbar, qRound(served.Bottom / view.devicePixelRatioF()));
+    };
+    fView.OnActivateTextEditor = [](TPixolanView& view, int, QWidget* editor) {
+        if (auto* text = dynamic_cast<TPXRichEdit*>(editor))
+            text->OnHoverToolbar = [&view](TPXRichEdit& words, QWidget* toolbar,
+                                           TPXHoverToolbarEventType event) {
+                if (event == pxhtPosition)
+                    KeepInView(view, *toolbar, words.geometry().bottom());
+            };
+    };
+    fView.OnContextPopup = [this](TPoint mouse) {
+        // As the tip of that tool says.
+        if (fView.MouseInteractGeneral().Has(miZoom) && mouse != TPoint{-1, -1}) {
+            fView.ZoomOut(false, mouse.X, mouse.Y);
+            return true;
+        }
+        // The background is a layer too, but its menu is that of the picture.
+        fView.PopupMenus = {pxvEditing, pxvSelection, pxvPdfEditing};
+        if (fView.LayersCurrent() > 0)
+            fView.PopupMenus.Include(pxvLayerSelection);
+        return false;
+    };
+    // With the tool for texts a click counts as a drag over room for a line, unless it ends another text.
+    fView.OnMouseDown = [this](auto&&...) { fMayWrite = fView.TextEditingLayer() < 0; };
+    fView.OnMouseUp = [this](TMouseButton, TShiftState shift, int x, int y) {
+        TPXLayerCreateInteraction& tool = fView.LayerCreateTool();
+        if (!fMayWrite || !fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
+            std::max(tool.SelWidth(), tool.SelHeight()) >= SmallestSize)
+            return;
+        const int unit = RoundCoordinate(UnitOf(fView) * fView.Zoom() / 100);
+        tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);
+    };
+    fView.OnUserInteraction = [this](TPixolanView& view, TPXUserInteractionEvent event, int) {
+        if (event == pxiPDFObjectAdded) // whoever pastes something on a page wants to move it to its place
+            view.SetMouseInteractGeneral(MovingOnPages);
+        else if (event == pxiCropEnacted) // the tool is still at work
+            QMetaObject::invokeMethod(this, &TEditorWindow::RestMouse, Qt::QueuedConnection);
+    };
+}
+
+// Away from oneself means up the page, and nearer to what the mouse points at.
+void TEditorWindow::SetUpWheel(bool forDocument) {
+    const TPXMouseWheelParams zoom{.InvertDirection = true, .Action = pxmwZoom, .ZoomPosition = pxmwMouse},
+        scroll{.Action = pxmwVScroll};
+    fView.MouseWheelParams = forDocument ? scroll : zoom;
+    fView.MouseWheelParamsAlt = zoom;
+}
+
+void TEditorWindow::RestMouse() {
+    fView.SetMouseInteractLayers({});
+    fView.SetMouseInteractGeneral({miScroll, miDblClickZoom});
+}
+
+// It only looks at the picture.
+bool TEditorWindow::IsMouseAtRest() {
+    return fView.MouseInteractLayers().IsEmpty() &&
+           (fView.MouseInteractGeneral() - TPXMouseInteract{miZoom, miScroll, miDblClickZoom}).IsEmpty();
+}
+
+// ---- Keys -------------------------------------------------------------------------------------------------
+
+void TEditorWindow::SetUpKeys() {
+    fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
+        handled = shift.IsEmpty() && fView.InteractionState() == pxisNone && TakeKey(key);
+    };
+    // Documents know these keys themselves.
+    fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
+        if (!isDown || (key != VK_PRIOR && key != VK_NEXT) || fView.IsPdfViewerEnabled())
+            return;
+        if (fView.IO().Params().ImageCount() > 1)
+            fView.IO().Seek(key == VK_PRIOR ? pxioSeekPrior : pxioSeekNext);
+        else
+            fFolder.SelectSeek(key == VK_PRIOR ? iskLeft : iskRight);
+    };
+    // Where nothing in the picture is selected, Delete means its file. The folder asks first.
+    fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
+        if (key != pxksDelete || fView.Selected() || fView.LayersCount() > 1 || ShownEntry() < 0 ||
+            ShownEntry() != fFolder.SelectedImage())
+            return;
+        allow = false;
+        QMetaObject::invokeMethod(
+            this, [this] { fFolder.DeleteSelectedFilesFromFolder(); }, Qt::QueuedConnection);
+    };
+}
+
+// Escape gives up one thing after the other. The arrows go on to the next picture when there is nothing in
+// this one that they could move.
+bool TEditorWindow::TakeKey(int key) {
+    if (key == VK_ESCAPE) {
+        if (fView.Selected())
+            fView.Deselect();
+        else if (!IsMouseAtRest())
+            RestMouse();
+        else if (isFullScreen())
+            fFullScreen.trigger();
+        else
+            return false;
+        return true;
+    }
+    if ((key != VK_LEFT && key != VK_RIGHT) || fView.Selected() || fView.LayersCurrent() > 0 ||
+        fView.CanScroll() || fView.IsPdfViewerEnabled())
+        return false;
+    fFolder.SelectSeek(key == VK_LEFT ? iskLeft : iskRight);
+    return true;
+}
+
+// ---- Commands ---------------------------------------------------------------------------------------------
+
+// A picture or layers go before them, and a copied file only brings its name.
+static bool ClipboardHasOnlyWords(TPixolanView& view) {
+    const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
+    return offered && offered->hasText() && !offered->hasUrls() &&
+           !view.Proc().CanPasteFromClipboard(pxcpLayer);
+}
+
+// Upon the picture, as if the user had written them there.
+static void PasteWords(TPixolanView& view) {
+    const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
+    if (view.TextEditingLayer() >= 0) {
+        if (editor())
+            editor()->PasteFromClipboard();
+        return;
+    }
+    view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
+    TPixolanViewTextLayersAdd newText;
+    newText.SetPixolanView(&view);
+    newText.Execute();
+    const TControlScope oneStep = WithoutAutoUndo(view);
+    view.LayersActivateTextEditor(view.LayersCurrent());
+    if (editor())
+        editor()->PasteAsPlainText(); // as large as the picture needs it, not as its page had it
+    view.LayersCancelEditor(true);    // so Escape takes back what is typed from now on, and not these words
+    view.LayersActivateTextEditor(view.LayersCurrent());
+}
+
+// What comes from the clipboard is put upon the open picture, and not in its place. But whoever has just
+// copied what is selected wants it elsewhere, and other pictures are fitted into the frame.
+bool TEditorWindow::PastesAsLayer() {
+    const bool isEmpty = FileName().isEmpty() && !fView.Modified();
+    return !isEmpty && (HasCopiedSelection() || !fView.Selected()) && !fView.IsPdfViewerEnabled();
+}
+
+bool TEditorWindow::HasCopiedSelection() {
+    return fView.Selected() && fView.SelectedRect() == fCopied;
+}
+
+// Whichever menu, button or key the user takes.
+void TEditorWindow::SteerCommands() {
+    const QClipboard* const clipboard = QGuiApplication::clipboard();
+    connect(clipboard, &QClipboard::dataChanged, this, [=, this] {
+        fCopied = clipboard->ownsClipboard() && fView.Selected() ? fView.SelectedRect() : TPXRectangle();
+    });
+    TActionList& commands = TActionList::Instance();
+    const auto pastesWords = [this] {
+        return PastesAsLayer() && TActionList::Instance().OncePerClipboard(
+                                      this, 0, [this] { return ClipboardHasOnlyWords(fView); });
+    };
+    commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
+        auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
+        if (!paste)
+            return;
+        paste->PasteDest = PastesAsLayer() ? pxcpLayer : pxcpAuto;
+        if ((handled = pastesWords()))
+            paste->setEnabled(true);
+    };
+    commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
+        if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
+            if ((handled = pastesWords()))
+                PasteWords(fView);
+            else if (HasCopiedSelection())
+                fView.Deselect();
+        } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) &&
+                   !dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
+            // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
+            // goes on with it.
+            fView.SetLayersCurrentEx(0, true, true, true);
+            handled = command.Checked();
+        } else if (dynamic_cast<TPixolanMViewProcAction*>(&command)) {
+            handled = !BringUpToDate(); // the folder's menu turns files, also that of the open picture
+        } else if (dynamic_cast<TPixolanViewBaseSeek*>(&command)) {
+            fView.SetPlaying(false);
+        }
+    };
+    fView.OnActionExecute = [this](TPXView&, QObject& command, int) { FollowCommand(command); };
+}
+
+void TEditorWindow::FollowCommand(QObject& command) {
+    const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command),
+               choosesTool = dynamic_cast<TPixolanViewMouseInteract*>(&command) ||
+                             dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) ||
+                             dynamic_cast<TPixolanViewToolAction*>(&command);
+    if (choosesTool) {
+        auto& tool = static_cast<TPXAction&>(command);
+        tool.Update();
+        fUse.setText(tool.Checked() ? QString(tool.Hint()).replace('\n', ". ") : QString());
+    }
+    // Who pastes or adds a picture goes on with that, also right after a click in the folder, and wants to
+    // move it to its place.
+    if (pastes)
+        fView.setFocus();
+    if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0 &&
+        fView.CurrentLayer()->Kind() == pxlkImage) {
+        RestMouse();
+        TPixolanViewMouseEditLayers edit;
+        edit.SetPixolanView(&fView);
+        edit.Execute();
+    }
+}
+
+}

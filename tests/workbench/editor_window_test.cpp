@@ -1,0 +1,145 @@
+// What a hand expects of the workbench, without a screen.
+#include <QFile>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QWheelEvent>
+
+#include "actions/pxxActionsLayers.h"
+#include "support/test_data.h"
+#include "support/view_driver.h"
+#include "workbench/editor_window.h"
+
+using namespace pixolan;
+
+namespace {
+
+class EditorWindow : public ::testing::Test {
+protected:
+    const QTemporaryDir folder;
+    TEditorWindow window;
+    TPixolanView& view = window.View();
+    THand hand{view};
+
+    void SetUp() override {
+        window.setWindowState({});
+        window.resize(1400, 1000);
+        window.show();
+        Put("1.png", clRed);
+        Put("2.png", clLime);
+        window.GoTo(folder.filePath("1.png"));
+        view.setFocus();
+        Rest();
+    }
+    void Put(const QString& name, TColor color) {
+        ASSERT_TRUE(TPXBitmap(3000, 2000, color).Write(folder.filePath(name)));
+    }
+    // Until the program waits for events.
+    static void Rest() {
+        QEventLoop loop;
+        QTimer::singleShot(10, &loop, &QEventLoop::quit);
+        loop.exec();
+    }
+    TRGB Shown() { return view.PXBitmap()->Pixels(0, 0); }
+    QString Notice() {
+        for (const QLabel* label : view.findChildren<QLabel*>())
+            if (label->isVisible())
+                return label->text();
+        return {};
+    }
+    TPoint PointAt(TPoint client) { return {view.XScr2Bmp(client.X), view.YScr2Bmp(client.Y)}; }
+    void TurnWheel(TPoint at, int notches) {
+        QWheelEvent event(QPointF(at.X, at.Y), view.mapToGlobal(QPointF(at.X, at.Y)), {}, {0, 120 * notches},
+                          Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&view, &event);
+    }
+};
+
+}
+
+TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
+    const TPoint place{view.ClientWidth() / 3, view.ClientHeight() / 3};
+    const double fitted = view.Zoom();
+    TPoint pointed;
+    for (int notch = 0; notch < 16; ++notch) {
+        if (notch == 8) // by now it is larger than the window
+            pointed = PointAt(place);
+        TurnWheel(place, 1);
+    }
+    EXPECT_GT(view.Zoom(), 2 * fitted);
+    EXPECT_NEAR(PointAt(place).X, pointed.X, 8);
+    EXPECT_NEAR(PointAt(place).Y, pointed.Y, 8);
+
+    const TPoint before{view.ViewX(), view.ViewY()};
+    hand.Drag({{200, 200}, {150, 160}});
+    EXPECT_EQ(view.ViewX(), before.X + 50);
+    EXPECT_EQ(view.ViewY(), before.Y + 40);
+    const double zoomed = view.Zoom();
+    TurnWheel(place, -1);
+    EXPECT_LT(view.Zoom(), zoomed);
+    EXPECT_FALSE(view.Modified());
+}
+
+TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
+    QFile(folder.filePath("damaged.jpg")).open(QIODevice::WriteOnly);
+    window.GoTo(folder.filePath("damaged.jpg"));
+    Rest();
+    EXPECT_TRUE(view.IsEmpty());
+    EXPECT_TRUE(window.windowTitle().startsWith("damaged.jpg - ")) << window.windowTitle().toStdString();
+    EXPECT_TRUE(Notice().startsWith("damaged.jpg can't be opened.\n\n")) << Notice().toStdString();
+    EXPECT_GT(Notice().size(), 35) << "the reason";
+    EXPECT_FALSE(view.Modified());
+
+    window.GoTo(folder.filePath("2.png"));
+    EXPECT_TRUE(WaitUntil([&] { return Notice().isEmpty(); }));
+    EXPECT_EQ(Shown(), TRGB{.g = 255});
+
+    // Of the file that is shown, what is there stays.
+    QFile(folder.filePath("2.png")).resize(20);
+    EXPECT_FALSE(window.Open(folder.filePath("2.png")));
+    EXPECT_EQ(Shown(), TRGB{.g = 255});
+}
+
+TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
+    TPixolanViewMouseCreateTextLayers tool;
+    tool.SetPixolanView(&view);
+    tool.Execute();
+    const TPoint place{300, 200}, pointed = PointAt(place);
+    hand.Click(place);
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    EXPECT_NEAR(view.GetLayer(1).PosX(), pointed.X, 8);
+    EXPECT_NEAR(view.GetLayer(1).PosY(), pointed.Y, 8);
+    hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
+    hand.Click({500, 400});
+    EXPECT_EQ(view.TextEditingLayer(), -1);
+    EXPECT_EQ(view.LayersCount(), 2);
+}
+
+TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
+    view.SelectionBase = pxsbBitmap;
+    view.Select(10, 10, 500, 500);
+    hand.Key(Qt::Key_Escape);
+    EXPECT_FALSE(view.Selected());
+    view.SetMouseInteractGeneral({miBrushTool});
+    hand.Key(Qt::Key_Escape);
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
+
+    hand.Key(Qt::Key_Right);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
+    hand.Key(Qt::Key_Left);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
+    // Of a photograph that one looks at closely, they show another part.
+    view.SetZoom(100);
+    hand.Key(Qt::Key_Right);
+    Rest();
+    EXPECT_EQ(Shown(), TRGB{.r = 255});
+}
+
+TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
+    window.GoTo(TestData("gif/two_frames.gif"));
+    const auto frame = [&] { return view.IO().Params().ImageIndex(); };
+    EXPECT_TRUE(WaitUntil([&] { return frame() == 1; }));
+    EXPECT_TRUE(WaitUntil([&] { return frame() == 0; }));
+    view.SetMouseInteractGeneral({miSelect});
+    EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
+    EXPECT_EQ(frame(), 0);
+}
