@@ -174,33 +174,27 @@ TEST_F(FileCommands, WhereAPageCannotBeSavedAllPagesGoIntoAnotherFile) {
     EXPECT_EQ(pages("all.tif"), "16010101 20020202 20030303");
 }
 
-// Our writer adds pages to little-endian files only, and keeps none of one with 64-bit offsets.
-TEST_F(FileCommands, OfAFileThatGetsNoPagesAllOrOneGoIntoAnother) {
+// Our writer keeps no page of a file with 64-bit offsets.
+TEST_F(FileCommands, OfAFileThatGetsNoPagesOneGoesIntoAnother) {
     WritePages("pages.tif", 3, 20);
     Shell("convert pages.tif -define tiff:endian=msb msb.tif; convert pages.tif TIFF64:long.tif");
-    for (const auto& [name, title, pages] :
-         {std::tuple{"msb.tif",
-                     "Save All 3 Pictures As - Unable to save to msb.tif: TIFF: pages can only be put into a "
-                     "classic, little-endian file",
-                     "010101 FDFDFD 030303"},
-          std::tuple{
-              "long.tif",
-              "Save Only Picture 2 of 3 As - Unable to save to long.tif: the file holds more than this "
-              "picture",
-              "FDFDFD"}}) {
-        const QByteArray old = Bytes(name);
-        OpenAndChange(QString(name) + "::1");
-        const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
-            EXPECT_EQ(dialog.windowTitle(), title);
-            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path(QString("new_") + name));
-            static_cast<QDialog&>(dialog).accept();
-        });
-        save.Execute();
-        EXPECT_EQ(user.Count, 1);
-        EXPECT_EQ(Bytes(name), old);
-        EXPECT_EQ(Shell(QString("identify -format '%[hex:p{0,0}] ' new_") + name), pages);
-        EXPECT_FALSE(IsEnabled(save));
-    }
+    OpenAndChange("msb.tif::1");
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(Shell("identify -format '%[hex:p{0,0}] ' msb.tif"), "010101 FDFDFD 030303");
+
+    const QByteArray old = Bytes("long.tif");
+    OpenAndChange("long.tif::1");
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        EXPECT_EQ(dialog.windowTitle(), "Save Only Picture 2 of 3 As - Unable to save to long.tif: the file "
+                                        "holds more than this picture");
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("new.tif"));
+        static_cast<QDialog&>(dialog).accept();
+    });
+    save.Execute();
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_EQ(Bytes("long.tif"), old);
+    EXPECT_EQ(Shell("identify -format '%[hex:p{0,0}] ' new.tif"), "FDFDFD");
+    EXPECT_FALSE(IsEnabled(save));
 }
 
 TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
@@ -1065,8 +1059,11 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
         EXPECT_EQ(saveLayers.Filename(), Path(name));
     }
     view.SetModified(true);
+    QString toldName;
+    view.SetOnFinishWork([&](void*) { toldName = view.IO().Params().Filename; });
     for (const QString name : {"b.psd", "b.svg", "b.pdf", "b.png"}) {
         Choose(saveAs, Path(name));
+        EXPECT_EQ(toldName, Path("a.qzn")) << qPrintable(name) << ", to who hears of the save";
         EXPECT_TRUE(QFile::exists(Path(name))) << qPrintable(name);
         EXPECT_EQ(view.IO().Params().Filename, Path("a.qzn")) << qPrintable(name) << " holds less";
         EXPECT_TRUE(view.Modified()) << qPrintable(name);
