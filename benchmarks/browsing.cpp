@@ -1,7 +1,10 @@
 // Until the user sees a folder of photographs and the first pages of a long document, and has saved that.
+#include <cmath>
+
 #include <QApplication>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include "race.h"
 #include "window_benchmarks.h"
@@ -9,6 +12,8 @@
 #include "bitmap/lists/multi_bitmap.h"
 #include "io/pxmio.h"
 #include "multiview/pxxFolderMView.h"
+#include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 
@@ -38,6 +43,28 @@ void SeeingAThousandPhotographs(benchmark::State& state) {
             view.SetViewY(y + view.ClientHeight());
             ShowAllInSight(view);
         }
+    }
+}
+
+// Megapixels, and the seconds that the user has looked at the one before: meanwhile memory goes back to the
+// system, and on a virtual machine from there to its host.
+void TheNextPhotograph(benchmark::State& state) {
+    QTemporaryDir folder;
+    const int width = int(std::sqrt(state.range(0) * 1.5e6));
+    TPXBitmap picture(width, width * 2 / 3, px24RGB, 0x8080C0);
+    for (int y = 0; y < picture.Height(); ++y)
+        picture.FillRect(0, y, y * 37 % width, y, y * 977 % 0xFFFFFF);
+    for (const char* name : {"a.jpg", "b.jpg"})
+        picture.Write(folder.filePath(name));
+    TPixolanView view;
+    view.resize(1280, 800);
+    view.show();
+    for (bool isFirst = false; auto _ : state) {
+        state.PauseTiming();
+        QThread::sleep(unsigned(state.range(1)));
+        state.ResumeTiming();
+        OpenPicture(view, {folder.filePath(std::exchange(isFirst, !isFirst) ? "a.jpg" : "b.jpg")});
+        view.Repaint();
     }
 }
 
@@ -80,6 +107,11 @@ void SavingFiveHundredPages(benchmark::State& state) {
 }
 
 BENCHMARK(SeeingAThousandPhotographs)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(TheNextPhotograph)
+    ->ArgNames({"megapixels", "rest"})
+    ->ArgsProduct({{12, 24, 50}, {0, 3}})
+    ->Iterations(10)
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(ADocumentOfFiveHundredPages)->Iterations(3)->Unit(benchmark::kMillisecond);
 BENCHMARK(SavingFiveHundredPages)->Iterations(3)->Unit(benchmark::kMillisecond);
 

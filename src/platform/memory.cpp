@@ -1,11 +1,19 @@
 #include "platform/memory.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
 #include <limits>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
 
 #include <QByteArray>
 #include <QFile>
 #include <QList>
+#include <malloc.h>
 #include <sys/mman.h>
 
 namespace pixolan {
@@ -82,12 +90,186 @@ bool IsMemoryAvailable(int64_t bytes) {
     return bytes <= Small || bytes <= AvailableMemory();
 }
 
+// ---- Blocks ----
+
+static constexpr uintptr_t LargePage = 2 << 20;
+
 void PreferLargePages(void* block, int64_t bytes) {
-    constexpr uintptr_t largePage = 2 << 20;
-    uintptr_t begin = (uintptr_t(block) + largePage - 1) / largePage * largePage;
-    uintptr_t end = (uintptr_t(block) + uintptr_t(bytes)) / largePage * largePage;
+    uintptr_t begin = (uintptr_t(block) + LargePage - 1) / LargePage * LargePage;
+    uintptr_t end = (uintptr_t(block) + uintptr_t(bytes)) / LargePage * LargePage;
     if (begin < end)
         madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
+
+namespace {
+
+constexpr int64_t MegaByte = 1 << 20;
+#ifdef __SANITIZE_ADDRESS__
+constexpr int64_t SmallestKept = Unlimited; // it watches the heap alone
+#else
+constexpr int64_t SmallestKept = 4 * MegaByte;
+#endif
+
+// Stands before each block.
+struct alignas(64) TBlockHead {
+    void* Start;  // what the heap gave; null for a block of the system's own
+    int64_t Size; // of that, with the head
+};
+
+// The large blocks that nobody uses at the moment.
+class TSpareBlocks {
+public:
+    // Lives as long as the program: the thread may be the last to use it.
+    static TSpareBlocks& Instance() {
+        static auto* const blocks = new TSpareBlocks;
+        return *blocks;
+    }
+
+    // Null when none fits. Half as much again may lie idle.
+    TBlockHead* Take(int64_t size) {
+        const std::lock_guard lock(fLock);
+        const auto fits = [&](const TSpare& spare) {
+            return spare.Block->Size >= size && spare.Block->Size <= size / 2 * 3;
+        };
+        const auto found = std::ranges::find_if(fSpares.rbegin(), fSpares.rend(), fits);
+        if (found == fSpares.rend())
+            return nullptr;
+        TBlockHead* const block = found->Block;
+        fBytes -= block->Size;
+        fSpares.erase(std::next(found).base());
+        return block;
+    }
+
+    void Keep(TBlockHead* block) {
+        const std::lock_guard lock(fLock);
+        fSpares.push_back({block, TClock::now()});
+        fBytes += block->Size;
+        // Those of one picture: whoever goes through small ones isn't to hold hundreds of megabytes.
+        const TSpare& largest =
+            *std::ranges::max_element(fSpares, {}, [](const TSpare& spare) { return spare.Block->Size; });
+        DropAbove(std::min(largest.Block->Size / 2 * 3, fMostBytes));
+        StartTidying();
+    }
+
+    void TidySoon() {
+        const std::lock_guard lock(fLock);
+        StartTidying();
+    }
+
+    void DropAll() {
+        const std::lock_guard lock(fLock);
+        DropAbove(0);
+    }
+
+private:
+    using TClock = std::chrono::steady_clock;
+    struct TSpare {
+        TBlockHead* Block;
+        TClock::time_point Since;
+    };
+
+    // Nothing that is given back may fail for want of memory.
+    TSpareBlocks() { fSpares.reserve(size_t(fMostBytes / SmallestKept) + 1); }
+
+    void DropOldest() {
+        TBlockHead* const block = fSpares.front().Block;
+        fSpares.erase(fSpares.begin());
+        fBytes -= block->Size;
+        munmap(block, size_t(block->Size));
+    }
+    void DropAbove(int64_t bytes) {
+        while (fBytes > bytes)
+            DropOldest();
+    }
+
+    void StartTidying() {
+        if (fIsTidying)
+            return;
+        try {
+            std::thread([this] { Tidy(); }).detach();
+            fIsTidying = true;
+        } catch (const std::system_error&) {
+            DropAbove(0);
+        }
+    }
+
+    // Until the last one is gone. What is free on the heap goes, too, where it is worth the time.
+    void Tidy() {
+        using namespace std::chrono_literals;
+        constexpr size_t MostOnHeap = 64 * MegaByte;
+        for (bool isDone = false; !isDone;) {
+            std::this_thread::sleep_for(5s);
+            if (mallinfo2().fordblks > MostOnHeap)
+                malloc_trim(0);
+            const std::lock_guard lock(fLock);
+            while (!fSpares.empty() && TClock::now() - fSpares.front().Since > 30s)
+                DropOldest();
+            isDone = fSpares.empty();
+            fIsTidying = !isDone;
+        }
+    }
+
+    const int64_t fMostBytes = std::min(TotalMemory() / 32, 512 * MegaByte);
+    std::mutex fLock;
+    std::vector<TSpare> fSpares; // the last that was given back stands at the end
+    int64_t fBytes = 0;
+    bool fIsTidying = false;
+};
+
+TBlockHead* TakeFromHeap(int64_t size, bool zeroed) {
+    const auto total = size_t(size) + alignof(TBlockHead);
+    void* const start = zeroed ? calloc(total, 1) : malloc(total);
+    if (!start)
+        return nullptr;
+    const uintptr_t head = (uintptr_t(start) + alignof(TBlockHead) - 1) / alignof(TBlockHead);
+    return new (reinterpret_cast<void*>(head * alignof(TBlockHead))) TBlockHead{start, size};
+}
+
+TBlockHead* TakeFromSystem(int64_t size) {
+    void* const start =
+        mmap(nullptr, size_t(size), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (start == MAP_FAILED)
+        return nullptr;
+    PreferLargePages(start, size);
+    return new (start) TBlockHead{nullptr, size};
+}
+
+}
+
+uint8_t* TakeMemory(int64_t bytes, bool zeroed) {
+    constexpr int64_t Page = 4096;
+    if (bytes < 0 || bytes > Unlimited / 2)
+        return nullptr;
+    int64_t size = bytes + int64_t(sizeof(TBlockHead));
+    TBlockHead* block = nullptr;
+    if (size >= SmallestKept) {
+        size = (size + Page - 1) / Page * Page;
+        block = TSpareBlocks::Instance().Take(size);
+        if (block && zeroed)
+            memset(block + 1, 0, size_t(bytes));
+    }
+    if (!block && !IsMemoryAvailable(size)) {
+        TSpareBlocks::Instance().DropAll();
+        if (!IsMemoryAvailable(size))
+            return nullptr;
+    }
+    if (!block)
+        block = size >= SmallestKept ? TakeFromSystem(size) : TakeFromHeap(size, zeroed);
+    return block ? reinterpret_cast<uint8_t*>(block + 1) : nullptr;
+}
+
+void GiveMemoryBack(void* block) {
+    if (!block)
+        return;
+    TBlockHead* const head = static_cast<TBlockHead*>(block) - 1;
+    if (head->Start)
+        free(head->Start);
+    else
+        TSpareBlocks::Instance().Keep(head);
+}
+
+void GiveFreeMemoryBackSoon() {
+    TSpareBlocks::Instance().TidySoon();
 }
 
 }

@@ -1,7 +1,8 @@
-// How much memory the machine has for this program.
+// How much memory the machine has for this program, and where that of pictures comes from.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 namespace pixolan {
 
@@ -14,8 +15,23 @@ int64_t AvailableMemory();
 // when the pages are touched. Small sizes are granted without asking.
 bool IsMemoryAvailable(int64_t bytes);
 
-// For a large block that nobody has touched yet: the system may back it with pages of 2 MiB, which makes the
-// first writing to a photograph several times faster.
+// Blocks begin at a multiple of 64 bytes, and are null when the machine can't back them now. What they hold
+// is left to chance unless `zeroed`.
+//
+// A large one that is given back stays with the program for half a minute, for the next picture: fresh pages
+// of the system take longer than the decoding, above all after a rest on a virtual machine.
+uint8_t* TakeMemory(int64_t bytes, bool zeroed);
+void GiveMemoryBack(void* block);
+struct TMemoryDeleter {
+    void operator()(void* block) const { GiveMemoryBack(block); }
+};
+using TMemory = std::unique_ptr<uint8_t, TMemoryDeleter>;
+
+// After many small things have gone at once: the heap keeps what they took.
+void GiveFreeMemoryBackSoon();
+
+// For a large block of somebody else's that nobody has touched yet: the system may back it with pages of
+// 2 MiB, which makes the first writing several times faster.
 void PreferLargePages(void* block, int64_t bytes);
 
 }

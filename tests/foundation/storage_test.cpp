@@ -18,7 +18,8 @@
 namespace pixolan {
 
 TEST(MemoryBlocks, AreAlignedAndWhole) {
-    for (int64_t size : {int64_t(0), int64_t(1), int64_t(5000), int64_t(3) << 20}) {
+    // The last gets the memory of the one before.
+    for (int64_t size : {0, 1, 5000, 3 << 20, 20 << 20, 18 << 20}) {
         auto* block = AllocMemBlockOf<uint8_t>(size, true);
         ASSERT_NE(block, nullptr);
         EXPECT_EQ(uintptr_t(block) % MemBlockAlignment, 0u);

@@ -251,6 +251,19 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
     }
 }
 
+TEST_F(FolderView, KeepsWhatItsCellsShowAndReadsTheRestWhenAsked) {
+    TPixolanIO io;
+    io.PXBitmap()->Assign(NumberedPicture(10, 300, 200));
+    io.Params().EXIF_Artist = "Ada";
+    io.SaveToFile(folder.filePath("a.jpg"), 0);
+    view.SetFolder(folder.path());
+    view.grab();
+    ASSERT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+    EXPECT_EQ(view.PXMBitmap().Params(0)->EXIF_Artist, "");
+    EXPECT_EQ(view.PXMBitmap().GetImageInfo(0)->ImageOriginalWidth, 300);
+    EXPECT_EQ(view.MIO().Params(0)->EXIF_Artist, "Ada");
+}
+
 TEST_F(FolderView, ARenamedFileIsStillThatOfItsPicture) {
     TPixolanView viewer;
     Save("a.png", 10);

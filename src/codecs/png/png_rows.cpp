@@ -267,8 +267,9 @@ bool TPngWholeRows::Inflate(TStream& stream, int64_t size) {
     if (size > data.size() * ExpansionDeflate)
         return false;
     const int64_t storedRow = fRowBytes + 1;
-    fRows = std::make_unique_for_overwrite<uint8_t[]>(size_t(storedRow + size + Lanes));
-    PreferLargePages(fRows.get(), size);
+    fRows.reset(TakeMemory(storedRow + size + Lanes, false));
+    if (!fRows)
+        throw std::bad_alloc();
     fNext = std::fill_n(fRows.get(), storedRow, 0);
     std::fill_n(fNext + size, Lanes, 0);
     if (InflateWhole({reinterpret_cast<const uint8_t*>(data.constData()), size_t(data.size())},

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "codecs/png/png_engine.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -26,7 +27,7 @@ public:
 private:
     bool Inflate(TStream& stream, int64_t size);
 
-    std::unique_ptr<uint8_t[]> fRows; // each behind its filter's number; first one of zeros
+    TMemory fRows; // each behind its filter's number; first one of zeros
     uint8_t* fNext = nullptr;
     int64_t fRowBytes = 0;
     int fPixelBytes = 1;

@@ -6,6 +6,7 @@
 #include "io/component/picture_metadata.h"
 #include "params/multi_params.h"
 #include "platform/graphics/bitmap.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -33,6 +34,7 @@ void TPXCustomMultiBitmap::Clear() {
     CheckFree(this);
     fVirtualCount = 0;
     fImageInfo.clear();
+    GiveFreeMemoryBackSoon();
     fDocument = {};
     TellParams(pxpuClear, 0);
     fImageList = NewImageList();

@@ -25,6 +25,7 @@ struct TPXCell {
 
     enum class TParams : uint8_t {
         Unread,
+        Facts,       // the entry has its size and date; whoever asks for the rest has the header read again
         Preliminary, // of the header or of a reduced picture
         Final
     };

@@ -236,7 +236,7 @@ TSize TPXCustomMView::ImageSize(int idx) {
 int TPXCustomMView::ImageBitCount(int idx) {
     if (HasPixels(idx))
         return fList->ImageBitCount(idx);
-    if (!ObtainImageNow(idx, false, true))
+    if (!ObtainImageNow(idx, true, true))
         return 0;
     return fList->Params(idx)->BitsPerSample * fList->Params(idx)->SamplesPerPixel;
 }

@@ -1,5 +1,7 @@
 #include "multiview/loading/entry_reader.h"
 
+#include "bitmap/metadata/imaging_annot.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/geometry/fitting.h"
@@ -38,6 +40,10 @@ TSize WholeSize(const TIOParams& params, TSize loaded, bool isEmbedded = false) 
     return size;
 }
 
+}
+
+bool HasAnnotations(const TIOParams& params) {
+    return params.ImagingAnnot().ObjectsCount() > 0 || !params.PixolanAnnot().IsEmpty();
 }
 
 TSize FitThumbnail(TSize picture, TSize box, bool canStretch) {
@@ -128,6 +134,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     read.Params = std::make_unique<TIOParams>();
     read.Params->AssignWithPicture(io.Params());
     read.Params->OptimizeLoadingParams(0, 0, false);
+    read.IsForCell = isThumbnail && HasHeader(request.FileName);
     read.Params->Width = read.Size.Width;
     read.Params->Height = read.Size.Height;
     read.Picture = isThumbnail ? ReduceToThumbnail(*picture, request.Box, request.Filter, &io.Params())
@@ -144,6 +151,12 @@ TEntryRead TEntryReader::Read(const TEntryRequest& request) {
     if (!read.Params || read.Params->ImageCount() < 2)
         fIO.reset();
     return read;
+}
+
+bool TEntryReader::HasHeader(const QString& fileName) {
+    const QString file = SplitFileNameAndIndex(fileName).Name;
+    return CheckFileExists(file) && MediaTypeOfFileName(file) == 0 &&
+           DetectFileFormat(file, dmContentThenExtension) != ioAVI;
 }
 
 TEntryRead TEntryReader::ReadHeader(const QString& fileName, const TIOParams* options) {

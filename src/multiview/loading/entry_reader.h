@@ -29,6 +29,7 @@ struct TEntryRead {
     bool WasReduced = false;            // by the codec: the parameters are not quite those of the picture
     bool IsPartial = false;             // the rest of the picture is damaged
     bool IsStandIn = false;             // the small picture that the file carries, which may be out of date
+    bool IsForCell = false;             // the header has the parameters whenever somebody asks for them
     bool NeedsGuiThread = false;        // nothing was tried
 
     TSize ShownSize() const { return Params ? Params->ShapeOnScreen(Size) : Size; }
@@ -47,6 +48,9 @@ public:
     // Nothing for a member of an archive, which would have to be unpacked. What `options` say and the file
     // doesn't stays in the result.
     static TEntryRead ReadHeader(const QString& fileName, const TIOParams* options = nullptr);
+    // Whether it can be read alone. Pictures in archives, on cameras and at addresses have none, nor have the
+    // frames of some films.
+    static bool HasHeader(const QString& fileName);
 
 private:
     void Load(const TEntryRequest& request, TEntryRead& read);
@@ -63,6 +67,8 @@ private:
 // the shape of its pixels, which aren't square in a fax.
 std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter,
                                              const TIOParams* params = nullptr);
+// That are painted over the picture.
+bool HasAnnotations(const TIOParams& params);
 // At least one pixel each way.
 TSize FitThumbnail(TSize picture, TSize box, bool canStretch);
 

@@ -19,14 +19,6 @@ namespace {
 
 using TParamsState = TPXCell::TParams;
 
-// That can be read alone. Pictures in archives, on cameras and at addresses have none, nor have the frames of
-// some films.
-bool HasHeader(const QString& fileName) {
-    const QString file = SplitFileNameAndIndex(fileName).Name;
-    return CheckFileExists(file) && MediaTypeOfFileName(file) == 0 &&
-           DetectFileFormat(file, dmContentThenExtension) != ioAVI;
-}
-
 // `params` are those of the header, or of a reduced picture, with what the program has set since.
 void TakePicture(TIOParams& params, const TIOParams& loaded, const TPXCell& cell) {
     const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
@@ -77,19 +69,24 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     if (const double taken = read.Params->EXIF_DateTimeOriginal2();
         PXGlobalSettings().UseEXIFDateTime() && taken > 0)
         info.CreateDate = taken;
-    if (fList->ParamsEnabled()) {
-        TIOParams& params = *fList->Params(idx);
-        if (cell.Params == TParamsState::Unread) {
-            params.AssignWithPicture(*read.Params);
-            cell.ReadFrom = file;
-            cell.DpiX = params.DpiX();
-            cell.DpiY = params.DpiY();
-            cell.Orientation = params.EXIF_Orientation();
-        } else if (!read.WasReduced) {
-            TakePicture(params, *read.Params, cell);
+    const bool isUnread = cell.Params <= TParamsState::Facts;
+    if (isUnread)
+        cell.ReadFrom = file;
+    // The camera data of ten thousand photographs would take a gigabyte. Frames are shown by their times, and
+    // annotations with the picture.
+    if (isUnread && read.IsForCell && read.Params->ImageCount() < 2 && !HasAnnotations(*read.Params)) {
+        cell.Params = TParamsState::Facts;
+    } else {
+        if (TIOParams* params = fList->ParamsEnabled() ? fList->Params(idx) : nullptr; params && isUnread) {
+            params->AssignWithPicture(*read.Params);
+            cell.DpiX = params->DpiX();
+            cell.DpiY = params->DpiY();
+            cell.Orientation = params->EXIF_Orientation();
+        } else if (params && !read.WasReduced) {
+            TakePicture(*params, *read.Params, cell);
         }
+        cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     }
-    cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     // The name of a page keeps its number: without it, the entry would be loaded from page 0, and saved over
     // all pages.
     if (const TIndexedFileName file = SplitFileNameAndIndex(info.Filename);
@@ -99,6 +96,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     }
 }
 
+// Parameters alone, and not at full resolution, are what a cell shows: size and date.
 bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) {
     if (HasPixels(idx))
         return true;
@@ -106,7 +104,8 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnl
     if (!request)
         return false;
     const std::shared_ptr<TPXCell> cell = CellAt(idx);
-    if (paramsOnly && cell->Params != TParamsState::Unread)
+    const bool isForCell = paramsOnly && !fullResolution;
+    if (paramsOnly && cell->Params > (isForCell ? TParamsState::Unread : TParamsState::Facts))
         return true;
     if (paramsOnly && cell->IsUnreadable)
         return false;
@@ -115,8 +114,9 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnl
     const std::shared_ptr<TEntryReader> reader = fReader;
     const TFileStamp file = StampOf(SplitFileNameAndIndex(request->FileName).Name);
     TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : reader->Read(*request);
-    if (paramsOnly && fullResolution && !read.Params && !HasHeader(request->FileName))
+    if (paramsOnly && fullResolution && !read.Params && !TEntryReader::HasHeader(request->FileName))
         read = reader->Read(*request);
+    read.IsForCell = isForCell;
     if (!alive)
         throw EControlDestroyed();
     idx = IndexOf(cell);

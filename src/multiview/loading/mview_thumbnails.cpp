@@ -1,8 +1,6 @@
 // Which thumbnails a view wants, who makes them, and how many it keeps.
 #include <QElapsedTimer>
 
-#include "bitmap/metadata/imaging_annot.h"
-#include "bitmap/metadata/pixolan_annot.h"
 #include "foundation/tasks/progress.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
@@ -25,10 +23,6 @@ int64_t BytesOf(const TPXCell& cell) {
 
 TSize SizeOf(const TRect& box) {
     return {std::max(box.Width(), 1), std::max(box.Height(), 1)};
-}
-
-bool HasAnnotations(const TIOParams& params) {
-    return params.ImagingAnnot().ObjectsCount() > 0 || !params.PixolanAnnot().IsEmpty();
 }
 
 }

@@ -14,8 +14,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr size_t kAlignment = 64;
-
 TPixelFormat Storable(TPixelFormat format) {
     switch (format) {
     case pf1bit:
@@ -133,7 +131,7 @@ private:
 };
 
 void TBitmap::TFree::operator()(uint8_t* pixels) const {
-    std::free(pixels);
+    GiveMemoryBack(pixels);
 }
 
 TBitmap::TBitmap() : fPalette(GreyRamp()) {}
@@ -171,14 +169,11 @@ void TBitmap::Allocate(int width, int height, TPixelFormat format) {
     if (rowLen > 0 && height > 0) {
         if (rowLen > std::numeric_limits<int64_t>::max() / 2 / height)
             throw std::bad_alloc();
-        size_t size = (size_t(rowLen) * height + kAlignment - 1) / kAlignment * kAlignment;
-        if (!IsMemoryAvailable(int64_t(size)))
-            throw std::bad_alloc();
-        pixels.reset(static_cast<uint8_t*>(std::aligned_alloc(kAlignment, size)));
+        const int64_t size = rowLen * height;
+        pixels.reset(TakeMemory(size, false));
         if (!pixels)
             throw std::bad_alloc();
-        PreferLargePages(pixels.get(), int64_t(size));
-        std::memset(pixels.get(), 0xFF, size);
+        std::memset(pixels.get(), 0xFF, size_t(size));
     }
     fOwned = std::move(pixels);
     fPixels = fOwned.get();
