@@ -67,12 +67,15 @@ QString TEditorWindow::FileName() const {
 void TEditorWindow::GoTo(const QString& path, int frame) {
     const QFileInfo place(path);
     const QString name = place.exists() ? place.absoluteFilePath() : path; // in an archive it doesn't
-    if (place.isDir())
-        return fFolder.SetFolder(name);
+    if (place.isDir()) {
+        fFolder.SetFolder(name);
+        return fFolder.setFocus();
+    }
     if (!Open(name, frame) && name != fFailedFile)
         return; // the user stays with the picture
     fFolder.SetFolder(place.absolutePath());
     fFolder.SetSelectedImage(fFolder.FilenameToIndex(name));
+    fView.setFocus();
 }
 
 void TEditorWindow::AskAndOpen() {

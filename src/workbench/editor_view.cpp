@@ -10,6 +10,7 @@
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
+#include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
@@ -268,9 +269,12 @@ static void PasteWords(TPixolanView& view) {
         return;
     }
     view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
-    TPixolanViewTextLayersAdd newText;
-    newText.SetPixolanView(&view);
-    newText.Execute();
+    {
+        const TControlScope unreported = view.Temporarily(view.OnActionExecute, {});
+        TPixolanViewTextLayersAdd newText;
+        newText.SetPixolanView(&view);
+        newText.Execute();
+    }
     const TControlScope oneStep = WithoutAutoUndo(view);
     view.LayersActivateTextEditor(view.LayersCurrent());
     if (editor())
@@ -330,16 +334,33 @@ void TEditorWindow::SteerCommands() {
     fView.OnActionExecute = [this](TPXView&, QObject& command, int) { FollowCommand(command); };
 }
 
+static bool ChoosesTool(const QObject& command) {
+    return dynamic_cast<const TPixolanViewMouseInteract*>(&command) ||
+           dynamic_cast<const TPixolanViewMouseInteractLayers*>(&command) ||
+           dynamic_cast<const TPixolanViewToolAction*>(&command);
+}
+
+// The hint of its command, however it was chosen. The groups of the toolbars make theirs only when they drop
+// down.
+void TEditorWindow::TellUseOfTool() {
+    if (fTools.isEmpty())
+        for (const int group : {idSelect, idMeasure, idAddLayers, idRetouch})
+            AddDropDownActions(fTools, group, [this](TPXAction& tool) { tool.BindTo(&fView); });
+    fUse.setText(fCropTool.isChecked() ? fCropTool.statusTip() : QString());
+    for (const QPointer<TPXAction>& tool : TActionList::Instance().Actions())
+        if (tool && ChoosesTool(*tool)) {
+            tool->Update();
+            if (tool && tool->Checked())
+                fUse.setText(QString(tool->Hint()).replace('\n', ". "));
+        }
+}
+
 void TEditorWindow::FollowCommand(QObject& command) {
-    const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command),
-               choosesTool = dynamic_cast<TPixolanViewMouseInteract*>(&command) ||
-                             dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) ||
-                             dynamic_cast<TPixolanViewToolAction*>(&command);
-    if (choosesTool) {
-        auto& tool = static_cast<TPXAction&>(command);
-        tool.Update();
-        fUse.setText(tool.Checked() ? QString(tool.Hint()).replace('\n', ". ") : QString());
-    }
+    const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
+    if (ChoosesTool(command)) // of two brushes, say
+        fShownModes.reset();
+    if (dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
+        fView.LayersActivateTextEditor(fView.LayersCurrent()); // it waits for its words
     // Who pastes or adds a picture goes on with that, also right after a click in the folder, and wants to
     // move it to its place.
     if (pastes)

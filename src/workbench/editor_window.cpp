@@ -145,7 +145,6 @@ void TEditorWindow::AddToolbars() {
         RestMouse();
         if (on)
             fView.SetMouseInteractGeneral({miCropTool});
-        fUse.setText(fCropTool.statusTip());
         fView.setFocus();
     });
     crop->addAction(&fCropTool);
@@ -404,13 +403,14 @@ void TEditorWindow::ShowState() {
     // Without any mode a drag would do nothing.
     if (fView.MouseInteractGeneral().IsEmpty() && fView.MouseInteractLayers().IsEmpty())
         RestMouse();
-    if (IsMouseAtRest() && !fView.MouseInteractGeneral().Has(miZoom))
-        fUse.clear();
     // A page has none but those that are drawn upon it.
     const bool hasLayers = isDocument ? fView.LayersCount() > 1 : !isEmpty;
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fCropTool.setEnabled(!isDocument);
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
+    const std::pair modes(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
+    if (std::exchange(fShownModes, modes) != modes)
+        TellUseOfTool();
 }
 
 }

@@ -9,9 +9,11 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include <QLabel>
 #include <QMainWindow>
+#include <QMenu>
 #include <QSlider>
 
 #include "layers/pxxRichEdit.h"
@@ -20,7 +22,6 @@
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
 
-class QMenu;
 class QSessionManager;
 class QToolBar;
 
@@ -76,6 +77,7 @@ private:
     bool TakeKey(int key);
     void SteerCommands();
     void FollowCommand(QObject& command);
+    void TellUseOfTool();
     bool PastesAsLayer();
     bool HasCopiedSelection();
 
@@ -125,6 +127,8 @@ private:
     QAction& fCropTool = *new QAction("Crop Tool", this);
     QAction& fFullScreen = *new QAction("Full &Screen", this);
     QAction& fQuit = *new QAction("&Quit", this);
+    QMenu fTools; // commands of which only the hints are wanted
+    std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
     QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
     TPXFileDragDrop fDrops;
     QString fFailedFile;    // that the notice is about

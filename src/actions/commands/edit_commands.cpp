@@ -96,7 +96,8 @@ constinit const TViewCommand TPixolanViewUndo::Row{
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowUndoAction;
-    Rename(*this, CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
+    Rename(*this,
+           CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewRedo::Row{
@@ -115,7 +116,8 @@ constinit const TViewCommand TPixolanViewRedo::Row{
 void TPixolanViewRedo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowRedoAction;
-    Rename(*this, CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
+    Rename(*this,
+           CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{

@@ -1,5 +1,6 @@
 #include "dialogs/previews.h"
 
+#include <QAbstractSpinBox>
 #include <QCheckBox>
 #include <QGridLayout>
 #include <QLabel>
@@ -101,7 +102,6 @@ void TfPreviews::LayOut() {
     for (TPixolanView* view : {qznOrig, qznPrev}) {
         view->setMinimumSize(160, 120);
         view->SetScrollBars(ssNone);
-        view->setFocusPolicy(Qt::ClickFocus); // the first thing to type into is a value
     }
     for (QWidget* half : std::initializer_list<QWidget*>{fStages, qznPrev, fSourceTitle, fResultTitle})
         half->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -169,6 +169,11 @@ void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
     lstEffects->setHidden(offered.size() < 2);
     if (!offered.empty() && lstEffects->isRowHidden(lstEffects->currentRow()))
         lstEffects->setCurrentRow(offered.front());
+    // Without the list, the first thing to type is a value.
+    if (auto* value = offered.size() == 1 ? Page().findChild<QAbstractSpinBox*>() : nullptr) {
+        value->setFocus();
+        value->selectAll();
+    }
 }
 
 void TfPreviews::SetActiveTab(TPreviewEffect effect) {
