@@ -38,6 +38,7 @@ struct TSource {
     std::atomic<bool>* Aborting;
     bool AtStart;
     bool HasEnded; // only end markers come from now on
+    jpeg_saved_marker_ptr LastMarker; // that was kept
     std::exception_ptr ReadError;
     JOCTET Buffer[BufferSize];
 };
@@ -138,6 +139,51 @@ void JpegSkipInput(j_decompress_ptr info, long count) {
 
 void JpegEndSource(j_decompress_ptr) {}
 
+int NextByte(j_decompress_ptr info) {
+    if (info->src->bytes_in_buffer == 0)
+        JpegFillInput(info);
+    --info->src->bytes_in_buffer;
+    return *info->src->next_input_byte++;
+}
+
+// What the library learns from these two kinds.
+void TakeFacts(j_decompress_ptr info, const jpeg_marker_struct& marker) {
+    const JOCTET* data = marker.data;
+    if (marker.marker == JPEG_APP0 && marker.data_length >= 14 && std::memcmp(data, "JFIF", 5) == 0) {
+        info->saw_JFIF_marker = TRUE;
+        info->JFIF_major_version = data[5];
+        info->JFIF_minor_version = data[6];
+        info->density_unit = data[7];
+        info->X_density = uint16_t(data[8] << 8 | data[9]);
+        info->Y_density = uint16_t(data[10] << 8 | data[11]);
+        if (info->JFIF_major_version != 1)
+            WARNMS2(info, JWRN_JFIF_MAJOR, info->JFIF_major_version, info->JFIF_minor_version);
+    } else if (marker.marker == JPEG_APP0 + 14 && marker.data_length >= 12 &&
+               std::memcmp(data, "Adobe", 5) == 0) {
+        info->saw_Adobe_marker = TRUE;
+        info->Adobe_transform = data[11];
+    }
+}
+
+// The library's own routine walks through all that it has kept, for each one: minutes for a quarter of a
+// million empty comments.
+boolean KeepMarker(j_decompress_ptr info) {
+    constexpr int LengthBytes = 2;
+    int length = NextByte(info) << 8;
+    length = std::max((length | NextByte(info)) - LengthBytes, 0);
+    auto* marker = static_cast<jpeg_saved_marker_ptr>(
+        info->mem->alloc_large(j_common_ptr(info), JPOOL_IMAGE, sizeof(jpeg_marker_struct) + size_t(length)));
+    auto* data = reinterpret_cast<JOCTET*>(marker + 1);
+    *marker = {nullptr, uint8_t(info->unread_marker), unsigned(length), unsigned(length), data};
+    std::generate_n(data, length, [info] { return JOCTET(NextByte(info)); });
+    auto*& last = reinterpret_cast<TSource*>(info->src)->LastMarker;
+    (info->marker_list ? last->next : info->marker_list) = marker;
+    last = marker;
+    TakeFacts(info, *marker);
+    info->unread_marker = 0;
+    return TRUE;
+}
+
 // Called again and again while the scans are read.
 void JpegWatchScans(j_common_ptr info) {
     if (!info->is_decompressor)
@@ -194,7 +240,7 @@ public:
     void Decomp_DestroyDecompress() override { jpeg_destroy_decompress(&fInput); }
     void Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* aborting) override;
     void Decomp_CleanupReadStream() override;
-    void Decomp_SaveMarkers(int markerCode, uint32_t lengthLimit) override;
+    void Decomp_SaveMarkers(int markerCode) override;
     void Decomp_ReadHeader(bool requireImage) override;
     void Decomp_StartDecompress() override;
     uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) override;
@@ -348,8 +394,8 @@ void TPXNativeJPEG::Decomp_CleanupReadStream() {
     fSource.reset();
 }
 
-void TPXNativeJPEG::Decomp_SaveMarkers(int markerCode, uint32_t lengthLimit) {
-    Guarded([=, this] { jpeg_save_markers(&fInput, markerCode, lengthLimit); });
+void TPXNativeJPEG::Decomp_SaveMarkers(int markerCode) {
+    Guarded([=, this] { jpeg_set_marker_processor(&fInput, markerCode, KeepMarker); });
 }
 
 void TPXNativeJPEG::Decomp_ReadHeader(bool requireImage) {
@@ -439,6 +485,10 @@ void TPXNativeJPEG::Comp_SimpleProgression() {
 }
 
 void TPXNativeJPEG::Comp_StartCompress(bool writeAllTables) {
+    // Tables of a damaged file may hold zeros, by which the library would divide.
+    for (JQUANT_TBL* table : fOutput.quant_tbl_ptrs)
+        if (table)
+            std::ranges::replace(table->quantval, 0, 1);
     Guarded([=, this] { jpeg_start_compress(&fOutput, writeAllTables); });
 }
 

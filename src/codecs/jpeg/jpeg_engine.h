@@ -44,7 +44,7 @@ public:
     virtual void Decomp_DestroyDecompress() = 0;
     virtual void Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* aborting) = 0;
     virtual void Decomp_CleanupReadStream() = 0;
-    virtual void Decomp_SaveMarkers(int markerCode, uint32_t lengthLimit) = 0;
+    virtual void Decomp_SaveMarkers(int markerCode) = 0; // whole
     virtual void Decomp_ReadHeader(bool requireImage) = 0;
     virtual void Decomp_StartDecompress() = 0;
     virtual uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) = 0;

@@ -126,10 +126,9 @@ void TJpegReader::OpenEngine() {
     fEngine->CreateErrorManager(fProgress.Aborting);
     fEngine->Decomp_CreateDecompress();
     fEngine->Decomp_SetupReadStream(fStream, fProgress.Aborting);
-    constexpr uint32_t Whole = 0xFFFF;
-    fEngine->Decomp_SaveMarkers(jmCOM, Whole);
+    fEngine->Decomp_SaveMarkers(jmCOM);
     for (int marker = jmAPP0; marker <= jmAPP0 + 15; ++marker)
-        fEngine->Decomp_SaveMarkers(marker, Whole);
+        fEngine->Decomp_SaveMarkers(marker);
     fEngine->Decomp_ReadHeader(true);
 }
 

@@ -9,12 +9,11 @@
 namespace pixolan {
 
 static void JCopyMarkersSetup(TPXGenericJPEG& engine, TJpegCopyMarkers wanted) {
-    constexpr uint32_t Whole = 0xFFFF;
     if (wanted != jcNone)
-        engine.Decomp_SaveMarkers(jmCOM, Whole);
+        engine.Decomp_SaveMarkers(jmCOM);
     if (wanted == jcAll)
         for (int marker = jmAPP0; marker <= jmAPP0 + 15; ++marker)
-            engine.Decomp_SaveMarkers(marker, Whole);
+            engine.Decomp_SaveMarkers(marker);
 }
 
 static void JCopyMarkersExecute(TPXGenericJPEG& engine) {
