@@ -202,6 +202,7 @@ static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap
     params.JPEG_Scale_Used = 1;
     params.FreeColorMap();
     ReadMetadata(facts, params);
+    decoder->SetGoesOn([&] { return NotifyProgress(progress, 0); });
     if (bitmap && NotifyProgress(progress, 0))
         ReadPixels(*decoder, facts, *bitmap, params);
     return PixelFormatOfFrame(facts.Format, facts.IsCMYK, params.NativePixelFormat);

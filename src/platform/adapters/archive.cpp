@@ -1,4 +1,5 @@
-// Archives through libarchive.
+// Archives through libarchive. It ends the program only when its functions are called in an order that they
+// don't allow, whatever the data is.
 #include <array>
 #include <clocale>
 

@@ -1,4 +1,5 @@
 // Cameras, phones and players through libgphoto2. The ID of an object is its path in the driver.
+// Neither the library nor its drivers have assertions.
 #include <atomic>
 #include <exception>
 #include <fcntl.h>

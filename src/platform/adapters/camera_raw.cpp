@@ -1,3 +1,4 @@
+// LibRaw has no assertions. What it raises inside becomes a result of its functions.
 #include <algorithm>
 #include <cstdio>
 #include <memory>

@@ -1,3 +1,4 @@
+// libcurl has no assertions.
 #include "platform/engines/download.h"
 
 #include <exception>

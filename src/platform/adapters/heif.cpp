@@ -1,3 +1,5 @@
+// The libraries behind it stop the program when damaged data isn't what they expect. So all reading is done
+// in a process of its own.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -7,7 +9,7 @@
 
 #include <QtEndian>
 
-#include "platform/engines/frame_engines.h"
+#include "platform/engines/frames_apart.h"
 #include "platform/memory.h"
 
 namespace pixolan {
@@ -161,6 +163,16 @@ private:
     std::vector<heif_item_id> fImages;
 };
 
+class THeifReader final : public TFrameReader {
+public:
+    THeifReader() { heif_init(nullptr); }
+
+private:
+    std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
+        return std::make_unique<THeifDecoder>(file);
+    }
+};
+
 TImage ImageOf(const QImage& source) {
     const bool hasAlpha = source.hasAlphaChannel();
     const QImage pixels = source.convertToFormat(hasAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888);
@@ -187,7 +199,7 @@ public:
     QString Version() const override { return heif_get_version(); }
 
     std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return std::make_unique<THeifDecoder>(file);
+        return OpenFramesApart(cName, file);
     }
 
     QByteArray Encode(const QImage& pixels, const TFrameFacts& facts,
@@ -245,3 +257,4 @@ public:
 }
 
 PIXOLAN_ENGINE(pixolan::THeifEngine)
+PIXOLAN_READER(pixolan::THeifReader)

@@ -1,3 +1,6 @@
+// Where damaged data contradicts what the library expects, it stops the program. That happens in
+// high-throughput coding, which is rare: such files are read in a process of their own. It would cost the
+// others a quarter of a second for a photograph.
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -5,7 +8,11 @@
 #include <openjpeg.h>
 
 #include "platform/engines/jpeg2000_engine.h"
+#include "platform/engines/packing.h"
+#include "platform/engines/reader_process.h"
 #include "platform/engines/stream_provider.h"
+#include "platform/files/streams.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -146,43 +153,114 @@ bool GatherTile(const TJ2kEncoding& encoding, int left, int top, const IJpeg2000
     return true;
 }
 
+using TTakePlanes = std::function<void(std::span<const TJ2kPlane>)>;
+
+void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take) {
+    TSession session(stream, opj_create_decompress(FormatOf(decoding.Container)), true);
+    opj_dparameters_t parameters;
+    opj_set_default_decoder_parameters(&parameters);
+    parameters.cp_reduce = decoding.Reduction;
+    session.Require(opj_setup_decoder(session.Codec(), &parameters));
+    // Its forgiving mode reads behind the end of damaged data.
+    opj_decoder_set_strict_mode(session.Codec(), true);
+    opj_codec_set_threads(session.Codec(), decoding.Threads > 1 ? decoding.Threads : 0);
+
+    opj_image_t* header = nullptr;
+    const bool hasHeader = opj_read_header(session.Stream(), session.Codec(), &header);
+    const TImage image(header, opj_image_destroy);
+    session.Require(hasHeader);
+    if (decoding.Bottom > 0)
+        session.Require(opj_set_decode_area(session.Codec(), header, header->x0, decoding.Top, header->x1,
+                                            decoding.Bottom));
+    session.Require(opj_decode(session.Codec(), session.Stream(), header));
+
+    std::vector<TJ2kPlane> planes;
+    for (const opj_image_comp_t& component : std::span(image->comps, image->numcomps)) {
+        session.Require(component.data && component.w > 0 && component.h > 0);
+        const int64_t scale = int64_t(1) << decoding.Reduction;
+        planes.push_back({{int(component.prec), component.sgnd != 0, int(component.dx), int(component.dy)},
+                          DivideUp(component.x0, scale),
+                          DivideUp(component.y0, scale),
+                          int(component.w),
+                          int(component.h),
+                          component.data});
+    }
+    take(planes);
+}
+
+// Whether any header, also that of a tile, may ask for high-throughput coding. Compressed data that looks
+// like one does no harm.
+bool IsHighThroughput(const QByteArray& file) {
+    constexpr uint8_t CodingStyle = 0x52, StyleOfComponent = 0x53, HighThroughput = 0x40, LargestSide = 8;
+    const auto byteAt = [&](qsizetype place) { return uint8_t(place < file.size() ? file[place] : 0); };
+    for (qsizetype at = file.indexOf('\xFF'); at >= 0; at = file.indexOf('\xFF', at + 1)) {
+        const uint8_t marker = byteAt(at + 1);
+        if ((marker != CodingStyle && marker != StyleOfComponent) || byteAt(at + 2) != 0)
+            continue;
+        // The number of resolutions, the two sides of a block, and how it is coded. A component's number has
+        // one byte or two.
+        for (const int place : {marker == CodingStyle ? 9 : 6, marker == CodingStyle ? 9 : 7})
+            if (byteAt(at + place + 1) <= LargestSide && byteAt(at + place + 2) <= LargestSide &&
+                (byteAt(at + place + 3) & HighThroughput))
+                return true;
+    }
+    return false;
+}
+
+// Lives in the other process.
+class TJ2kReader final : public IReader {
+public:
+    // The number of planes, all of them, and the samples of each.
+    QByteArray Answer(const QByteArray& request) override {
+        TMemoryStream file(request);
+        TJ2kDecoding decoding;
+        file.ReadBuffer(&decoding, sizeof decoding);
+        QByteArray answer;
+        Decode(file, decoding, [&](std::span<const TJ2kPlane> planes) {
+            answer = BytesOf(planes.size());
+            answer.append(reinterpret_cast<const char*>(planes.data()), qsizetype(planes.size_bytes()));
+            for (const TJ2kPlane& plane : planes)
+                answer.append(reinterpret_cast<const char*>(plane.Samples), SizeOf(plane));
+        });
+        return answer;
+    }
+
+    static void Take(const QByteArray& answer, const TTakePlanes& take) {
+        const auto count = ValueIn<size_t>(answer);
+        const char *next = answer.constData() + sizeof count, *const end = answer.constData() + answer.size();
+        Require(count <= size_t(end - next) / sizeof(TJ2kPlane));
+        std::vector<TJ2kPlane> planes(count);
+        std::memcpy(planes.data(), next, count * sizeof(TJ2kPlane));
+        next += count * sizeof(TJ2kPlane);
+        for (TJ2kPlane& plane : planes) {
+            Require(plane.Width > 0 && plane.Height > 0 && SizeOf(plane) <= end - next);
+            plane.Samples = reinterpret_cast<const int32_t*>(next);
+            next += SizeOf(plane);
+        }
+        take(planes);
+    }
+
+private:
+    static void Require(bool isSound) {
+        if (!isSound)
+            throw EPlatformError("JPEG 2000: the data can't be processed");
+    }
+    static qsizetype SizeOf(const TJ2kPlane& plane) {
+        return qsizetype(plane.Width) * plane.Height * qsizetype(sizeof *plane.Samples);
+    }
+};
+
 class TOpenJpegEngine final : public IJpeg2000Engine {
 public:
     QString Version() const override { return opj_version(); }
 
-    void Decode(TStream& stream, const TJ2kDecoding& decoding,
-                const std::function<void(std::span<const TJ2kPlane>)>& take) override {
-        TSession session(stream, opj_create_decompress(FormatOf(decoding.Container)), true);
-        opj_dparameters_t parameters;
-        opj_set_default_decoder_parameters(&parameters);
-        parameters.cp_reduce = decoding.Reduction;
-        session.Require(opj_setup_decoder(session.Codec(), &parameters));
-        // Its forgiving mode reads behind the end of damaged data.
-        opj_decoder_set_strict_mode(session.Codec(), true);
-        opj_codec_set_threads(session.Codec(), decoding.Threads > 1 ? decoding.Threads : 0);
-
-        opj_image_t* header = nullptr;
-        const bool hasHeader = opj_read_header(session.Stream(), session.Codec(), &header);
-        const TImage image(header, opj_image_destroy);
-        session.Require(hasHeader);
-        if (decoding.Bottom > 0)
-            session.Require(opj_set_decode_area(session.Codec(), header, header->x0, decoding.Top, header->x1,
-                                                decoding.Bottom));
-        session.Require(opj_decode(session.Codec(), session.Stream(), header));
-
-        std::vector<TJ2kPlane> planes;
-        for (const opj_image_comp_t& component : std::span(image->comps, image->numcomps)) {
-            session.Require(component.data && component.w > 0 && component.h > 0);
-            const int64_t scale = int64_t(1) << decoding.Reduction;
-            planes.push_back(
-                {{int(component.prec), component.sgnd != 0, int(component.dx), int(component.dy)},
-                 DivideUp(component.x0, scale),
-                 DivideUp(component.y0, scale),
-                 int(component.w),
-                 int(component.h),
-                 component.data});
-        }
-        take(planes);
+    void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take) override {
+        const int64_t start = stream.Position();
+        const QByteArray file = stream.ReadBytes(INT64_MAX);
+        if (IsHighThroughput(file))
+            return TJ2kReader::Take(Ask(file, decoding), take);
+        stream.SetPosition(start);
+        pixolan::Decode(stream, decoding, take);
     }
 
     void Encode(TStream& stream, const TJ2kEncoding& encoding, const TGiveSamples& give) override {
@@ -203,10 +281,20 @@ public:
             }
         session.Require(opj_end_compress(session.Codec(), session.Stream()));
     }
-};
 
+private:
+    static QByteArray Ask(const QByteArray& file, const TJ2kDecoding& decoding) try {
+        constexpr double LeastSeconds = 4, BytesPerSecond = 500e3;
+        return TReaderProcess(cName).Ask(
+            BytesOf(decoding), {LeastSeconds + double(file.size()) / BytesPerSecond, AvailableMemory()}, {},
+            file);
+    } catch (const EReaderEnded& error) {
+        throw EPlatformError("JPEG 2000: the picture can't be read: " + error.Text());
+    }
+};
 }
 
 }
 
 PIXOLAN_ENGINE(pixolan::TOpenJpegEngine)
+PIXOLAN_READER(pixolan::TJ2kReader)

@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include <QFloat16>
 
-#include "platform/engines/frame_engines.h"
-#include "platform/engines/reader_process.h"
-#include "platform/memory.h"
+#include "platform/engines/frames_apart.h"
 
 #include <JXRGlue.h>
 #undef min
@@ -129,47 +128,45 @@ struct TRows {
 
 // ---- Reading ----
 
-struct THeader {
-    PKPixelFormatGUID Format;
-    QSize Size;
-    float DpiX, DpiY;
-    uint32_t ProfileAt, ProfileSize;
-    uint64_t DataEnd;
-    bool IsCodedGray; // whatever `Format` says
-};
-
-// What the other process is asked for. The file stands behind it.
-struct TRequest {
-    QSize Size; // of the rows; empty: the header is wanted
-    bool HasAlpha = false;
-    size_t Stride = 0, Bytes = 0;
-};
-
-template <typename T>
-QByteArray BytesOf(const T& value) {
-    return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
-}
-
-template <typename T>
-T ValueIn(const QByteArray& bytes) {
-    T value;
-    if (bytes.size() < qsizetype(sizeof value))
-        throw EPlatformError("JPEG XR: the data can't be decoded");
-    std::memcpy(&value, bytes.constData(), sizeof value);
-    return value;
-}
-
 // Lives in the other process.
-class TJpegXrReader final : public IReader {
+class TJpegXrDecoder final : public IFrameDecoder {
 public:
-    QByteArray Answer(const QByteArray& bytes) override {
-        const auto request = ValueIn<TRequest>(bytes);
-        QByteArray file = bytes.mid(sizeof request);
-        WMPStream* stream = nullptr;
-        PKImageDecode* decoder = nullptr;
-        Check(!Failed(CreateWS_Memory(&stream, file.data(), size_t(file.size()))) &&
-              !Failed(PKImageDecode_Create_WMP(&decoder)) && !Failed(decoder->Initialize(decoder, stream)));
-        return request.Size.isEmpty() ? BytesOf(HeaderOf(*decoder)) : Rows(*decoder, request);
+    explicit TJpegXrDecoder(const QByteArray& file)
+        : fFile(file), fHeader(Open()), fInfo(InfoOf(fHeader.guidPixFormat)) {}
+
+    int FrameCount() override { return 1; }
+
+    TFrameFacts Facts(int) override {
+        const WmpDEMisc& places = fHeader.WMP.wmiDEMisc;
+        return {.Size = Size(),
+                .Format = FormatOf(fInfo),
+                .IsCMYK = fInfo.cfColorFormat == CMYK,
+                .DpiX = fHeader.fResX,
+                .DpiY = fHeader.fResY,
+                .Profile = fFile.mid(places.uColorProfileOffset, places.uColorProfileByteCount),
+                // The file is a TIFF structure with a version number of its own.
+                .Exif = QByteArray(fFile).replace(2, 2, "*\0", 2)};
+    }
+
+    QImage Decode(int index, int divisor) override {
+        CheckIsWhole();
+        const QSize size((Size().width() + divisor - 1) / divisor, (Size().height() + divisor - 1) / divisor);
+        // When the library reduces such a picture itself, the colours are black.
+        const bool isCodedGray = fHeader.WMP.wmiSCP.cfColorFormat == Y_ONLY; // whatever the header says
+        if (divisor > 1 && isCodedGray && (fInfo.grBit & PK_pixfmtHasAlpha))
+            return Decode(index, 1)
+                .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                .convertToFormat(FormatOf(fInfo));
+        const TRows rows(size, fInfo.cbitUnit);
+        const std::vector<uint8_t> decoded = DecodeRows(size, rows);
+        QImage pixels(size, FormatOf(fInfo));
+        if (pixels.isNull())
+            throw std::bad_alloc();
+        if (pixels.format() == QImage::Format_Mono)
+            pixels.setColorTable({qRgb(0, 0, 0), qRgb(255, 255, 255)});
+        for (int y = 0; y < pixels.height(); ++y)
+            ConvertRow(fInfo, decoded.data() + rows.Stride * size_t(y), pixels.scanLine(y), size.width());
+        return pixels;
     }
 
 private:
@@ -178,90 +175,53 @@ private:
             throw EPlatformError("JPEG XR: the data can't be decoded");
     }
 
-    static THeader HeaderOf(const PKImageDecode& decoder) {
-        const WmpDEMisc& places = decoder.WMP.wmiDEMisc;
-        return {decoder.guidPixFormat,
-                QSize(int(decoder.uWidth), int(decoder.uHeight)),
-                decoder.fResX,
-                decoder.fResY,
-                places.uColorProfileOffset,
-                places.uColorProfileByteCount,
-                std::max(uint64_t(places.uImageOffset) + places.uImageByteCount,
-                         decoder.WMP.bHasAlpha ? uint64_t(places.uAlphaOffset) + 1 : 0),
-                decoder.WMP.wmiSCP.cfColorFormat == Y_ONLY};
+    // Never closed: the process ends with its file.
+    PKImageDecode& Open() const {
+        WMPStream* stream = nullptr;
+        PKImageDecode* decoder = nullptr;
+        Check(!Failed(CreateWS_Memory(&stream, const_cast<char*>(fFile.constData()), size_t(fFile.size()))) &&
+              !Failed(PKImageDecode_Create_WMP(&decoder)) && !Failed(decoder->Initialize(decoder, stream)));
+        return *decoder;
     }
 
-    static QByteArray Rows(PKImageDecode& decoder, const TRequest& request) {
+    QSize Size() const { return {int(fHeader.uWidth), int(fHeader.uHeight)}; }
+
+    // The library would go on with whatever its buffer holds.
+    void CheckIsWhole() const {
+        const WmpDEMisc& places = fHeader.WMP.wmiDEMisc;
+        const uint64_t end = std::max(uint64_t(places.uImageOffset) + places.uImageByteCount,
+                                      fHeader.WMP.bHasAlpha ? uint64_t(places.uAlphaOffset) + 1 : 0);
+        if (end > uint64_t(fFile.size()))
+            throw EPlatformError("JPEG XR: the file is cut off");
+    }
+
+    std::vector<uint8_t> DecodeRows(QSize size, const TRows& rows) const {
+        PKImageDecode& decoder = Open();
         CWMImageInfo& image = decoder.WMP.wmiI;
         image.oOrientation = O_NONE;
         image.cROILeftX = image.cROITopY = 0;
-        image.cThumbnailWidth = image.cROIWidth = size_t(request.Size.width());
-        image.cThumbnailHeight = image.cROIHeight = size_t(request.Size.height());
-        decoder.WMP.wmiSCP.uAlphaMode = request.HasAlpha ? 2 : 0;
-        const PKRect whole{0, 0, request.Size.width(), request.Size.height()};
-        QByteArray rows(qsizetype(request.Bytes), 0);
-        Check(
-            !Failed(decoder.Copy(&decoder, &whole, reinterpret_cast<U8*>(rows.data()), U32(request.Stride))));
-        return rows;
-    }
-};
-
-class TJpegXrDecoder final : public IFrameDecoder {
-public:
-    explicit TJpegXrDecoder(const QByteArray& file)
-        : fFile(file), fHeader(ValueIn<THeader>(Ask({}, 2))), fInfo(InfoOf(fHeader.Format)) {}
-
-    int FrameCount() override { return 1; }
-
-    TFrameFacts Facts(int) override {
-        return {.Size = fHeader.Size,
-                .Format = FormatOf(fInfo),
-                .IsCMYK = fInfo.cfColorFormat == CMYK,
-                .DpiX = fHeader.DpiX,
-                .DpiY = fHeader.DpiY,
-                .Profile = fFile.mid(fHeader.ProfileAt, fHeader.ProfileSize),
-                // The file is a TIFF structure with a version number of its own.
-                .Exif = QByteArray(fFile).replace(2, 2, "*\0", 2)};
-    }
-
-    QImage Decode(int index, int divisor) override {
-        // The library would go on with whatever its buffer holds.
-        if (fHeader.DataEnd > uint64_t(fFile.size()))
-            throw EPlatformError("JPEG XR: the file is cut off");
-        const QSize size((fHeader.Size.width() + divisor - 1) / divisor,
-                         (fHeader.Size.height() + divisor - 1) / divisor);
-        // When the library reduces such a picture itself, the colours are black.
-        if (divisor > 1 && fHeader.IsCodedGray && (fInfo.grBit & PK_pixfmtHasAlpha))
-            return Decode(index, 1)
-                .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
-                .convertToFormat(FormatOf(fInfo));
-        const TRows rows(size, fInfo.cbitUnit);
-        constexpr double SlowestPixelsPerSecond = 500e3;
-        const QByteArray decoded =
-            Ask({size, bool(fInfo.grBit & PK_pixfmtHasAlpha), rows.Stride, rows.Bytes},
-                2 + double(fHeader.Size.width()) * fHeader.Size.height() / SlowestPixelsPerSecond);
-        if (decoded.size() != qsizetype(rows.Bytes))
-            throw EPlatformError("JPEG XR: the data can't be decoded");
-        QImage pixels(size, FormatOf(fInfo));
-        if (pixels.format() == QImage::Format_Mono)
-            pixels.setColorTable({qRgb(0, 0, 0), qRgb(255, 255, 255)});
-        for (int y = 0; y < pixels.height(); ++y)
-            ConvertRow(fInfo, reinterpret_cast<const uint8_t*>(decoded.constData()) + rows.Stride * size_t(y),
-                       pixels.scanLine(y), size.width());
-        return pixels;
-    }
-
-private:
-    QByteArray Ask(const TRequest& request, double seconds) try {
-        return fProcess.Ask(BytesOf(request), {seconds, AvailableMemory()}, {}, fFile);
-    } catch (const EReaderEnded& error) {
-        throw EPlatformError("JPEG XR: the picture can't be read: " + error.Text());
+        image.cThumbnailWidth = image.cROIWidth = size_t(size.width());
+        image.cThumbnailHeight = image.cROIHeight = size_t(size.height());
+        decoder.WMP.wmiSCP.uAlphaMode = fInfo.grBit & PK_pixfmtHasAlpha ? 2 : 0;
+        const PKRect whole{0, 0, size.width(), size.height()};
+        std::vector<uint8_t> decoded(rows.Bytes);
+        Check(!Failed(decoder.Copy(&decoder, &whole, decoded.data(), U32(rows.Stride))));
+        return decoded;
     }
 
     const QByteArray fFile;
-    TReaderProcess fProcess{IJpegXrEngine::cName};
-    const THeader fHeader;
+    const PKImageDecode& fHeader;
     const PKPixelInfo fInfo;
+};
+
+class TJpegXrReader final : public TFrameReader {
+public:
+    bool Forget() override { return false; }
+
+private:
+    std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
+        return std::make_unique<TJpegXrDecoder>(file);
+    }
 };
 
 // ---- Writing ----
@@ -338,7 +298,7 @@ public:
     }
 
     std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return std::make_unique<TJpegXrDecoder>(file);
+        return OpenFramesApart(cName, file);
     }
 
     QByteArray Encode(const QImage& pixels, const TFrameFacts& facts,

@@ -1,3 +1,5 @@
+// ImageMagick's assertions are about its callers' arguments, never about data. It ends the program where it
+// has no memory for its own small records.
 #include <algorithm>
 
 #include <dlfcn.h>

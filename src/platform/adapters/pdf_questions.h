@@ -2,7 +2,7 @@
 // kind and the page.
 #pragma once
 
-#include "platform/adapters/packing.h"
+#include "platform/engines/packing.h"
 
 namespace pixolan {
 

@@ -1,3 +1,4 @@
+// Where qpdf finds a contradiction in itself, it raises std::logic_error.
 #include "platform/engines/pdf_engine.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
-// Scanners through libsane.
+// Scanners through libsane. Some of its drivers end the program when an assertion fails; they talk to devices
+// that somebody has plugged in, not to files.
 #include <algorithm>
 #include <cmath>
 

@@ -1,3 +1,4 @@
+// ALSA's assertions are about its callers' arguments.
 #include "platform/engines/sound_engine.h"
 
 #include <cstring>

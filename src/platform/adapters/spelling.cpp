@@ -1,3 +1,4 @@
+// Hunspell has no assertions.
 #include <QFile>
 #include <QStringDecoder>
 #include <QStringEncoder>

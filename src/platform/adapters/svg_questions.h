@@ -1,7 +1,7 @@
 // How the program (svg.cpp) asks the process that reads (svg_reader.cpp). A question begins with its kind.
 #pragma once
 
-#include "platform/adapters/packing.h"
+#include "platform/engines/packing.h"
 
 namespace pixolan {
 

@@ -1,4 +1,5 @@
-// The engine's door. The work is done in video/.
+// The engine's door. The work is done in video/. FFmpeg ends the program where it finds a contradiction in
+// itself, not in the data.
 #include "platform/adapters/video/ffmpeg.h"
 #include "platform/files/streams.h"
 

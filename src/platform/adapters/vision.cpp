@@ -1,4 +1,4 @@
-// The vision library is OpenCV.
+// The vision library is OpenCV, whose failed checks raise cv::Exception.
 #include "platform/engines/vision.h"
 
 #include <cmath>

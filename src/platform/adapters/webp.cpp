@@ -1,3 +1,4 @@
+// libwebp is built without its assertions.
 #include <cstring>
 #include <memory>
 

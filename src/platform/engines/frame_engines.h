@@ -1,6 +1,7 @@
 // Codecs that give and take whole frames. Failure raises EPlatformError with the library's reason.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include <QByteArray>
@@ -35,6 +36,8 @@ public:
     virtual QImage Decode(int index, int divisor) = 0;
     // Null when the file has none.
     virtual QImage Thumbnail(int) { return {}; }
+    // Asked all the while where the codec can be stopped, which false does.
+    virtual void SetGoesOn(std::function<bool()> /*goesOn*/) {}
 };
 
 struct TFrameEncoding {

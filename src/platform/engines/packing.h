@@ -1,9 +1,13 @@
 // How a program and the process that reads for it write their questions and answers.
 #pragma once
 
+#include <cstring>
+
 #include <QByteArray>
 #include <QDataStream>
 #include <QIODevice>
+
+#include "platform/errors.h"
 
 namespace pixolan {
 
@@ -26,6 +30,21 @@ template <typename T>
 T Unpack(const QByteArray& bytes) {
     QDataStream stream(bytes);
     return Unpack<T>(stream);
+}
+
+// Records, as they lie in memory.
+template <typename T>
+QByteArray BytesOf(const T& value) {
+    return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+template <typename T>
+T ValueIn(const QByteArray& bytes) {
+    T value;
+    if (bytes.size() < qsizetype(sizeof value))
+        throw EPlatformError("The data can't be decoded");
+    std::memcpy(&value, bytes.constData(), sizeof value);
+    return value;
 }
 
 }
