@@ -49,9 +49,11 @@ uint8_t BlendOver(TRGB& pixel, int alpha, QRgb premultiplied) {
     return uint8_t((total + 127) / 255);
 }
 
+// The text is one page without an end. With the page that `setTextWidth` leaves, the layout never ends where
+// a text gets higher than 8 million pixels.
 void SetLineWidth(QTextDocument& document, double width) {
     if (document.textWidth() != width)
-        document.setTextWidth(width);
+        document.setPageSize({width, 0});
 }
 
 }
@@ -88,6 +90,7 @@ TPXRichText::TPXRichText() {
     fDocument->setUndoRedoEnabled(false);
     fDocument->setDefaultFont(ToQFont(TFont()));
     fDocument->setDocumentMargin(0);
+    fDocument->setPageSize({-1, 0});
     QTextOption option;
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     option.setTabStopDistance(TwipsToLayout(DefaultTabWidth));

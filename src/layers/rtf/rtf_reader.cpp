@@ -20,6 +20,7 @@ constexpr size_t DeepestGroup = 200;
 // The time to lay a paragraph out grows with the square of these, so one that has more is divided.
 constexpr qsizetype MostLetters = 100'000;
 constexpr qsizetype MostTabLetters = 400;
+constexpr size_t MostRuns = 4000;
 
 // What a group's text is for.
 enum class TTarget : uint8_t {
@@ -348,7 +349,8 @@ private:
     }
 
     void AddLetters(const QString& text) {
-        if ((fLetterCount > MostLetters || fTabCount > MostTabLetters) && !text[0].isLowSurrogate())
+        if ((fLetterCount > MostLetters || fTabCount > MostTabLetters || fRuns.size() >= MostRuns) &&
+            !text[0].isLowSurrogate())
             EndParagraph(Group().Paragraph.TableDepth);
         fLetterCount += text.size();
         fTabCount += text.count(u'\t');
@@ -454,6 +456,8 @@ private:
     }
 
     void AddObject(TPXTextObject object) {
+        if (fRuns.size() >= MostRuns)
+            EndParagraph(Group().Paragraph.TableDepth);
         fRuns.push_back({Group().Letters.Style, {}, std::make_shared<TPXTextObject>(std::move(object))});
     }
 
