@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
+#include "platform/files/sync_together.h"
 
 namespace pixolan {
 
@@ -73,9 +74,10 @@ bool T7zInArchive::ExtractToFolder(std::optional<std::vector<uint32_t>> indexes,
         }
         total += double(std::max<int64_t>(fItems[index].Size, 0));
     }
+    bool goesOn = true;
+    TSyncTogether newFiles;
     for (size_t i = 0; i < wanted.size(); ++i) {
         TFileReplacement file(PrepareTarget(folder, names[i]));
-        bool goesOn = true;
         const auto write = [&](int64_t position, QByteArrayView piece) {
             file.Stream().SetPosition(position);
             file.Stream().WriteBuffer(piece.data(), piece.size());
@@ -84,10 +86,14 @@ bool T7zInArchive::ExtractToFolder(std::optional<std::vector<uint32_t>> indexes,
         };
         ExtractItem(int(wanted[i]), write, prompt);
         if (!goesOn)
-            return false;
+            break;
         done += double(file.Stream().Size());
         file.Commit();
     }
+    if (!wanted.empty())
+        newFiles.Finish(folder);
+    if (!goesOn)
+        return false;
     if (!indexes && !fIsComplete)
         throw EPX7zException("The archive is damaged");
     return true;

@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include "platform/files/native_names.h"
+#include "platform/files/sync_together.h"
 #include <QDir>
 #include <QRandomGenerator>
 
@@ -186,7 +187,8 @@ void TFileReplacement::Commit() {
         CopyAttributes(target, fStream->Handle());
     }
     // Otherwise a power cut could leave the new name with an empty file.
-    fStream->Sync();
+    if (exists || !TSyncTogether::IsWaitedFor())
+        fStream->Sync();
     if (rename(NativeName(Name()).constData(), target.constData()) == 0)
         fName.clear();
     // A folder for all, such as /tmp, keeps each file for its owner.
