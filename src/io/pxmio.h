@@ -50,6 +50,9 @@ struct TPXImageRead {
     // size.
     TPXPictureMaker Pending = {};
     bool IsPartial = false; // the rest is damaged in the file
+    // Those before it are as many pixels as the file may fill at once: it comes with `Pending` alone, or not
+    // at all.
+    bool IsTooMuch = false;
 };
 
 // One that nobody has changed since it came from a file, before it is decoded for a TPXImageWrite.
@@ -303,8 +306,9 @@ public:
     bool RunOperation(TPXTask task, const std::function<void()>& body);
     // An operation that adds images: `read` is called for each, until `Aborting` is set. An image that comes
     // with `Aborting` is dropped, unless it is known to be partial. A type of 0 leaves the type and the name
-    // in the parameters to `read`.
-    bool LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read);
+    // in the parameters to `read`. The size of the file tells how many pixels it may fill.
+    bool LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read,
+                    int64_t fileSize = INT64_MAX);
     // An operation that hands `write` one image after the other, then calls `close` unless `Aborting` is set.
     // Without any image it fails. Where `copy` answers true, it has taken the image as its old file has it.
     void SaveImages(TIOFileType fileType, bool selectedOnly, const std::function<void(TPXImageWrite&)>& write,

@@ -80,6 +80,7 @@ TPXPagesOfFile PagesOf(TPixolanMIO&, const QString& fileName) {
 }
 
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
+    const int64_t fileSize = BytesLeft(stream);
     const auto document = std::make_shared<TPdfDocument>();
     const auto loading = std::make_shared<TProgressRec>(mio.ProgressRecord());
     document->SetGoesOn([watched = std::weak_ptr(loading)] {
@@ -92,15 +93,17 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
     // nobody changes go into another document as they are.
     constexpr int RenderedAtOnce = 20;
     const bool canMakeAgain = !mio.AutoAdjustDPI;
-    mio.LoadImages(ioPDF, document->PageCount(), [&](TPXImageRead& page) {
-        const bool isLater = mio.AttachedMView() && canMakeAgain && page.Index >= RenderedAtOnce;
+    const auto read = [&](TPXImageRead& page) {
+        const bool isLater =
+            canMakeAgain && (page.IsTooMuch || (mio.AttachedMView() && page.Index >= RenderedAtOnce));
         RunCodec(page.Progress, [&] {
             RenderPdfPageToBitmap(isLater ? nullptr : &page.Bitmap, *document, page.Index, size, clWhite,
                                   page.Params);
         });
         if (canMakeAgain)
             page.Pending = TPageToRender{document, page.Index, size};
-    });
+    };
+    mio.LoadImages(ioPDF, document->PageCount(), read, fileSize);
     if (document->PageCount() <= RenderedAtOnce)
         document->Rest();
 }

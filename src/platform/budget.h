@@ -5,16 +5,34 @@
 //   while (...)
 //       if (!memory.Take(block.size()))
 //           throw std::bad_alloc();
+//
+// A document's budget is the same on every road that it takes. The table below has what a small one may ask
+// for, and how much more for each of its bytes.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace pixolan {
+
+struct TDocumentCost {
+    double AlwaysFree;
+    double PerByte;
+};
+
+// In opaque pixels, of which the painter fills some six in a nanosecond. A document may well have a hundred
+// translucent layers as large as the page.
+inline constexpr TDocumentCost PaintedPixels{5e9, 10'000};
+// Of all pages, frames or members that are decoded as the document is opened. One that changes little takes a
+// few bytes, and each becomes a whole picture.
+inline constexpr TDocumentCost DecodedPixels{100e6, 5000};
 
 class TBudget {
 public:
     // In whatever the caller counts: pixels to paint, bytes, tables.
     explicit TBudget(int64_t most) : fLeft(most) {}
+    TBudget(const TDocumentCost& cost, int64_t documentBytes, double more = 0)
+        : fLeft(int64_t(std::min(cost.AlwaysFree + cost.PerByte * double(documentBytes) + more, 9e18))) {}
 
     // False when `amount` is more than what is left, and from then on always.
     bool Take(int64_t amount) {

@@ -1,6 +1,6 @@
 #!/usr/bin/python3
 """Small files that ask for much work or memory: each thing in them is valid, and only their sum is not."""
-import base64, os, struct, zlib
+import base64, io, os, struct, tarfile, zipfile, zlib
 
 os.chdir(os.path.dirname(os.path.abspath(__file__)))
 side = 4000
@@ -163,3 +163,65 @@ header = (struct.pack('>I4sI', 156 + len(white) + len(table), b'lcms', 0x2100000
 header = (header + b'acsp').ljust(68, b'\0') + white[8:]
 tags = struct.pack('>I4sII4sII', 2, b'wtpt', 156, len(white), b'A2B0', 156 + len(white), len(table))
 write('png/bad/large_table.png', png_with(b'iCCP', b'a\0\0' + zlib.compress(header.ljust(128, b'\0') + tags + white + table)))
+
+# What follows is long, though it says little: it stands packed in one archive.
+packed = zipfile.ZipFile('greedy.zip', 'w', zipfile.ZIP_DEFLATED, compresslevel=9)
+
+
+def pack(name, data):
+    packed.writestr(zipfile.ZipInfo(name), data, zipfile.ZIP_DEFLATED)
+
+
+# JPEG: a quarter of a million empty comments, and a table by whose last value nobody can divide.
+jpeg = open('jpeg/ycc420.jpg', 'rb').read()
+pack('comments.jpg', jpeg[:2] + b'\xff\xfe\0\2' * 240000 + jpeg[2:])
+table = jpeg.index(b'\xff\xdb')
+last = table + 1 + struct.unpack('>H', jpeg[table + 2:table + 4])[0]
+pack('zero_in_table.jpg', jpeg[:last] + b'\0' + jpeg[last + 1:])
+
+# JPEG 2000 in high-throughput coding: two bytes in its only block that can't follow each other.
+segment = lambda marker, data: struct.pack('>HH', marker, len(data) + 2) + data
+block = b'\xff' * 30 + b'\0\2'
+packet = b'\xee\x80' + block
+pack('high_throughput.jhc', b'\xff\x4f' + segment(0xFF51, struct.pack(
+    '>H8IH3B', 0x4000, 64, 64, 0, 0, 64, 64, 0, 0, 1, 7, 1, 1)) + segment(0xFF50, struct.pack('>IH', 0x20000, 0)) +
+    segment(0xFF52, struct.pack('>BBHB5B', 0, 0, 1, 0, 0, 4, 4, 0x40, 1)) + segment(0xFF5C, b'\x20\x40') +
+    segment(0xFF90, struct.pack('>HIBB', 0, 14 + len(packet), 0, 1)) + b'\xff\x93' + packet + b'\xff\xd9')
+
+# RTF: pictures that are higher together than a text can be, and a paragraph that changes with each letter.
+pixel = png.hex()
+pack('pictures.rtf', '{\\rtf1\n' + f'{{\\pict\\pngblip\\picwgoal60000\\pichgoal60000 {pixel}}}\n' * 4000 + '}')
+pack('runs.rtf', '{\\rtf1\n' + '\\b a\\b0 b' * 40000 + '}')
+
+
+# TIFF: pages that share their pixels, and others that share their metadata.
+def tiff(pages, side, pixels, more, shared):
+    data = b'II*\0' + struct.pack('<I', 8 + len(pixels) + len(shared)) + pixels + shared
+    tags = [(256, 4, 1, side), (257, 4, 1, side), (258, 3, 1, 8), (259, 3, 1, 8), (262, 3, 1, 1), (273, 4, 1, 8),
+            (277, 3, 1, 1), (278, 4, 1, side), (279, 4, 1, len(pixels))] + more
+    size = 2 + 12 * len(tags) + 4
+    directory = struct.pack('<H', len(tags)) + b''.join(struct.pack('<HHII', *tag) for tag in tags)
+    for page in range(pages):
+        data += directory + struct.pack('<I', len(data) + size if page < pages - 1 else 0)
+    return data
+
+
+pack('pages_of_zeros.tif', tiff(500, 8000, zlib.compress(bytes(8000 * 8000), 9), [], b''))
+pixels = zlib.compress(bytes(16 * 16))
+xmp = b'<x:xmpmeta xmlns:x="adobe:ns:meta/"><!--' + b'x' * 500000 + b'--></x:xmpmeta>'
+pack('shared_metadata.tif', tiff(3000, 16, pixels, [(700, 1, len(xmp), 8 + len(pixels))], xmp))
+
+# GIF: more frames than any film of that kind has.
+frame = b'\x21\xf9\x04\x04\x0a\0\0\0' + b'\x2c' + struct.pack('<4HB', 0, 0, 1, 1, 0) + b'\x02\x02\x44\x01\0'
+pack('frames.gif', b'GIF89a' + struct.pack('<HHBBB', 16, 16, 0x80, 0, 0) + b'\x20\x40\x80\xff\xff\xff' +
+     frame * 30000 + b';')
+
+# TAR: two thousand icons.
+icons = io.BytesIO()
+with tarfile.open(fileobj=icons, mode='w', format=tarfile.USTAR_FORMAT) as archive:
+    for number in range(2000):
+        entry = tarfile.TarInfo(f'{number}.png')
+        entry.size = len(png)
+        archive.addfile(entry, io.BytesIO(png))
+pack('icons.tar', icons.getvalue())
+packed.close()

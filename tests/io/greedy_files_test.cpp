@@ -6,13 +6,25 @@
 #include <QTemporaryDir>
 
 #include "bitmap/pxxBitmaps.h"
+#include "io/editing/jpeg_transforms.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
+#include "io/pxxSevenZip.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
 
 namespace {
+
+// Those that are long, though they say little.
+class TPackedFiles {
+public:
+    TPackedFiles() { T7zInArchive(TestData("greedy.zip")).ExtractToFolder({}, fFolder.path(), true, false); }
+    QString operator()(const QString& name) const { return fFolder.filePath(name); }
+
+private:
+    QTemporaryDir fFolder;
+};
 
 TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
     const struct {
@@ -59,6 +71,33 @@ TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
             EXPECT_LT(QFileInfo(file).size(), 2'000'000);
         }
     }
+}
+
+// Comments without end, a table by which nobody can divide, and a block at which the decoder's library gives
+// up the program that it is in.
+TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
+    const TPackedFiles file;
+    const std::clock_t start = std::clock();
+    TPixolanIO io;
+    EXPECT_TRUE(io.LoadFromFile(file("comments.jpg"), true));
+    const TJpegTransformOptions turn{.Transform = jtRotate90, .KeepsWholePicture = true};
+    EXPECT_TRUE(JpegTransformFile(file("zero_in_table.jpg"), file("turned.jpg"), turn, true));
+    EXPECT_TRUE(io.LoadFromFile(file("turned.jpg"), true));
+    EXPECT_FALSE(io.LoadFromFile(file("high_throughput.jhc"), true));
+    EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
+}
+
+TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
+    const TPackedFiles file;
+    const std::clock_t start = std::clock();
+    TPXMultiBitmap zeros, list;
+    ASSERT_TRUE(zeros.LoadFromFile(file("pages_of_zeros.tif")));
+    EXPECT_EQ(zeros.Count(), 500);
+    EXPECT_EQ(zeros.ImageWidth(499), 8000);
+    ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
+    ASSERT_EQ(list.Count(), 3000);
+    EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
+    EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
 }
 
 TEST(GreedyFiles, AMetafileCanBeCalledOff) {

@@ -172,6 +172,21 @@ TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
     EXPECT_EQ(tables(*usual), 300);
 }
 
+// Pictures that are higher together than the layout can count on pages, and letters of which each looks
+// unlike the one before.
+TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
+    const std::clock_t start = std::clock();
+    const QString picture = R"({\pict\pngblip\picwgoal60000\pichgoal60000 00})", letters = R"(\b a\b0 b)";
+    const auto high = Read("{\\rtf1 " + picture.repeated(4000) + "}");
+    EXPECT_GT(high->TextSize(500).Height, 8'400'000);
+    const auto busy = Read("{\\rtf1 " + letters.repeated(40'000) + "}");
+    Picture(*busy);
+    EXPECT_EQ(busy->Text().count(u'a'), 40'000);
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4);
+#endif
+}
+
 TEST(RichText, AlphaIsReal) {
     const auto text = Read(EverySort);
     TPXBitmap letters(260, 260, clWhite, 0), merged(260, 260, RGB(0, 40, 90));

@@ -7,9 +7,7 @@ namespace pixolan {
 
 namespace {
 
-// In opaque pixels, of which the painter fills some six in a nanosecond. A document may well have a hundred
-// translucent layers as large as the page.
-constexpr double AlwaysFree = 5e9, FreeFills = 20, PerByte = 10000;
+constexpr double FreeFills = 20; // of the whole picture
 constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500,
               EasyEdgeWeight = 20;
 constexpr double FreeEdge = 10; // a document that has many short ones is as long
@@ -55,8 +53,7 @@ double LengthOf(const QPainterPath& line) {
 }
 
 TPaintingBudget::TPaintingBudget(const QRectF& picture, int64_t documentBytes)
-    : fPicture(picture),
-      fBudget(int64_t(AlwaysFree + FreeFills * AreaOf(picture) + PerByte * double(documentBytes))) {}
+    : fPicture(picture), fBudget(PaintedPixels, documentBytes, FreeFills * AreaOf(picture)) {}
 
 double TPaintingBudget::SeenOf(const QRectF& box) const {
     return AreaOf(box & fPicture);

@@ -3,6 +3,7 @@
 
 #include <QFileInfo>
 
+#include "codecs/failure_reasons.h"
 #include "codecs/written_picture.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -13,8 +14,10 @@
 #include "io/component/picture_metadata.h"
 #include "io/component/square_pixels.h"
 #include "io/formats/detection.h"
+#include "io/multi/shared_metadata.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
+#include "platform/budget.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
@@ -348,9 +351,11 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
 }
 
 // An image is read aside: what fails never stands in the list, and never moves a view's selection.
-bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
-                             const std::function<void(TPXImageRead&)>& read) {
+bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read,
+                             int64_t fileSize) {
     return AddingImages([&] {
+        TBudget pixels(DecodedPixels, fileSize);
+        TSharedMetadata metadata;
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         int idx = InsertionIndex(), known = List().Count();
         // A handler may have dropped images that it doesn't want.
@@ -365,11 +370,21 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
             params.SetImageIndex(index);
             params.NativePixelFormat = NativePixelFormat;
             TPXImageRead image{index, bitmap, params, silent, count};
+            image.IsTooMuch = pixels.IsSpent();
             read(image);
+            if (image.IsTooMuch && !bitmap.IsEmpty() && !image.IsPartial) {
+                ReportFailureReason(
+                    QStringLiteral("Image %1: those before it fill more memory than a file of "
+                                   "this size may")
+                        .arg(index + 1));
+                return SetAborting(true);
+            }
+            pixels.Take(int64_t(bitmap.Width()) * bitmap.Height());
             if (fileType != 0) {
                 params.FileType = fileType;
                 params.Filename = fLoadingFileName;
             }
+            metadata.Share(params);
             params.TakeFormAsRead();
             if (fAborting && !image.IsPartial)
                 return;

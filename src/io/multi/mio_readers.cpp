@@ -14,7 +14,6 @@
 #include "io/multi/stored_gif.h"
 #include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
-#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -22,24 +21,19 @@ namespace {
 
 constexpr double DefaultDelayTime = 100; // milliseconds
 
-// In pixels. A frame that changes little takes a few bytes, and each becomes a whole picture.
-TBudget FramesMadeAtOnce(int64_t fileSize) {
-    constexpr int64_t AlwaysFree = 100'000'000, PerByte = 5000;
-    return TBudget(AlwaysFree + PerByte * fileSize);
-}
-
 using TReadImage = std::function<void(TPXImageRead&, std::unique_ptr<TPXMask>& alphaMask)>;
 
 // `read` finds the stream at the file's first byte.
 bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream, const TReadImage& read) {
     const int64_t start = stream.Position();
-    return io.LoadImages(fileType, count, [&](TPXImageRead& image) {
+    const auto readNext = [&](TPXImageRead& image) {
         stream.SetPosition(start);
         std::unique_ptr<TPXMask> alphaMask;
         read(image, alphaMask);
         if (alphaMask && !image.Bitmap.IsEmpty())
             image.Bitmap.AlphaChannel()->CopyFromTPXMask(alphaMask.get());
-    });
+    };
+    return io.LoadImages(fileType, count, readNext, BytesLeft(stream));
 }
 
 }
@@ -60,11 +54,10 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
         if (stored && stored->CanDecodeLater(page.Params)) {
             const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
-            const auto now = page.Index < decodedAtOnce ? later() : nullptr;
-            if (now)
-                now->SwitchTo(page.Bitmap);
-            else if (page.Index < decodedAtOnce)
-                SetAborting(true);
+            if (page.Index < decodedAtOnce && !page.IsTooMuch) {
+                const auto now = later();
+                now ? now->SwitchTo(page.Bitmap) : SetAborting(true);
+            }
             page.Count = page.Params.ImageCount();
             page.Pending = later;
             return;
@@ -92,10 +85,9 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     const int64_t start = stream.Position(), length = BytesLeft(stream);
     TGifBookmark bookmark;
     TGIFComposition composition;
-    TBudget pixels = FramesMadeAtOnce(length);
     std::shared_ptr<TStoredGIF> stored;
     double delayTime = DefaultDelayTime;
-    return LoadImages(ioGIF, 1, [&](TPXImageRead& frame) {
+    const auto read = [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
         stream.SetPosition(start);
         ReadGIFFrame(stream, frame.Bitmap, params, frame.Progress, frame.Count, &bookmark);
@@ -110,7 +102,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                 // picture would lose colours, and get holes where one equals the transparent one.
                 params.BitsPerSample = composition.PixelFormat == px1g ? 1 : 8;
                 params.GIF_FlagTranspColor = false;
-                if (!stored && !pixels.Take(int64_t(params.Width) * params.Height)) {
+                if (!stored && frame.IsTooMuch) {
                     stream.SetPosition(start);
                     stored = std::make_shared<TStoredGIF>(stream);
                 }
@@ -129,7 +121,8 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
         // The parameters keep what the file says: a frame without a delay is saved as one.
         frame.Describe = [this, delayTime](int idx) { List().GetImageInfo(idx)->DTime = delayTime; };
         frame.Background = params.GIF_Background.ToColor();
-    });
+    };
+    return LoadImages(ioGIF, 1, read, length);
 }
 
 bool TPixolanMIO::LoadFromStreamICO(TStream& stream) {
@@ -156,7 +149,8 @@ bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
     std::optional<TDicomReadContext> file;
     TIOParams header;
     double windowCenter = 0, windowWidth = 0;
-    return LoadImages(ioDICOM, DicomImageCount(stream), [&](TPXImageRead& frame) {
+    const int64_t length = BytesLeft(stream);
+    const auto read = [&](TPXImageRead& frame) {
         RunCodec(frame.Progress, [&] {
             if (!file) {
                 header.Assign(frame.Params);
@@ -176,7 +170,8 @@ bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
             const double frameTime = frame.Params.DICOM_FrameTime();
             frame.DelayTime = frameTime > 0 ? frameTime : DefaultDelayTime;
         });
-    });
+    };
+    return LoadImages(ioDICOM, DicomImageCount(stream), read, length);
 }
 
 #define PX_FILE_READER(Name)                                                                                 \

@@ -4,6 +4,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
+#include "io/multi/shared_metadata.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 
@@ -59,9 +60,12 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     const std::shared_ptr<TStoredTIFF> file = TStoredTIFF::CopyOf(stream);
     if (!file)
         return nullptr;
+    const auto metadata = std::make_shared<TSharedMetadata>();
     return [=, native = io.NativePixelFormat, malformed = io.AllowMalformedPages](TIOParams& page) {
-        return file->CanDecodeLater(page) ? TStoredTIFFPage{file, page.ImageIndex(), native, malformed}
-                                          : TPXPictureMaker();
+        const bool canDecodeLater = file->CanDecodeLater(page);
+        metadata->Share(page);
+        return canDecodeLater ? TStoredTIFFPage{file, page.ImageIndex(), native, malformed}
+                              : TPXPictureMaker();
     };
 }
 
