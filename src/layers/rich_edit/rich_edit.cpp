@@ -109,6 +109,7 @@ void TPXRichEdit::Arrange() {
     fArea->setWordWrapMode(fWordWrap ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::NoWrap);
     if (fArea->lineWrapColumnOrWidth() != fLineWidth)
         fArea->setLineWrapColumnOrWidth(fLineWidth);
+    SetLineWidth(fText->Document(), fText->Document().textWidth());
     fArea->setGeometry(QRect(origin, (room - QSize(origin.x(), origin.y())).expandedTo({1, 1})));
 }
 

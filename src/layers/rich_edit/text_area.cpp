@@ -9,6 +9,7 @@
 
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/decorations.h"
+#include "layers/rich_text/text_content.h"
 #include "layers/rich_text/text_objects.h"
 
 namespace pixolan {
@@ -34,6 +35,7 @@ TPXTextArea::TPXTextArea(TPXRichEdit& owner, QTextDocument& document) : fOwner(o
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setMinimumSize(1, 1);
     setDocument(&document);
+    SetLineWidth(document, document.textWidth());
     viewport()->setMouseTracking(true);
 }
 
@@ -46,6 +48,11 @@ void TPXTextArea::paintEvent(QPaintEvent* event) {
     QPainter painter(viewport());
     painter.translate(-ScrollOffset());
     DrawDecorations(painter, *document(), event->rect().translated(ScrollOffset()));
+}
+
+void TPXTextArea::resizeEvent(QResizeEvent* event) {
+    QTextEdit::resizeEvent(event);
+    SetLineWidth(*document(), document()->textWidth());
 }
 
 // The document keeps its own font, whatever the desktop's is.

@@ -15,6 +15,9 @@ namespace {
 // For one text. Qt needs time for each cell of a table whenever two are joined.
 constexpr int64_t MostCells = 50'000;
 constexpr int64_t MostJoiningWork = 2'000'000;
+// The time to lay a paragraph out grows with the square of these, so one that has more is divided.
+constexpr qsizetype MostLetters = 100'000, MostTabs = 400;
+constexpr int MostRuns = 4000;
 constexpr int NarrowestColumn = 2 * TwipsPerPixel;
 
 // Rows say their own edges; a table has one grid that holds them all.
@@ -37,6 +40,23 @@ std::vector<int> ColumnEdges(const std::vector<TPXTableRow>& rows) {
             edges.push_back(cell.Right);
     }
     return edges;
+}
+
+// In pixels: no less than it has, however narrow its lines are.
+double MostHeight(const TPXTextBlocks& blocks) {
+    double twips = 0;
+    for (const TPXTextBlock& block : blocks) {
+        const auto line = [&](const TPXCharStyle& style) {
+            return std::max(1.5 * style.Size, double(block.Style.LineSpacing));
+        };
+        twips += block.Style.SpaceBefore + block.Style.SpaceAfter + line(block.MarkStyle);
+        for (const TPXTextRun& run : block.Runs)
+            twips += run.Object ? LongestTwips : line(run.Style) * double(run.Text.size());
+        for (const TPXTableRow& row : block.Rows)
+            for (const TPXTextBlocks& cell : row.Cells)
+                twips += MostHeight(cell) * TwipsPerPixel;
+    }
+    return twips / TwipsPerPixel;
 }
 
 class TInserter {
@@ -98,9 +118,12 @@ private:
     }
 
     void InsertRuns(const std::vector<TPXTextRun>& runs) {
+        TParagraph paragraph;
         for (const TPXTextRun& run : runs) {
+            if (++paragraph.Runs > MostRuns)
+                Divide(paragraph);
             if (!run.Object) {
-                fCursor.insertText(run.Text, CharFormat(run.Style));
+                InsertText(run.Text, CharFormat(run.Style), paragraph);
                 continue;
             }
             const QImage image =
@@ -108,6 +131,34 @@ private:
             fPixelsLeft -= int64_t(image.width()) * image.height();
             InsertObjectAt(fCursor, *run.Object, image, run.Style);
         }
+    }
+
+    // What has come to the last one so far.
+    struct TParagraph {
+        qsizetype Letters = 0;
+        qsizetype Tabs = 0;
+        int Runs = 0;
+    };
+
+    void Divide(TParagraph& paragraph) {
+        fCursor.insertBlock();
+        paragraph = {};
+    }
+
+    void InsertText(const QString& text, const QTextCharFormat& format, TParagraph& paragraph) {
+        qsizetype from = 0;
+        for (qsizetype at = 0; at < text.size(); ++at) {
+            if (text[at] == u'\n')
+                paragraph = {};
+            paragraph.Tabs += text[at] == u'\t';
+            if ((++paragraph.Letters > MostLetters || paragraph.Tabs > MostTabs) &&
+                !text[at].isLowSurrogate()) {
+                fCursor.insertText(text.mid(from, at - from), format);
+                Divide(paragraph);
+                from = at;
+            }
+        }
+        fCursor.insertText(text.mid(from), format);
     }
 
     void InsertTable(const std::vector<TPXTableRow>& rows) {
@@ -226,11 +277,15 @@ QTextTableFormat TableFormat(const TPXRowStyle& firstRow, const std::vector<int>
 }
 
 void InsertContent(QTextCursor& cursor, const TPXTextContent& content) {
+    QTextDocument& document = *cursor.document();
+    document.setProperty(MostHeightProperty,
+                         document.property(MostHeightProperty).toDouble() + MostHeight(content.Blocks));
+    SetLineWidth(document, document.textWidth());
     cursor.beginEditBlock();
     cursor.removeSelectedText();
     const int start = cursor.position();
     TInserter(cursor).Insert(content.Blocks, content.EndsParagraph, false);
-    FitListMarkers(*cursor.document(), start, cursor.position());
+    FitListMarkers(document, start, cursor.position());
     cursor.endEditBlock();
 }
 

@@ -49,13 +49,14 @@ uint8_t BlendOver(TRGB& pixel, int alpha, QRgb premultiplied) {
     return uint8_t((total + 127) / 255);
 }
 
-// The text is one page without an end. With the page that `setTextWidth` leaves, the layout never ends where
-// a text gets higher than 8 million pixels.
-void SetLineWidth(QTextDocument& document, double width) {
-    if (document.textWidth() != width)
-        document.setPageSize({width, 0});
 }
 
+void SetLineWidth(QTextDocument& document, double width) {
+    constexpr double HighestWithPages = 8e6;
+    const bool mayBeHigh = document.property(MostHeightProperty).toDouble() > HighestWithPages;
+    const QSizeF page(width, mayBeHigh ? 0 : -1);
+    if (document.pageSize() != page)
+        document.setPageSize(page);
 }
 
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
@@ -90,7 +91,6 @@ TPXRichText::TPXRichText() {
     fDocument->setUndoRedoEnabled(false);
     fDocument->setDefaultFont(ToQFont(TFont()));
     fDocument->setDocumentMargin(0);
-    fDocument->setPageSize({-1, 0});
     QTextOption option;
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     option.setTabStopDistance(TwipsToLayout(DefaultTabWidth));
@@ -167,6 +167,7 @@ void TPXRichText::SetContent(TPXTextContent content) {
     const bool undoes = fDocument->isUndoRedoEnabled();
     fDocument->setUndoRedoEnabled(false);
     fDocument->clear();
+    fDocument->setProperty(MostHeightProperty, 0);
     fDocument->setDocumentMargin(0);
     QTextCursor cursor(fDocument.get());
     cursor.setBlockCharFormat(ToFormat(fDefaultStyle));

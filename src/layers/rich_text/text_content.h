@@ -77,6 +77,11 @@ QRect SelectedCells(const QTextCursor& selection); // columns and rows
 // For files and other programs: with the markers of lists and a tab between cells, without hidden text and
 // pictures.
 QString ReadableTextOf(const TPXTextContent& content);
+// Where Qt has a document in pages, it never ends laying out one that is higher than 8 million pixels.
+// Without them, tables within tables take twice the time on each level. So a document has none only when it
+// may be that high. Also for whoever has left the width to Qt. Below 0: lines of any width.
+void SetLineWidth(QTextDocument& document, double width);
+inline constexpr char MostHeightProperty[] = "mostHeight"; // of a document: pixels, no less than it has
 // At the cursor, which stands behind it afterwards. A first paragraph that joins other text keeps that text's
 // format, and so does a last one that has no mark.
 void InsertContent(QTextCursor& cursor, const TPXTextContent& content);

@@ -17,10 +17,6 @@ namespace pixolan {
 namespace {
 
 constexpr size_t DeepestGroup = 200;
-// The time to lay a paragraph out grows with the square of these, so one that has more is divided.
-constexpr qsizetype MostLetters = 100'000;
-constexpr qsizetype MostTabLetters = 400;
-constexpr size_t MostRuns = 4000;
 
 // What a group's text is for.
 enum class TTarget : uint8_t {
@@ -338,26 +334,18 @@ private:
         text.removeIf([](QChar c) { return (c < u' ' && c != u'\t') || c == QChar::ParagraphSeparator; });
         if (Group().Letters.AllCapitals)
             text = text.toUpper();
-        for (qsizetype at = 0; at < text.size(); at += MostTabLetters)
-            AddLetters(text.mid(at, MostTabLetters));
+        if (text.isEmpty())
+            return;
+        if (!fRuns.empty() && !fRuns.back().Object && fRuns.back().Style == Group().Letters.Style)
+            fRuns.back().Text += text;
+        else
+            fRuns.push_back({Group().Letters.Style, text, nullptr});
     }
 
     // Of a note, whose call is mostly raised.
     void AddBracket(const QString& text) {
         const TTemporarily level(Group().Letters.Style.Subscript, sbNone);
         AddText(text);
-    }
-
-    void AddLetters(const QString& text) {
-        if ((fLetterCount > MostLetters || fTabCount > MostTabLetters || fRuns.size() >= MostRuns) &&
-            !text[0].isLowSurrogate())
-            EndParagraph(Group().Paragraph.TableDepth);
-        fLetterCount += text.size();
-        fTabCount += text.count(u'\t');
-        if (!fRuns.empty() && !fRuns.back().Object && fRuns.back().Style == Group().Letters.Style)
-            fRuns.back().Text += text;
-        else
-            fRuns.push_back({Group().Letters.Style, text, nullptr});
     }
 
     bool TakeEnd(std::string_view name) {
@@ -392,7 +380,6 @@ private:
             block.Runs.insert(block.Runs.begin(), {block.MarkStyle, WithoutStructure(marker), nullptr});
         fTables.AddParagraph(std::move(block), depth);
         fEndedParagraph = true;
-        fLetterCount = fTabCount = 0;
     }
 
     TPXParaStyle ParagraphStyle() {
@@ -456,8 +443,6 @@ private:
     }
 
     void AddObject(TPXTextObject object) {
-        if (fRuns.size() >= MostRuns)
-            EndParagraph(Group().Paragraph.TableDepth);
         fRuns.push_back({Group().Letters.Style, {}, std::make_shared<TPXTextObject>(std::move(object))});
     }
 
@@ -478,8 +463,6 @@ private:
     QString fCollected;
     QString fListMarker;
     std::vector<TPXTextRun> fRuns;
-    qsizetype fLetterCount = 0; // in them
-    qsizetype fTabCount = 0;
     bool fEndedParagraph = false;
     TRtfTables fTables;
     TRtfRowDefinition fRows[2]; // outermost and nested
