@@ -61,10 +61,11 @@ TEST_F(PopupMenus, TellTheViewWhichCommandWasChosen) {
 }
 
 TEST_F(PopupMenus, UnderlineALetterForEachItem) {
-    Built({ivbImageClipboard, ivbImageEditColors, ivbImageEditFlip, ivbMouseSelect});
+    Built({ivbImageClipboard, ivbImageEditColors, ivbImageEditFlip, ivbMouseSelect, ivbImageEditUndo});
     QAction& own = *menu.addAction("Put it &Below");
     UnderlineLetters(menu);
     UnderlineLetters(menu);
+    TPXAction::UpdateAll(); // some commands tell what they would do now
     EXPECT_EQ(own.text(), "Put it &Below");
     EXPECT_EQ(ActionOf(menu, 1012).text(), "&Cut");
     const auto keys = [](const QMenu& of) {

@@ -5,6 +5,7 @@
 #include <QWheelEvent>
 
 #include "actions/pxxActionsLayers.h"
+#include "actions/pxxToolbars.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "workbench/editor_window.h"
@@ -112,6 +113,20 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Click({500, 400});
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
+}
+
+TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
+    window.activateWindow();
+    ASSERT_TRUE(WaitUntil([&] { return view.hasFocus(); }));
+    view.SelectionBase = pxsbBitmap;
+    view.SetZoom(50);
+    view.SetViewXY(0, 0);
+    view.Select(5, 5, 1000, 1000);
+    ASSERT_TRUE(WaitUntil([&] {
+        window.activateWindow();
+        return view.Toolbar() && view.Toolbar()->isVisible();
+    }));
+    EXPECT_TRUE(QRect(view.mapToGlobal(QPoint()), view.size()).contains(view.Toolbar()->geometry()));
 }
 
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
