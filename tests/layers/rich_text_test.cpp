@@ -172,13 +172,14 @@ TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
     EXPECT_EQ(tables(*usual), 300);
 }
 
-// Pictures that are higher together than the layout can count on pages, and letters of which each looks
-// unlike the one before.
+// Pictures and lines that are higher together than the layout can count on pages, and letters of which each
+// looks unlike the one before.
 TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
     const std::clock_t start = std::clock();
     const QString picture = R"({\pict\pngblip\picwgoal60000\pichgoal60000 00})", letters = R"(\b a\b0 b)";
-    const auto high = Read("{\\rtf1 " + picture.repeated(4000) + "}");
-    EXPECT_GT(high->TextSize(500).Height, 8'400'000);
+    EXPECT_LT(Read("{\\rtf1 " + picture.repeated(4000) + "}")->TextSize(500).Height, 8'000'000);
+    const QString line = R"(\fs3276 a\par )";
+    EXPECT_GT(Read("{\\rtf1 " + line.repeated(4000) + "}")->TextSize(500).Height, 8'400'000);
     const auto busy = Read("{\\rtf1 " + letters.repeated(40'000) + "}");
     Picture(*busy);
     EXPECT_EQ(busy->Text().count(u'a'), 40'000);

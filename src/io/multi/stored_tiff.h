@@ -54,6 +54,7 @@ struct TStoredTIFFPage {
         TIOParams page;
         page.SetImageIndex(Index);
         page.NativePixelFormat = NativePixelFormat;
+        page.GetMetaData = false; // which the entry has
         return File->Decode(page, AllowMalformed);
     }
 };

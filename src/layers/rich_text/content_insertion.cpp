@@ -7,6 +7,7 @@
 
 #include "layers/rich_text/list_markers.h"
 #include "layers/rich_text/text_content.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -18,6 +19,10 @@ constexpr int64_t MostJoiningWork = 2'000'000;
 // The time to lay a paragraph out grows with the square of these, so one that has more is divided.
 constexpr qsizetype MostLetters = 100'000, MostTabs = 400;
 constexpr int MostRuns = 4000;
+// Qt's editor never ends laying out a text of 8 million pixels. Pictures that would make one that high are
+// shown small.
+constexpr int64_t MostPictureHeight = 6'000'000;
+constexpr int SmallPicture = 32 * TwipsPerPixel;
 constexpr int NarrowestColumn = 2 * TwipsPerPixel;
 
 // Rows say their own edges; a table has one grid that holds them all.
@@ -129,7 +134,12 @@ private:
             const QImage image =
                 run.Object->Shown.isNull() ? DecodePicture(*run.Object, fPixelsLeft) : run.Object->Shown;
             fPixelsLeft -= int64_t(image.width()) * image.height();
-            InsertObjectAt(fCursor, *run.Object, image, run.Style);
+            TPXTextObject object = *run.Object;
+            const int height =
+                object.Size.Height > 0 ? object.Size.Height / TwipsPerPixel : std::max(image.height(), 1);
+            if (!fPictureHeight.Take(std::min(height, LongestTwips / TwipsPerPixel)))
+                object.Size = {SmallPicture, SmallPicture};
+            InsertObjectAt(fCursor, object, image, run.Style);
         }
     }
 
@@ -228,6 +238,7 @@ private:
     std::optional<TPXParaStyle> fLastParagraph;
     QTextBlockFormat fLastBlockFormat;
     int64_t fPixelsLeft = MostPicturePixels;
+    TBudget fPictureHeight{MostPictureHeight};
     int64_t fCellsLeft = MostCells;
     int64_t fJoiningWorkLeft = MostJoiningWork;
 };
