@@ -85,6 +85,22 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
     EXPECT_EQ(shown(), (TSize{100, 60}));
 }
 
+TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
+    Show({100, 60}, {500, 400});
+    view.SetDPI(200, 100);
+    const auto shown = [&] {
+        view.Update();
+        const TPXRectangle box = view.LayersRect(false, false);
+        return TSize{RoundCoordinate(box.width * view.ZoomX() / 100),
+                     RoundCoordinate(box.height * view.ZoomY() / 100)};
+    };
+    EXPECT_EQ(shown(), (TSize{100, 120}));
+    view.GetLayer(0).SetRotate(90);
+    EXPECT_EQ(shown(), (TSize{120, 100}));
+    view.GetLayer(0).SetRotate(0);
+    EXPECT_EQ(shown(), (TSize{100, 120}));
+}
+
 TEST_F(Layout, AFaxGivesItsShapeToTheWindowAlone) {
     Show({100, 60}, {500, 400});
     view.SetDPI(200, 100);
