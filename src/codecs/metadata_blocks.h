@@ -29,6 +29,12 @@ QByteArray BuildExifBlock(TIOParams& params, bool withHeader);
 // when the rest is too long as well.
 QByteArray BuildExifMarker(TIOParams& params);
 
+// What a file gets besides EXIF data: what the parameters have of it, in place of its own.
+struct TBesideEXIF {
+    bool XMP = false;
+    bool IPTC = false;
+};
+
 QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail);
 
 // What formats with places for them carry beside the pixels.

@@ -207,12 +207,12 @@ public:
     // and `FailureText` tells of it there.
     bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
-    // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a
-    // damaged file comes what is there, with False. Only a JPEG, or a TIFF page that lacks less than half of
-    // its rows, comes with True: `Params().JPEG_WarningTot` tells it from a whole one.
+    // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a damaged
+    // file comes what is there, with False. Only a JPEG, or a TIFF page that lacks less than half of its
+    // rows, comes with True: `Params().JPEG_WarningTot` tells it from a whole one. So does a DICOM file
+    // without a picture, a report: the bitmap is empty, and `Params().DICOM_ContainsImage` False.
 
-    // 0 means that the content decides.
-    virtual bool LoadFromFile(const QString& fileName, TIOFileType fileFormat);
+    virtual bool LoadFromFile(const QString& fileName, TIOFileType fileFormat); // 0: the content decides
     // By the extension. With `checkUnknown` the content has the last word: where the extension says nothing,
     // or the file turns out to be something else.
     virtual bool LoadFromFile(const QString& fileName, bool checkUnknown);
@@ -345,7 +345,7 @@ public:
     int InsertToFileTIFF(const QString& fileName);
     int InsertToStreamTIFF(TStream& stream);
     // The reduced copies behind a page go with it, unless it still has its pixels. With a new name the old
-    // file stays as it was. Only there can pages of a big-endian one be replaced.
+    // file stays as it was.
     int ReplaceFileTIFF(const QString& fileName, const QString& newName = {});
     int ReplaceStreamTIFF(TStream& stream);
     void InsertToFileDCX(const QString& fileName);
@@ -380,9 +380,9 @@ public:
     virtual bool ParamsFromStream(TStream& stream, TIOFileType format);
     virtual bool ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
 
-    // Writing metadata into a file without touching its pixels. Input and output may be the same file. That
-    // of the parameters takes the place of all that the file has: `ParamsFromFile` reads it before.
-
+    // Writing metadata into a file without touching its pixels. That of the parameters takes the place of all
+    // that the file has: `ParamsFromFile` reads it before. EXIF data take XMP packet and IPTC records along,
+    // but into no other file than was read. Input and output may be the same file.
     bool InjectJpegIPTC(const QString& inputFileName, const QString& outputFileName);
     bool InjectJpegIPTC(const QString& fileName);
     bool InjectJpegIPTC(TStream& input, TStream& output);

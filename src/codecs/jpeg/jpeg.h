@@ -13,6 +13,7 @@ class TIOParams;
 class TPXBitmap;
 class TPXIPTCInfoList;
 class TStream;
+struct TBesideEXIF;
 struct TJpegTransformOptions;
 struct TProgressRec;
 
@@ -70,6 +71,8 @@ bool TransformJpegCoefficients(TStream& input, TStream& output, const TJpegTrans
 bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc, TProgressRec& progress);
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress);
 bool InjectXMPIntoJpeg(TStream& input, TStream& output, const TIOParams& params, TProgressRec& progress);
+bool InjectMetadataIntoJpeg(TStream& input, TStream& output, TIOParams& params, const TBesideEXIF& beside,
+                            TProgressRec& progress);
 // The one that image editors keep beside that of the EXIF data.
 bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progress);
 // Those in markers of their own.

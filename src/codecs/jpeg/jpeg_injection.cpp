@@ -6,6 +6,7 @@
 
 #include <QtEndian>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
@@ -178,15 +179,35 @@ bool IsExif(const TPiece& piece) {
     return piece.Marker == jmAPP1 && IsExifMarker(piece.Payload());
 }
 
-// An empty marker stands for none.
-void ReplaceExif(TPieces& pieces, const QByteArray& marker) {
+void ReplaceExif(TPieces& pieces, TIOParams& params) {
+    const auto old = std::ranges::find_if(pieces, IsExif);
+    const QByteArray marker = old == pieces.end() ? QByteArray() : old->Payload();
+    params.EXIF_IsOffMap = !HasSameTags(params, marker, IsMapPosition);
+    params.EXIF_IsOffScale = !HasSameTags(params, marker, IsMicroscopeScale);
     TPieces segments;
-    if (!marker.isEmpty())
-        segments.push_back(Segment(jmAPP1, marker));
+    if (HasExifToWrite(params))
+        segments.push_back(Segment(jmAPP1, BuildExifMarker(params)));
     auto place = std::ranges::find_if(
         pieces, [](const TPiece& piece) { return piece.Marker == jmAPP0 || piece.Marker == jmAPP1; });
     // The first piece is the start marker.
     Replace(pieces, (place == pieces.end() ? pieces.begin() : place) + 1, segments, IsExif);
+}
+
+void ReplaceXmp(TPieces& pieces, const TIOParams& params) {
+    constexpr auto isAPP1 = [](const TPiece& piece) { return piece.Marker == jmAPP1; };
+    QList<QByteArray> old;
+    for (const TPiece& piece : pieces)
+        if (isAPP1(piece))
+            old << piece.Payload();
+    TIOParams present;
+    ReadXmpMarkers(old, present);
+    if (present.XMP_Info() == params.XMP_Info())
+        return;
+    TPieces segments;
+    for (const QByteArray& payload : ReplaceXmpMarkers(old, params))
+        segments.push_back(Segment(jmAPP1, payload));
+    const auto place = std::ranges::find_if(pieces, isAPP1);
+    Replace(pieces, place == pieces.end() ? pieces.begin() + 1 : place, segments, isAPP1);
 }
 
 // Behind the first run of lower application segments, at the latest before the quantisation tables.
@@ -199,25 +220,24 @@ TPieces::iterator PlaceOfIPTC(TPieces& pieces) {
 }
 
 // `change` gets the payloads of the segments with an editor's resources.
-bool RewriteResources(TStream& input, TStream& output, TProgressRec& progress,
+void ReplaceResources(TPieces& pieces,
                       const std::function<QList<QByteArray>(const QList<QByteArray>&)>& change) {
-    return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        QList<QByteArray> old;
-        for (const TPiece& piece : pieces)
-            if (IsAPP13(piece))
-                old << piece.Payload();
-        TPieces segments;
-        for (const QByteArray& payload : change(old))
-            segments.push_back(Segment(jmAPP13, payload));
-        Replace(pieces, PlaceOfIPTC(pieces), segments, IsAPP13);
-    });
+    QList<QByteArray> old;
+    for (const TPiece& piece : pieces)
+        if (IsAPP13(piece))
+            old << piece.Payload();
+    TPieces segments;
+    for (const QByteArray& payload : change(old))
+        segments.push_back(Segment(jmAPP13, payload));
+    Replace(pieces, PlaceOfIPTC(pieces), segments, IsAPP13);
 }
 
-}
-
-bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc,
-                        TProgressRec& progress) {
-    return RewriteResources(input, output, progress, [&](const QList<QByteArray>& old) {
+void ReplaceIPTC(TPieces& pieces, const TPXIPTCInfoList& iptc) {
+    ReplaceResources(pieces, [&](const QList<QByteArray>& old) {
+        TPXIPTCInfoList present;
+        ReadIPTCResource(old, present);
+        if (present.SaveToStandardBuffer(false) == iptc.SaveToStandardBuffer(false))
+            return old;
         const std::optional<QList<QByteArray>> payloads = ReplaceIPTCResource(old, iptc);
         if (!payloads)
             throw EImageDataError("JPEG", "the IPTC data is more than a segment holds");
@@ -225,9 +245,17 @@ bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& 
     });
 }
 
+}
+
+bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc,
+                        TProgressRec& progress) {
+    return Rewrite(input, output, progress, [&](TPieces& pieces) { ReplaceIPTC(pieces, iptc); });
+}
+
 bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progress) {
-    return RewriteResources(input, output, progress,
-                            [](const QList<QByteArray>& old) { return WithoutThumbnailResource(old); });
+    return Rewrite(input, output, progress, [&](TPieces& pieces) {
+        ReplaceResources(pieces, [](const QList<QByteArray>& old) { return WithoutThumbnailResource(old); });
+    });
 }
 
 bool DropPreviews(TStream& input, TStream& output, TProgressRec& progress) {
@@ -242,27 +270,21 @@ bool DropPreviews(TStream& input, TStream& output, TProgressRec& progress) {
 }
 
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
-    return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        const auto old = std::ranges::find_if(pieces, IsExif);
-        const QByteArray marker = old == pieces.end() ? QByteArray() : old->Payload();
-        params.EXIF_IsOffMap = !HasSameTags(params, marker, IsMapPosition);
-        params.EXIF_IsOffScale = !HasSameTags(params, marker, IsMicroscopeScale);
-        ReplaceExif(pieces, HasExifToWrite(params) ? BuildExifMarker(params) : QByteArray());
-    });
+    return Rewrite(input, output, progress, [&](TPieces& pieces) { ReplaceExif(pieces, params); });
 }
 
 bool InjectXMPIntoJpeg(TStream& input, TStream& output, const TIOParams& params, TProgressRec& progress) {
+    return Rewrite(input, output, progress, [&](TPieces& pieces) { ReplaceXmp(pieces, params); });
+}
+
+bool InjectMetadataIntoJpeg(TStream& input, TStream& output, TIOParams& params, const TBesideEXIF& beside,
+                            TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        constexpr auto isAPP1 = [](const TPiece& piece) { return piece.Marker == jmAPP1; };
-        QList<QByteArray> old;
-        for (const TPiece& piece : pieces)
-            if (isAPP1(piece))
-                old << piece.Payload();
-        TPieces segments;
-        for (const QByteArray& payload : ReplaceXmpMarkers(old, params))
-            segments.push_back(Segment(jmAPP1, payload));
-        const auto place = std::ranges::find_if(pieces, isAPP1);
-        Replace(pieces, place == pieces.end() ? pieces.begin() + 1 : place, segments, isAPP1);
+        ReplaceExif(pieces, params);
+        if (beside.XMP)
+            ReplaceXmp(pieces, params);
+        if (beside.IPTC)
+            ReplaceIPTC(pieces, params.IPTC_Info());
     });
 }
 

@@ -84,6 +84,12 @@ static bool IsIPTCResource(const QByteArray& resource) {
     return resource.startsWith(IPTCResourceStart);
 }
 
+QByteArray WithoutIPTCResource(const QByteArray& resources) {
+    QList<QByteArray> kept = SplitResources(resources);
+    kept.removeIf(IsIPTCResource);
+    return kept.join();
+}
+
 bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc) {
     for (const QByteArray& resource : SplitResources(JoinedResources(segments)))
         if (IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource))

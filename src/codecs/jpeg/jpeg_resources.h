@@ -13,8 +13,10 @@ namespace pixolan {
 
 class TPXIPTCInfoList;
 
-// The same resources as TIFF files have them, in one block: without the thumbnail that an editor keeps there.
+// The same resources as TIFF files have them, in one block: without the thumbnail that an editor keeps there,
+// and without the copy of the IPTC records.
 QByteArray WithoutThumbnailResource(const QByteArray& resources);
+QByteArray WithoutIPTCResource(const QByteArray& resources);
 
 // All others take the payloads of a file's APP13 segments, in their order.
 

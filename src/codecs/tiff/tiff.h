@@ -7,13 +7,17 @@
 #include <span>
 #include <vector>
 
+#include <QByteArray>
+
 namespace pixolan {
 
 class TIOParams;
 class TPXBitmap;
+class TPXIPTCInfoList;
 class TPXMask;
 class TPXTIFFIFDReader;
 class TStream;
+struct TBesideEXIF;
 struct TProgressRec;
 struct TTIFFDirectory;
 struct TTIFFHeader;
@@ -77,7 +81,10 @@ int DeleteTIFFPages(TStream& stream, std::span<const int> indexes);
 int DeleteTIFFPage(TStream& stream, int index);
 // The two streams may be the same. False, and the destination as it was, after any failure.
 bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex);
+bool InjectMetadataIntoTIFF(TStream& source, TStream& destination, TIOParams& params,
+                            const TBesideEXIF& beside, int pageIndex);
 // The page gets the EXIF data of the parameters in place of its own.
 void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian);
-
+// The records in the length of whole long numbers, as which they are declared by custom.
+QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc);
 }

@@ -1,9 +1,12 @@
 // Changes of a file that leave its other pages as they are.
 #include <algorithm>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
+#include "codecs/jpeg/jpeg_resources.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_tree.h"
@@ -106,7 +109,7 @@ int DeleteTIFFPage(TStream& stream, int index) {
     return DeleteTIFFPages(stream, {&index, 1});
 }
 
-// ---- EXIF ----
+// ---- Metadata ----
 
 // Parameters that were read with a file have all its fields, and what they lack was emptied. Those that a
 // program has made are only to be added.
@@ -128,7 +131,29 @@ void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian)
         page.Put(std::move(entry));
 }
 
-static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, int pageIndex) {
+QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc) {
+    const QByteArray records = iptc.Count() > 0 ? iptc.SaveToStandardBuffer(false) : QByteArray();
+    return records.leftJustified((records.size() + 3) / 4 * 4, '\0');
+}
+
+static void PutIntoPage(TTIFFDirectory& page, const TIOParams& params, const TBesideEXIF& beside) {
+    constexpr uint16_t XMP = 700, IPTC = 33723, EditorsResources = 34377;
+    const auto put = [&](uint16_t tag, uint16_t type, const QByteArray& values) {
+        page.Remove(tag);
+        if (!values.isEmpty())
+            page.Put({tag, type, values});
+    };
+    if (beside.XMP)
+        put(XMP, tdByte, WholeXmpPacket(params));
+    if (!beside.IPTC)
+        return;
+    put(IPTC, tdLong, IPTCForTIFF(params.IPTC_Info()));
+    if (const TTIFFEntry* resources = page.Find(EditorsResources))
+        put(EditorsResources, tdByte, WithoutIPTCResource(resources->Values));
+}
+
+static bool CopyWithMetadata(TStream& source, TStream& target, TIOParams& params, const TBesideEXIF& beside,
+                             int pageIndex) {
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
     if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size())) {
         ReportFailureReason("TIFF: the file is damaged, has no such page, or holds more than its pages");
@@ -136,14 +161,19 @@ static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, in
     }
     params.EXIF_IsOffMap = params.EXIF_IsOffScale = true; // where this picture lies, its own tags tell
     PutEXIFIntoPage(tree->Pages[size_t(pageIndex)], params, tree->LittleEndian);
+    PutIntoPage(tree->Pages[size_t(pageIndex)], params, beside);
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;
 }
 
-bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex) {
+bool InjectMetadataIntoTIFF(TStream& source, TStream& destination, TIOParams& params,
+                            const TBesideEXIF& beside, int pageIndex) {
     return RewriteStream(destination, [&](TStream&, TStream& target) {
-        return CopyWithEXIF(source, target, params, pageIndex);
+        return CopyWithMetadata(source, target, params, beside, pageIndex);
     });
 }
 
+bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex) {
+    return InjectMetadataIntoTIFF(source, destination, params, {}, pageIndex);
+}
 }

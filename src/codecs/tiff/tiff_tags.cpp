@@ -419,9 +419,12 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
 
 static void ContainersToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     if (params.GetMetaData) {
-        params.IPTC_Info().Clear();
-        if (int index = ifd.FindTAG(33723); index >= 0)
-            params.IPTC_Info().LoadFromStandardBuffer(ifd.GetRawValues(index));
+        const int iptc = ifd.FindTAG(33723);
+        const QByteArray editors = ifd.ReadRawData(34377);
+        // Image editors keep them a second time among their resources, early ones there alone.
+        if (!params.IPTC_Info().LoadFromStandardBuffer(iptc >= 0 ? ifd.GetRawValues(iptc) : QByteArray()) &&
+            editors.startsWith("8BIM"))
+            params.IPTC_Info().LoadFromStandardBuffer(editors);
         const int xmp = ifd.FindTAG(700);
         const bool isBytes =
             xmp >= 0 && (ifd.GetDataType(xmp) == tdByte || ifd.GetDataType(xmp) == tdUndefined);

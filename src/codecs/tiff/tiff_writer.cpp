@@ -10,6 +10,7 @@
 #include "codecs/exif/exif_block.h"
 #include "codecs/exif/exif_writer.h"
 #include "codecs/guard.h"
+#include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_page.h"
@@ -109,13 +110,8 @@ void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPa
 
 void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page,
                      TIOParams& params) {
-    if (params.IPTC_Info().Count() > 0) {
-        // By custom it is declared as long numbers.
-        const QByteArray iptc = params.IPTC_Info().SaveToStandardBuffer(false);
-        std::vector<uint32_t> longs(size_t(iptc.size() + 3) / 4);
-        std::ranges::copy(iptc, reinterpret_cast<char*>(longs.data()));
-        directory.WriteMultiLong(stream, 33723, longs);
-    }
+    if (const QByteArray records = IPTCForTIFF(params.IPTC_Info()); !records.isEmpty())
+        directory.WriteValues(stream, 33723, tdLong, records);
     directory.WriteArrayOfByte(stream, 700, tdByte, WholeXmpPacket(params));
     if (params.ImagingAnnot().ObjectsCount() > 0)
         directory.WriteArrayOfByte(stream, ImagingAnnotTIFFTag, tdByte,
@@ -128,7 +124,8 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
                          : page.Photometric <= tpBlackIsZero ? "GRAY"
                                                              : "RGB ";
     directory.WriteArrayOfByte(stream, 34675, tdUndefined, ProfileToWrite(params, colors));
-    directory.WriteArrayOfByte(stream, 34377, tdByte, params.TIFF_PhotoshopImageResources);
+    directory.WriteArrayOfByte(stream, 34377, tdByte,
+                               WithoutIPTCResource(params.TIFF_PhotoshopImageResources));
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 

@@ -1,7 +1,11 @@
 // Writing the parameters' metadata into a file whose pixels stay as they are.
+#include <QFileInfo>
+
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/failure_reasons.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
 #include "io/component/picture_facts.h"
@@ -34,6 +38,16 @@ static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const Q
     });
 }
 
+// The XMP packet and the IPTC records may tell the same place, title and author as the EXIF data. Those of
+// another file stay there, and what a program has made is only to be added. Streams have no name.
+static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFileName) {
+    const bool isRead = params.FileType != 0 && params.GetMetaData;
+    const bool isOfFile =
+        isRead && (inputFileName.isEmpty() || QFileInfo(inputFileName) == QFileInfo(params.Filename));
+    return {.XMP = isOfFile || (!isRead && !params.XMP_Info().isEmpty()),
+            .IPTC = isOfFile || (!isRead && params.IPTC_Info().Count() > 0)};
+}
+
 // JPEG
 
 static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
@@ -62,9 +76,10 @@ bool TPixolanIO::InjectJpegIPTC(TStream& input, TStream& output) {
 }
 
 bool TPixolanIO::InjectJpegEXIF(const QString& inputFileName, const QString& outputFileName) {
-    return InjectIntoJpegFile(*this, inputFileName, outputFileName, [this](TStream& input, TStream& output) {
+    const TBesideEXIF beside = WhatGoesAlong(Params(), inputFileName);
+    return InjectIntoJpegFile(*this, inputFileName, outputFileName, [&](TStream& input, TStream& output) {
         TProgressRec progress = ProgressRecord();
-        return InjectEXIFIntoJpeg(input, output, Params(), progress);
+        return InjectMetadataIntoJpeg(input, output, Params(), beside, progress);
     });
 }
 
@@ -74,16 +89,25 @@ bool TPixolanIO::InjectJpegEXIF(const QString& fileName) {
 
 bool TPixolanIO::InjectJpegEXIF(TStream& input, TStream& output) {
     TProgressRec progress;
-    return InjectEXIFIntoJpeg(input, output, Params(), progress);
+    return InjectMetadataIntoJpeg(input, output, Params(), WhatGoesAlong(Params(), {}), progress);
 }
 
 // TIFF
+
+static bool InjectIntoPage(TPixolanIO& io, TStream& input, TStream& output, int page,
+                           const QString& inputFileName = {}) {
+    TIOParams& params = io.Params();
+    const bool isRead = params.FileType != 0, isOfPage = page == params.TIFF_ImageIndex();
+    return InjectMetadataIntoTIFF(input, output, params,
+                                  isRead && !isOfPage ? TBesideEXIF() : WhatGoesAlong(params, inputFileName),
+                                  page);
+}
 
 bool TPixolanIO::InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex) {
     if (!CheckFileExists(inputFileName))
         return RefuseWork(inputFileName + " isn't there");
     return InjectIntoFile(*this, inputFileName, outputFileName, [=, this](TStream& input, TStream& output) {
-        return InjectTIFFEXIF(input, output, pageIndex);
+        return InjectIntoPage(*this, input, output, pageIndex, inputFileName);
     });
 }
 
@@ -92,7 +116,7 @@ bool TPixolanIO::InjectTIFFEXIF(const QString& fileName, int pageIndex) {
 }
 
 bool TPixolanIO::InjectTIFFEXIF(TStream& input, TStream& output, int pageIndex) {
-    return InjectEXIFIntoTIFF(input, output, Params(), pageIndex);
+    return InjectIntoPage(*this, input, output, pageIndex);
 }
 
 // DICOM

@@ -114,8 +114,8 @@ public:
     int64_t GetItem(int index, int64_t item) const;
 
     int64_t ReadInteger(uint16_t tag, int64_t item, int64_t otherwise) const;
-    double ReadRational(uint16_t tag, int64_t item, double otherwise) const;  // signed
-    double ReadURational(uint16_t tag, int64_t item, double otherwise) const; // unsigned
+    double ReadRational(uint16_t tag, int64_t item, double otherwise) const;  // may be negative
+    double ReadURational(uint16_t tag, int64_t item, double otherwise) const; // for what never is
     std::vector<int64_t> ReadArrayIntegers(uint16_t tag) const;
     // As many bytes as the entry has values, whatever their type.
     QByteArray ReadRawData(uint16_t tag) const;
