@@ -46,6 +46,8 @@ TPXBitmap* TIOParams::PXBitmap() const {
 
 // ---- Resolution ----
 
+static constexpr int NoUnit = 1, Inch = 2; // of EXIF data
+
 // What a resolution from a file or a user becomes; nonsense becomes 0, and then the default.
 static int RoundDpi(double value) {
     return value < 1e9 ? int(std::nearbyint(value)) : 0;
@@ -59,6 +61,9 @@ void TIOParams::UpdateDpi(double xRes, double yRes) {
     // Pixels are square where only one of both makes sense.
     if (xRes > -1 && yRes > -1 && std::min(fDpiX, fDpiY) < 2)
         fDpiX = fDpiY = std::max(fDpiX, fDpiY);
+    // Without a unit it is only the default, of which no other file has to hear.
+    if (std::max(xRes, yRes) > -1)
+        EXIF_ResolutionUnit = std::max(fDpiX, fDpiY) < 2 ? NoUnit : Inch;
     if (fDpiX < 2)
         fDpiX = PXGlobalSettings().DefaultDpiX();
     if (fDpiY < 2)
@@ -106,6 +111,7 @@ void TIOParams::SetExactDpi(double xRes, double yRes) {
 void TIOParams::PutDpiIntoExif() {
     fXResolution = ExactDpiX();
     fYResolution = ExactDpiY();
+    EXIF_ResolutionUnit = Inch;
 }
 
 bool TIOParams::IsOfMicroscope() const {

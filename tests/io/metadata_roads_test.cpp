@@ -246,7 +246,7 @@ TEST_F(MetadataRoads, WhatIsTakenOutOrSetGoesIntoTheFileWithoutCodingItAnew) {
         io.SaveToFile(file, 0);
         Exiftool({"-overwrite_original", "-GPSLatitude=47.5", "-GPSLatitudeRef=N", "-GPSLongitude=8.5",
                   "-GPSLongitudeRef=E", "-XMP-exif:GPSLatitude=47.5", "-XMP-photoshop:City=Zug",
-                  "-IPTC:City=Zug", "-Photoshop:CopyrightFlag=1", file});
+                  "-IPTC:City=Zug", "-Photoshop:CopyrightFlag=True", file});
         // An author alone touches nothing else.
         TPixolanIO stranger;
         stranger.Params().EXIF_Artist = "Ada";
@@ -271,6 +271,31 @@ TEST_F(MetadataRoads, WhatIsTakenOutOrSetGoesIntoTheFileWithoutCodingItAnew) {
         io.Params().SetIPTC_Photoshop(5, "Title");
         inject(io, file);
         EXPECT_EQ(Tag(file, "XMP:Rating") + Tag(file, "IPTC:ObjectName"), "4Title");
+    }
+}
+
+TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {
+    for (const char* name : {"a.jpg", "a.tif"}) {
+        SCOPED_TRACE(name);
+        const QString file = Path(name);
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(8, 8, clRed);
+        io.SaveToFile(file, 0);
+        Exiftool({"-overwrite_original", "-JFIF:ResolutionUnit#=0", "-JFIF:XResolution=1",
+                  "-JFIF:YResolution=1",
+                  "-EXIF:XResolution=", "-EXIF:YResolution=", "-EXIF:ResolutionUnit=", file});
+        for (const int dpi : {0, 300}) { // the second is the default, but told
+            ASSERT_TRUE(io.ParamsFromFile(file, true));
+            EXPECT_EQ(io.Params().Dpi(), 300);
+            io.Params().EXIF_Artist = "Ada";
+            if (dpi > 0)
+                io.Params().SetDpi(dpi);
+            const QString result = Path(QString::number(dpi) + name);
+            EXPECT_TRUE(result.endsWith("jpg") ? io.InjectJpegEXIF(file, result)
+                                               : io.InjectTIFFEXIF(file, result, 0));
+            EXPECT_EQ(Tag(result, "Artist"), "Ada");
+            EXPECT_EQ(Tag(result, "EXIF:XResolution").toInt(), dpi);
+        }
     }
 }
 

@@ -208,8 +208,12 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
     if (isChanged) {
         tree = {};
         tree.Pages = {FieldsOf(params)};
+        TTIFFDirectory& page = tree.Pages[0];
+        if (constexpr int None = 1; params.EXIF_ResolutionUnit == None)
+            for (const uint16_t tag : {XResolution, YResolution, ResolutionUnit})
+                page.Remove(tag);
         // A few words about a picture need neither the usual orientation nor an empty directory.
-        if (TTIFFDirectory& page = tree.Pages[0]; !params.EXIF_HasEXIFData) {
+        if (!params.EXIF_HasEXIFData) {
             if (OrientationToWrite(params) == 1)
                 page.Remove(Orientation);
             if (const TTIFFEntry* exif = page.Find(ExifPointer); exif && !HasValues(*exif))

@@ -142,6 +142,8 @@ void TJpegReader::ReadResolution() {
                          : unit == PerCentimetre ? 2.54
                                                  : 1;
     fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
+    if (isAspect)
+        fParams.EXIF_ResolutionUnit = 1; // none
 }
 
 void TJpegReader::ReadMarkers() {

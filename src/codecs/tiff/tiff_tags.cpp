@@ -410,9 +410,10 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     }
     params.SetEXIF_XResolution(x * perInch);
     params.SetEXIF_YResolution(y * perInch);
-    // The values are in inches now; whoever reads the parameters must not convert them again.
-    params.EXIF_ResolutionUnit = unit == Centimetre ? Inch : unit;
     params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
+    // The values are in inches now; whoever reads the parameters must not convert them again.
+    const bool isTold = ifd.HasTag(282) || ifd.HasTag(283);
+    params.EXIF_ResolutionUnit = !isTold ? None : unit == Centimetre ? Inch : unit;
     params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
     params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * perInch, -1e9, 1e9));
 }
