@@ -13,8 +13,10 @@ namespace pixolan {
 class TPXView;
 class TStream;
 struct TSVGGroup;
+struct TSVGPictureLook;
 
-// Gradients become one colour; clipping, masks, filters, patterns and markers are passed over.
+// Gradients become one colour; clipping, masks, filters, patterns and markers are passed over. But among the
+// layers of a view such figures are pictures, where the engine for drawings is installed.
 //
 // A figure that can't be read is left out. A damaged document, or one beyond the limits of the settings'
 // SVGParams, is a failure, and what came before the damage stays in the destination. Only a file that can't
@@ -72,6 +74,9 @@ private:
         // See TSVGWalk.
         std::function<bool(const TSVGGroup&)> BeginGroup = {};
         std::function<void()> EndGroup = {};
+        // What only a picture can show, as it is in the place that `Prepare` answered. Without it, it is
+        // taken as well as tags can say it.
+        std::function<void(const QImage&, QPoint place, const TSVGPictureLook&)> TakePicture = {};
     };
 
     static QString ReadText(const QString& fileName, TStream* stream);

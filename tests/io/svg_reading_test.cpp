@@ -74,9 +74,13 @@ TEST(SvgReading, FiguresLieWhereTheFileSays) {
              R"(<switch><use href="#r" systemLanguage="fr"/><use href="#r" x="30"/><use href="#r" y="30"/></switch>)",
          {30, 0, 20, 10}},
         {R"(<a href="a?b&c"><path d="M0 0 L10"/><rect width="5" height="5"/></a>)", {0, 0, 5, 5}},
-        {R"*(<image transform="rotate(90 50 50)" x="50" y="50" width="40" height="20" href=")*" + kPicture +
-             "\"/>",
+        {R"*(<image preserveAspectRatio="none" transform="rotate(90 50 50)" x="50" y="50" width="40" height="20" href=")*" +
+             kPicture + "\"/>",
          {30, 50, 20, 40}},
+        {R"(<image x="10" width="60" height="20" href=")" + kPicture + "\"/>", {30, 0, 20, 20}},
+        {R"(<image x="10" width="60" height="20" preserveAspectRatio="xMinYMid slice" href=")" + kPicture +
+             "\"/>",
+         {10, 0, 60, 20}},
     };
     for (const auto& [body, ink] : cases)
         EXPECT_EQ(InkOf(body), ink) << body.toStdString();

@@ -1,4 +1,5 @@
 // Whole SVG documents from the layers of a view, and into them.
+#include <QPainter>
 #include <QXmlStreamReader>
 
 #include "foundation/colors/color_spaces.h"
@@ -6,7 +7,9 @@
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"
 #include "params/io_params.h"
+#include "platform/engines/svg_engine.h"
 #include "processing/pixolanproc.h"
+#include "support/pictures.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -241,5 +244,85 @@ TEST(LayersFromSvg, ShowWhatThePictureOfTheFileShows) {
             EXPECT_EQ(shown->Pixels(red.X, red.Y), ColorToTRGB(clRed)) << viewBox << body;
             EXPECT_EQ(shown->Pixels(page.X, page.Y), ColorToTRGB(clWhite)) << viewBox << body;
         }
+    }
+}
+
+// As the engine for drawings shows it. In the second column how many of the layers are pictures.
+TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
+    const char *ring = "<circle cx='50' cy='50' r='41.5' fill='none' stroke='navy' stroke-width='8.3'/>",
+               *defs =
+                   "<linearGradient id='g'><stop stop-color='red'/><stop offset='1' "
+                   "stop-color='blue'/></linearGradient>"
+                   "<linearGradient id='plain'><stop stop-color='teal'/></linearGradient>"
+                   "<filter id='f'><feGaussianBlur stdDeviation='4'/></filter>"
+                   "<clipPath id='c'><circle cx='50' cy='50' r='30'/></clipPath>"
+                   "<mask id='m'><rect width='50' height='99' fill='white'/></mask>"
+                   "<pattern id='p' width='20' height='20' patternUnits='userSpaceOnUse'>"
+                   "<rect width='10' height='10'/></pattern>"
+                   "<marker id='end' markerWidth='4' markerHeight='4' refX='2' refY='2'>"
+                   "<circle cx='2' cy='2' r='2'/></marker>"
+                   "<path id='used' d='M10 10H60V60z' fill='url(#g)'/>"
+                   "<style>#named{fill:green} polygon{fill:orange} .a .b{fill:purple} .b{fill:red!important}"
+                   "g>rect{stroke:none}</style>";
+    const std::pair<const char*, int> cases[] = {
+        {"<rect x='10.5' y='20.3' width='50.2' height='30.9' fill='teal'/>", 0},
+        {"<rect x='10.3' y='20.3' width='50' height='30' rx='9' fill='teal' stroke='red' stroke-width='4'/>",
+         0},
+        {"<ellipse cx='50' cy='50' rx='40.4' ry='22.7' transform='rotate(30 50 50)' fill='orange'/>", 0},
+        {"<g fill='none' stroke='black' stroke-width='9' stroke-linecap='round'>"
+         "<path d='M50 70V45M50 25h.01'/><circle cx='50' cy='50' r='43.3'/></g>",
+         0},
+        {"<path d='M20 20H80V70' fill='none' stroke='black' stroke-width='12' stroke-linecap='square' "
+         "stroke-linejoin='bevel'/>",
+         0},
+        {"<path d='M10 20H90' stroke='red' stroke-width='7' stroke-dasharray='12 5 3'/>", 0},
+        {"<path d='M10 10L90 13M10 40.2H90M20.6 50V99' stroke='black' stroke-width='.4'/>", 0},
+        {"<polygon points='50,5 80,95 5,40 95,40 20,95' fill-rule='evenodd'/>", 0},
+        {"<path d='M50 5L80 95L5 40H95L20 95z' fill-rule='evenodd' fill='red' stroke='black' "
+         "stroke-width='3.3'/>",
+         0},
+        {"<path d='M50 5L80 95L5 40H95L20 95z' fill='red'/>", 0},
+        {"<rect width='90' height='90' visibility='hidden'/><g visibility='collapse'>"
+         "<rect width='30' height='30' visibility='visible'/></g>",
+         0},
+        {"<g class='a'><path id='named' d='M0 0H40V40z'/><polygon points='50,0 90,0 90,40'/>"
+         "<rect class='b' y='50' width='40' height='40' stroke='black'/></g>",
+         0},
+        {"<rect width='80' height='80' fill='url(#plain)'/>", 0},
+        {"<rect width='80' height='80' fill='url(#g)'/><circle cx='50' cy='50' r='20'/>", 1},
+        {"<g opacity='.5'><rect width='80' height='80' fill='url(#g)'/><circle cx='50' cy='50' r='20'/></g>",
+         1},
+        {"<circle cx='50' cy='50' r='20' filter='url(#f)'/><circle cx='50' cy='50' r='10' fill='red'/>", 1},
+        {"<rect x='9' width='90' height='90' fill='olive' clip-path='url(#c)'/>", 1},
+        {"<g mask='url(#m)'><rect width='90' height='90'/><rect width='60' height='60' fill='red'/></g>", 1},
+        {"<rect width='90' height='90' fill='url(#p)'/>", 1},
+        {"<path d='M20 50H80' stroke='black' stroke-width='6' marker-end='url(#end)'/>", 1},
+        {"<use href='#used' x='20'/><use href='#named'/><path id='named' d='M60 60H90V90z'/>", 1},
+        {"<text x='5' y='60' font-size='30' transform='scale(1 2) translate(0 -25)'>Hill</text>", 1},
+        {"<g transform='translate(10 10) scale(.5)'><svg width='99' height='99' viewBox='0 0 50 50'>"
+         "<rect width='90' height='90' fill='url(#g)'/></svg></g>",
+         1}};
+    for (const auto& [body, pictures] : cases) {
+        const QString drawing =
+            QStringLiteral(
+                "<svg xmlns='http://www.w3.org/2000/svg' width='200' height='200' viewBox='0 0 100 100'>"
+                "<defs>%1</defs>%2%3</svg>")
+                .arg(defs, ring, body);
+        TPixolanView view;
+        TPXSVGParser parser;
+        parser.ProcessDefines = true;
+        ASSERT_GT(parser.ParseSVG(drawing, view, false, true), 0) << body;
+        int found = 0;
+        for (int i = 1; i < view.LayersCount(); ++i)
+            found += view.GetLayer(i).Kind() == pxlkImage;
+        EXPECT_EQ(found, pictures) << body;
+        TBitmap stack;
+        view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+        QImage expected(200, 200, QImage::Format_RGB32);
+        expected.fill(Qt::white);
+        QPainter(&expected).drawImage(
+            0, 0, Engine<ISvgEngine>().Open(drawing.toUtf8())->Draw({200, 200}, {0, 0, 200, 200}));
+        EXPECT_LE(ShareWithoutLike(stack.AsImage(), expected), 0.005) << body;
+        EXPECT_LE(ShareWithoutLike(expected, stack.AsImage()), 0.005) << body;
     }
 }

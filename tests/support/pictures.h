@@ -30,3 +30,24 @@ inline TDifference Difference(const QImage& a, const QImage& b) {
     double pixels = double(a.width()) * a.height();
     return {sum / 3 / pixels, far / pixels, most};
 }
+
+// Of the pixels in `a`, those that have no like one at their place in `b` or beside it: two programs smooth
+// the same edge in different ways.
+inline double ShareWithoutLike(const QImage& a, const QImage& b) {
+    if (a.isNull() || a.size() != b.size())
+        return 1;
+    const auto isLike = [](QRgb p, QRgb q) {
+        return std::max({std::abs(qRed(p) - qRed(q)), std::abs(qGreen(p) - qGreen(q)),
+                         std::abs(qBlue(p) - qBlue(q))}) <= 32;
+    };
+    int without = 0;
+    for (int y = 0; y < a.height(); ++y)
+        for (int x = 0; x < a.width(); ++x) {
+            bool found = false;
+            for (int v = std::max(y - 1, 0); v <= std::min(y + 1, b.height() - 1); ++v)
+                for (int u = std::max(x - 1, 0); u <= std::min(x + 1, b.width() - 1); ++u)
+                    found |= isLike(a.pixel(x, y), b.pixel(u, v));
+            without += !found;
+        }
+    return double(without) / a.width() / a.height();
+}

@@ -766,12 +766,13 @@ TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
     EXPECT_EQ(QSize(view.PXBitmap()->Width(), view.PXBitmap()->Height()), QSize(6000, 3000));
     EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{1000, 1000, 2000, 2000}));
 
-    // A figure that no layer has room for is most of its drawing. What can't be read changes nothing.
-    const QStringList before = Stack();
-    const QByteArray line = QByteArray("L1 1L9 9").repeated(4000);
+    // A figure that no layer has room for is a picture. What can't be read changes nothing.
+    const QByteArray line = QByteArray("L1 9L9 9").repeated(4000);
     EXPECT_EQ(
         import("<svg width='20' height='20'><rect width='9' height='9'/><path d='M0 0" + line + "'/></svg>"),
-        -1);
+        2);
+    EXPECT_EQ(view.GetLayer(2).Kind(), pxlkImage);
+    const QStringList before = Stack();
     EXPECT_EQ(import("<svg width='20' height='20'><rect width='9' height='9'/><g><rect wid"), -1);
     EXPECT_EQ(Stack(), before);
 }

@@ -101,7 +101,8 @@ struct TInflatingStream::TState {
 TInflatingStream::TInflatingStream(TStream& source, int64_t count)
     : TZlibStream(source), fState(std::make_unique<TState>()), fLeft(count),
       fLargestSize(count * LargestExpansion) {
-    if (inflateInit(&fState->Zlib) != Z_OK)
+    constexpr int AlsoGzip = 32;
+    if (inflateInit2(&fState->Zlib, WindowBits + AlsoGzip) != Z_OK)
         throw std::bad_alloc();
 }
 

@@ -52,7 +52,7 @@ private:
     uint32_t fChecksum = 1;
 };
 
-// Damaged data end the stream early.
+// Reads gzip's format, too. Damaged data end the stream early.
 class TInflatingStream : public TZlibStream {
 public:
     // Takes at most `count` bytes of `source`.

@@ -3,12 +3,17 @@
 #include <QRegularExpression>
 #include <QXmlStreamReader>
 
+#include "layers/svg/svg_style_sheet.h"
+
 namespace pixolan {
 
 namespace {
 
 // Far deeper than drawings are, and shallow enough for everything that descends by calling itself.
 constexpr size_t kDeepest = 256;
+
+constexpr int64_t kFreeStyleCharacters = 20'000'000;
+constexpr int kStyleCharactersOfOne = 100; // of the document
 
 bool Describes(const TSVGElement& element) {
     return element.Name == u"title" || element.Name == u"desc";
@@ -17,6 +22,28 @@ bool Describes(const TSVGElement& element) {
 bool IsElement(const TSVGElement& node) {
     return !node.Name.isEmpty() && node.Name[0] != u'!' && node.Name[0] != u'?';
 }
+
+// Gives the names that SVG knows their usual form, whatever prefixes the file has for them.
+class TPrefixes {
+public:
+    void Declare(const QXmlStreamAttributes& attributes) {
+        for (const QXmlStreamAttribute& attribute : attributes)
+            if (attribute.qualifiedName().startsWith(u"xmlns:"))
+                fUsual[attribute.qualifiedName().mid(6).toString()] =
+                    attribute.value() == u"http://www.w3.org/2000/svg"     ? QStringLiteral("")
+                    : attribute.value() == u"http://www.w3.org/1999/xlink" ? QStringLiteral("xlink:")
+                                                                           : QString();
+    }
+
+    QString Usual(QStringView name) const {
+        const qsizetype colon = name.indexOf(u':');
+        const QString prefix = colon < 0 ? QString() : fUsual.value(name.first(colon).toString());
+        return prefix.isNull() ? name.toString() : prefix + name.sliced(colon + 1).toString();
+    }
+
+private:
+    QHash<QString, QString> fUsual; // null: none of ours
+};
 
 // Comments that hold two hyphens in a row are emptied.
 QString WithSoundComments(QStringView text) {
@@ -60,6 +87,7 @@ QStringView TSVGElement::Attribute(QStringView name) const {
     return {};
 }
 
+// The prefix is needed no more, and old documents have it.
 QStringView TSVGElement::Href() const {
     const QStringView plain = Attribute(u"href");
     return plain.isEmpty() ? Attribute(u"xlink:href") : plain;
@@ -102,20 +130,25 @@ void TSVGDocument::Read() {
     fTop = {};
     QXmlStreamReader reader(fText);
     reader.setNamespaceProcessing(false);
+    TPrefixes prefixes;
     std::vector<TSVGElement*> open{&fTop};
     while (!reader.atEnd()) {
         std::vector<TSVGElement>& siblings = open.back()->Children;
         switch (reader.readNext()) {
         case QXmlStreamReader::StartElement: {
-            TSVGElement& element = siblings.emplace_back(TSVGElement{reader.qualifiedName().toString()});
             const QXmlStreamAttributes attributes = reader.attributes();
+            prefixes.Declare(attributes);
+            TSVGElement& element = siblings.emplace_back(TSVGElement{prefixes.Usual(reader.qualifiedName())});
+            bool isAsWritten = !fDeclaresEntities && element.Name == reader.qualifiedName();
             element.Attributes.reserve(size_t(attributes.size()));
-            for (const QXmlStreamAttribute& attribute : attributes)
-                element.Attributes.emplace_back(attribute.qualifiedName().toString(),
+            for (const QXmlStreamAttribute& attribute : attributes) {
+                element.Attributes.emplace_back(prefixes.Usual(attribute.qualifiedName()),
                                                 attribute.value().toString());
+                isAsWritten &= element.Attributes.back().first == attribute.qualifiedName();
+            }
             // No value holds a less-than sign.
             element.End = std::clamp<qsizetype>(reader.characterOffset(), 1, fText.size());
-            element.Start = fDeclaresEntities ? element.End : fText.lastIndexOf(u'<', element.End - 1);
+            element.Start = isAsWritten ? fText.lastIndexOf(u'<', element.End - 1) : element.End;
             open.push_back(&element);
             if (open.size() > kDeepest)
                 reader.raiseError(QStringLiteral("Elements are nested too deeply"));
@@ -165,10 +198,76 @@ const TSVGElement* TSVGDocument::FindSVGElementById(QStringView id) const {
     return fIds.value(id);
 }
 
+void TSVGDocument::ApplyStyleSheets() {
+    TSVGStyleSheet sheet;
+    const auto read = [&](const auto& self, const TSVGElement& element) -> void {
+        if (element.Name == u"style")
+            sheet.Read(element.InnerText());
+        for (const TSVGElement& child : element.Children)
+            self(self, child);
+    };
+    read(read, fTop);
+    if (sheet.IsEmpty())
+        return;
+    TBudget characters(kFreeStyleCharacters + kStyleCharactersOfOne * int64_t(fText.size()));
+    std::vector<const TSVGElement*> ancestors;
+    const auto apply = [&](const auto& self, TSVGElement& element) -> void {
+        const QStringView own = element.Attribute(u"style");
+        if (QString style = sheet.StyleOf(element, ancestors, own, characters); style != own) {
+            std::erase_if(element.Attributes,
+                          [](const auto& attribute) { return attribute.first == u"style"; });
+            element.Attributes.emplace_back(QStringLiteral("style"), std::move(style));
+            element.Start = element.End;
+        }
+        ancestors.push_back(&element);
+        for (TSVGElement& child : element.Children)
+            if (IsElement(child))
+                self(self, child);
+        ancestors.pop_back();
+    };
+    for (TSVGElement& node : fTop.Children)
+        if (IsElement(node))
+            apply(apply, node);
+}
+
+void TSVGDocument::MarkPictures(const QHash<const TSVGElement*, bool>& elements, bool joinsNeighbours) {
+    int count = 0;
+    const auto mark = [&](const auto& self, TSVGElement& parent) -> void {
+        std::vector<TSVGElement> children;
+        children.reserve(parent.Children.size());
+        TSVGElement* joined = nullptr; // the picture that a neighbour can be added to
+        for (TSVGElement& child : parent.Children) {
+            const auto found = elements.constFind(&child);
+            if (found == elements.cend()) {
+                self(self, child);
+                if (IsElement(child))
+                    joined = nullptr;
+                children.push_back(std::move(child));
+                continue;
+            }
+            if (!joined || *found) {
+                const QString id = QStringLiteral("drawn-picture-%1").arg(++count);
+                joined = &children.emplace_back(TSVGElement{.Name = QStringLiteral("g"),
+                                                            .Attributes = {{QStringLiteral("id"), id}},
+                                                            .Start = child.End,
+                                                            .End = child.End,
+                                                            .IsPicture = true});
+            }
+            joined->Children.push_back(std::move(child));
+            if (!joinsNeighbours || *found)
+                joined = nullptr;
+        }
+        parent.Children = std::move(children);
+    };
+    mark(mark, fTop);
+    fIds.clear();
+    fHasIds = false;
+}
+
 QString TSVGDocument::StartTag(const TSVGElement& element) const {
     if (element.Start >= 0 && element.End > element.Start)
         return fText.mid(element.Start, element.End - element.Start);
-    // The text itself names entities that only the document knows.
+    // The text itself knows nothing of the document's entities, prefixes and style sheets.
     QString tag = u'<' + element.Name;
     for (const auto& [name, value] : element.Attributes)
         tag += u' ' + name + QLatin1String("=\"") + value.toHtmlEscaped() + u'"';

@@ -9,16 +9,17 @@
 namespace pixolan {
 
 struct TSVGElement {
-    // Empty for characters between elements; "!--" for a comment, "?xml" for the declaration.
+    // Empty for characters between elements; "!--" for a comment, "?xml" for the declaration. Those of SVG
+    // have no prefix, whatever the file calls them.
     QString Name;
     std::vector<std::pair<QString, QString>> Attributes = {};
     QString Text = {}; // of characters and comments
     std::vector<TSVGElement> Children = {};
     qsizetype Start = 0, End = 0; // of the start tag in the document's text
+    bool IsPicture = false;       // a group with what is to be drawn as one, and an id of its own
 
     // Trimmed; empty when it is absent.
     QStringView Attribute(QStringView name) const;
-    // With or without the XLink prefix.
     QStringView Href() const;
     const TSVGElement* Child(QStringView name) const;
     // The characters in it and in its children, without titles and descriptions.
@@ -40,6 +41,13 @@ public:
     const std::vector<TSVGElement>& Nodes() const { return fTop.Children; }
     const TSVGElement& Root() const; // without a name when there is none
     const TSVGElement* FindSVGElementById(QStringView id) const;
+
+    // Writes what the document's style sheets say into the `style` of each element. Raises EPXException when
+    // that takes out of all proportion to the document.
+    void ApplyStyleSheets();
+    // Puts each of these elements into a group that is marked as a picture. Neighbours can share one, unless
+    // they blend, which the value says.
+    void MarkPictures(const QHash<const TSVGElement*, bool>& elements, bool joinsNeighbours);
 
     // Both can be read without the document.
     QString StartTag(const TSVGElement& element) const;

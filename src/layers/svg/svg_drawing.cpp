@@ -21,8 +21,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr double kMiterLimit = 4;
-constexpr double kWidestPen = 32767; // the painter refuses wider ones
 // More than a line holds. Of an endless one only the pieces that can be seen are drawn.
 constexpr qsizetype kLettersAtOnce = 1000;
 
@@ -34,17 +32,9 @@ QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
     return path;
 }
 
-QPen PenOf(const TSVGShapeStyle& style) {
-    // A width of exactly 1 would be drawn as a plain line.
-    QPen pen(ToQColor(style.StrokeColor, UnitFloatToByte(style.Opacity * style.StrokeOpacity)),
-             std::clamp(style.StrokeWidth, 1.001, kWidestPen), Qt::SolidLine, Qt::FlatCap,
-             style.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
-    pen.setMiterLimit(kMiterLimit);
-    return pen;
-}
-
 QRectF CoveredBy(const QPainterPath& figure, const TSVGShapeStyle& style) {
-    const double reach = (style.IsOutlined() ? style.StrokeWidth * kMiterLimit / 2 : 0) + 1;
+    const double reach =
+        (style.IsOutlined() ? style.StrokeWidth * std::max(style.MiterLimit, 2.0) / 2 : 0) + 1;
     return figure.controlPointRect() + QMarginsF(reach, reach, reach, reach);
 }
 
@@ -56,7 +46,7 @@ void PaintFigure(QPainter& painter, const QPainterPath& figure, const TSVGShapeS
     if (style.IsFilled())
         FillFigure(painter, figure, ToQColor(style.FillColor, FillAlphaOf(style)));
     if (style.IsOutlined())
-        StrokeFigure(painter, figure, PenOf(style));
+        StrokeFigure(painter, figure, style.Pen());
 }
 
 // As one: the filling doesn't shine through the outline. In strips, since fresh memory is slow; but each
@@ -91,7 +81,7 @@ void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, co
         const bool isOpaque = UnitFloatToByte(opacity * style.FillOpacity) == 255;
         if (style.IsFilled() && !budget->TakeFill(figure, isOpaque))
             style.FillColor = clNone;
-        QPen pen = PenOf(style);
+        QPen pen = style.Pen();
         pen.setColor(ToQColor(style.StrokeColor, UnitFloatToByte(opacity * style.StrokeOpacity)));
         if (style.IsOutlined() && !budget->TakeStroke(figure, pen))
             style.StrokeColor = clNone;
@@ -106,25 +96,11 @@ void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, co
         PaintFigure(painter, figure, style);
 }
 
-template <auto Read>
 bool DrawOutline(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
     TSVGOutline outline;
-    if (!Read(tag, context, outline))
+    if (!ReadSVGFigure(tag, context, outline))
         return false;
-    TSVGPathData& path = outline.Path;
-    if (path.Formats.empty())
-        path = AsStraightPath(path.Points, outline.Closed);
-    DrawFigure(painter, FormattedPath(path.Points, path.Formats), outline.Style, context);
-    return true;
-}
-
-bool DrawShape(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
-    TSVGShape shape;
-    if (!ReadSVGShapeTag(tag, context, shape))
-        return false;
-    if (shape.Box.Source.isEmpty())
-        return true;
-    DrawFigure(painter, Transformed(shape.Outline(), shape.Box.Transform), shape.Style, context);
+    DrawFigure(painter, FormattedPath(outline.Path.Points, outline.Path.Formats), outline.Style, context);
     return true;
 }
 
@@ -234,21 +210,10 @@ bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& cont
         switch (tag.TagType) {
         case pxstImage:
             return DrawImage(painter, tag, context);
-        case pxstPath:
-            return DrawOutline<ReadSVGPathTag>(painter, tag, context);
-        case pxstPolyline:
-        case pxstPolygon:
-            return DrawOutline<ReadSVGPolyTag>(painter, tag, context);
-        case pxstLine:
-            return DrawOutline<ReadSVGLineTag>(painter, tag, context);
-        case pxstRect:
-        case pxstCircle:
-        case pxstEllipse:
-            return DrawShape(painter, tag, context);
         case pxstText:
             return DrawText(painter, tag, context);
         default:
-            return false;
+            return IsSVGFigure(tag.TagType) && DrawOutline(painter, tag, context);
         }
     } catch (const ENoGuiApplication&) {
         throw;

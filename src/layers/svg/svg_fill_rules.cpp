@@ -75,6 +75,25 @@ struct TRing {
     }
 };
 
+// Without crossings.
+TSVGPathData TurnedRound(const TSVGPathData& path) {
+    std::vector<TSVGPathData> parts = SubPathsOf(path);
+    const QTransform probe = IntoProbe(FormattedPath(path.Points, path.Formats));
+    std::vector<TRing> rings;
+    for (const TSVGPathData& part : parts)
+        rings.emplace_back(FormattedPath(part.Points, part.Formats).toFillPolygon(probe));
+
+    TSVGPathData wound;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const auto around = std::count_if(rings.begin(), rings.end(),
+                                          [&](const TRing& other) { return rings[i].LiesIn(other); });
+        if ((around % 2 == 0) == (rings[i].Area < 0))
+            Reverse(parts[i]);
+        wound.Points.insert(wound.Points.end(), parts[i].Points.begin(), parts[i].Points.end());
+        wound.Formats.insert(wound.Formats.end(), parts[i].Formats.begin(), parts[i].Formats.end());
+    }
+    return wound;
+}
 }
 
 TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed) {
@@ -95,22 +114,13 @@ bool DependsOnFillRule(const TSVGPathData& figure) {
 }
 
 TSVGPathData WoundAsEvenOdd(const TSVGPathData& path) {
-    std::vector<TSVGPathData> parts = SubPathsOf(path);
-    const QTransform probe = IntoProbe(FormattedPath(path.Points, path.Formats));
-    std::vector<TRing> rings;
-    for (const TSVGPathData& part : parts)
-        rings.emplace_back(FormattedPath(part.Points, part.Formats).toFillPolygon(probe));
-
-    TSVGPathData wound;
-    for (size_t i = 0; i < parts.size(); ++i) {
-        const auto around = std::count_if(rings.begin(), rings.end(),
-                                          [&](const TRing& other) { return rings[i].LiesIn(other); });
-        if ((around % 2 == 0) == (rings[i].Area < 0))
-            Reverse(parts[i]);
-        wound.Points.insert(wound.Points.end(), parts[i].Points.begin(), parts[i].Points.end());
-        wound.Formats.insert(wound.Formats.end(), parts[i].Formats.begin(), parts[i].Formats.end());
-    }
-    return wound;
+    constexpr size_t mostPoints = 2000; // each may cross each
+    const TSVGPathData wound = TurnedRound(path);
+    if (path.Points.size() > mostPoints || !DependsOnFillRule(wound))
+        return wound;
+    QPainterPath figure = FormattedPath(path.Points, path.Formats);
+    figure.setFillRule(Qt::OddEvenFill);
+    return TurnedRound(PathDataOf(figure.simplified()));
 }
 
 }

@@ -11,8 +11,8 @@ bool DependsOnFillRule(const TSVGPathData& figure);
 // The same points as a path of straight lines.
 TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed);
 
-// Turns sub-paths round, so that winding leaves the holes that even-odd does. Those of sub-paths that cross
-// can't be had this way.
+// Turns sub-paths round, so that winding leaves the holes that even-odd does. Those that cross themselves or
+// each other are taken apart where they do.
 TSVGPathData WoundAsEvenOdd(const TSVGPathData& path);
 
 }

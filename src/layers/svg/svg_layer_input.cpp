@@ -1,4 +1,5 @@
 // Each kind of layer from an SVG tag.
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
@@ -49,7 +50,7 @@ void TakeStyle(TPXLayer& layer, const TSVGShapeStyle& style) {
     layer.SetFillColor(fill > 0 ? style.FillColor : clNone);
     layer.SetFillColor2(clNone);
     layer.SetBorderColor(style.StrokeColor);
-    layer.SetBorderWidth(RoundCoordinate(style.StrokeWidth));
+    layer.SetBorderWidth(style.StrokeWidth > 0 ? std::max(RoundCoordinate(style.StrokeWidth), 1) : 0);
 }
 
 void TakeTitleAndLink(TPXLayer& layer, const TPXSVGTag& tag) {
@@ -81,27 +82,17 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
                                   : "Path, Polygon and Polyline tags must be assigned to a TPXPolylineLayer");
 }
 
-// Gives it the form in which a layer shows what the file does. Of an open polyline a layer fills nothing, and
-// its corners are round; those of a path are mitred.
-void KeepLook(TSVGOutline& outline) {
-    constexpr double widestWithoutCorners = 2;
-    TSVGPathData& path = outline.Path;
-    if (path.Points.size() < 3)
-        return;
-    const TSVGShapeStyle& style = outline.Style;
-    if (path.Formats.empty() && style.StrokeColor != clNone && style.StrokeWidth > widestWithoutCorners &&
-        !style.RoundCorners)
-        path = AsStraightPath(path.Points, outline.Closed);
-    if (!style.IsFilled())
-        return;
-    if (path.Formats.empty()) {
-        if (!outline.Closed || (!outline.Style.EvenOdd && DependsOnFillRule(path)))
-            path = AsStraightPath(path.Points, outline.Closed);
-    } else if (outline.Style.EvenOdd && DependsOnFillRule(path)) {
-        path = WoundAsEvenOdd(path);
-    }
+// The range of a layer's points is drawn from whole pixel to whole pixel, wherever they lie between two. So
+// two more points, which draw nothing, hold the others where the file has them.
+void KeepBetweenPixels(TSVGPathData& path) {
+    ChangePoints(path.Points, path.Formats,
+                 [](TDPoint p) { return OffsetDPointXY(p, -PixelMiddle, -PixelMiddle); });
+    const QRect whole = FormattedPath(path.Points, path.Formats).controlPointRect().toAlignedRect();
+    const TDPoint ends[] = {{double(whole.x()), double(whole.y())},
+                            {double(whole.x() + whole.width()), double(whole.y() + whole.height())}};
+    path.Points.insert(path.Points.begin(), std::begin(ends), std::end(ends));
+    path.Formats.insert(path.Formats.begin(), std::size(ends), {pxpaMoveTo});
 }
-
 }
 
 void TPXLayer::SetAsSVG(const QString& element) {
@@ -116,7 +107,7 @@ void TPXLayer::SetAsSVG(const QString& element) {
     TSVGStyle inherited;
     QString link;
     while (isWrapping(*figure)) {
-        inherited = inherited.For(*figure, nullptr);
+        inherited = inherited.For(*figure);
         if (figure->Name == u"a")
             link = figure->Href().toString();
         const auto inner = std::ranges::find_if(figure->Children, [&](const TSVGElement& node) {
@@ -213,28 +204,41 @@ void TPXLineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
 void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
     if (tag.Content.isEmpty())
         return;
-    const bool isPoly = tag.TagType == pxstPolyline || tag.TagType == pxstPolygon,
-               isShape = LayerKindOfSVGFigure(tag.TagType) == pxlkShape; // a skewed one
-    Require(isPoly || isShape || tag.TagType == pxstPath, "Cannot assign this tag type to a polyline layer");
+    Require(IsSVGFigure(tag.TagType) && tag.TagType != pxstImage && tag.TagType != pxstText &&
+                (tag.TagType != pxstLine || context.Part == TSVGContext::PaintedOutline),
+            "Cannot assign this tag type to a polyline layer");
     TSVGOutline outline{StyleOf(*this)};
-    RequireRead((isPoly    ? ReadSVGPolyTag
-                 : isShape ? ReadSVGShapeOutline
-                           : ReadSVGPathTag)(tag, context, outline));
+    RequireRead(ReadSVGFigure(tag, context, outline));
     TSVGPathData& path = outline.Path;
     if (int64_t(path.Points.size()) >
-        int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPoly ? 2 : 1))
+            int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (tag.TagType == pxstPath ? 1 : 2) &&
+        context.Part != TSVGContext::PaintedOutline)
         throw ESVGPointCount();
 
-    KeepLook(outline);
-    MoveIntoLayer(path);
+    const bool isPolyline = outline.IsPolylineOnPixels();
+    if (isPolyline) {
+        SetPolylineClosed(path.Formats.back().ClosePath);
+        path.Formats.clear();
+        MoveIntoLayer(path);
+    } else {
+        // A path fills by winding.
+        if (outline.Style.IsFilled() && outline.Style.EvenOdd && DependsOnFillRule(path))
+            path = WoundAsEvenOdd(path);
+        KeepBetweenPixels(path);
+    }
     TakeStyle(*this, outline.Style);
     SetRotate(0);
-    if (isPoly)
-        SetPolylineClosed(outline.Closed);
     SetPoints(path.Points, path.Formats, pxpbBitmap);
     TakeTitleAndLink(*this, tag);
     Update(false);
-    // Room to take hold of; the points stay as they are.
+    // The points stay as they are. A path's are drawn from the middle of the first pixel to that of the last
+    // one.
+    if (!isPolyline) {
+        fPosX = std::floor(fPosX);
+        fPosY = std::floor(fPosY);
+        fResizedWidth += 1;
+        fResizedHeight += 1;
+    }
     fResizedWidth = std::max(fResizedWidth, kSmallestPolyline);
     fResizedHeight = std::max(fResizedHeight, kSmallestPolyline);
     RequireSize(Width(), Height());

@@ -9,6 +9,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
+#include "layers/svg/svg_path.h"
 #include "layers/svg/svg_writer.h"
 #include "platform/text/text.h"
 
@@ -153,23 +154,9 @@ private:
         if (figure.isEmpty() || !IsSeen(figure.boundingRect().adjusted(-reach, -reach, reach, reach)))
             return;
         EndText();
-        const QPainterPath path = painter()->deviceTransform().map(figure);
-        TPXDPointArray points;
-        TPXPointFormatArray formats;
-        for (int i = 0; i < path.elementCount(); ++i) {
-            const QPainterPath::Element first = path.elementAt(i);
-            if (first.type != QPainterPath::CurveToElement) {
-                points.push_back({first.x, first.y});
-                formats.push_back({first.isMoveTo() ? pxpaMoveTo : pxpaLineTo});
-                continue;
-            }
-            const QPointF second = path.elementAt(i + 1), end = path.elementAt(i + 2);
-            points.push_back({end.x(), end.y()});
-            formats.push_back({pxpaBezierCurveTo, false, first.x, first.y, second.x(), second.y()});
-            i += 2;
-        }
+        const TSVGPathData path = PathDataOf(painter()->deviceTransform().map(figure));
         const bool isFilled = brush.style() != Qt::NoBrush, isDrawn = pen.style() != Qt::NoPen;
-        fElements += SvgPath(points, formats,
+        fElements += SvgPath(path.Points, path.Formats,
                              {.LineWidth = isDrawn ? std::max(RoundCoordinate(pen.widthF()), 1) : 0,
                               .LineColor = isDrawn ? FromQRgb(pen.color().rgb()) : clNone,
                               .FillColor = isFilled ? FromQRgb(brush.color().rgb()) : clNone,

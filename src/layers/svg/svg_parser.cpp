@@ -6,11 +6,13 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
+#include "foundation/storage/zlib_streams.h"
 #include "foundation/tasks/progress.h"
 #include "layers/pxxSVG.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_drawing_levels.h"
+#include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
 #include "platform/desktop/gui_application.h"
@@ -53,6 +55,15 @@ bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
     return true;
 }
 
+// Drawings may be compressed as a whole.
+QByteArray Unpacked(QByteArray file) {
+    constexpr int64_t largest = 64 << 20;
+    if (!file.startsWith("\x1F\x8B"))
+        return file;
+    TMemoryStream packed(file);
+    TInflatingStream stream(packed, file.size());
+    return stream.ReadBytes(std::min(stream.Size(), largest));
+}
 }
 
 void TPXSVGParser::Reset() {
@@ -72,7 +83,7 @@ TRect TPXSVGParser::SvgViewBox() const {
 
 QString TPXSVGParser::ReadText(const QString& fileName, TStream* stream) {
     if (stream)
-        return DecodeTextFile(stream->ReadBytes(stream->Size() - stream->Position()));
+        return DecodeTextFile(Unpacked(stream->ReadBytes(stream->Size() - stream->Position())));
     TFileStream file(fileName, fmOpenRead);
     return ReadText(fileName, &file);
 }
@@ -80,9 +91,7 @@ QString TPXSVGParser::ReadText(const QString& fileName, TStream* stream) {
 void TPXSVGParser::ReadHeader(const TSVGElement& svg) {
     const TColor forced = PXGlobalSettings().SVGParams().ForceBackground;
     fSvgBackground =
-        forced != clNone
-            ? forced
-            : ParseSVGColor(TSVGStyle().For(svg, &fDefinitions)[TSVGStyle::BackgroundColor], clNone);
+        forced != clNone ? forced : ParseSVGColor(TSVGStyle().For(svg)[TSVGStyle::BackgroundColor], clNone);
     if (const TSVGElement* title = svg.Child(u"title"))
         fSvgTitle = title->InnerText();
 
@@ -114,9 +123,11 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
     fSvgRawFileContent = content;
     Reset();
     try {
-        const TSVGDocument document(content);
+        TSVGDocument document(content);
         if (document.Root().Name != u"svg")
             return false;
+        if (ProcessDefines)
+            document.ApplyStyleSheets();
         fDefinitions = TSVGDefinitions(document, ProcessDefines);
         ReadHeader(document.Root());
         if (fViewBox.isEmpty())
@@ -124,9 +135,11 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
 
         TSVGContext context = Context();
         QPointF origin = -fViewBox.topLeft();
+        QSizeF place;
         if (destination.Prepare) {
-            const QRectF shown = FitSVGViewBox(fViewBox.size(), destination.Prepare(),
-                                               document.Root().Attribute(u"preserveAspectRatio"));
+            place = destination.Prepare();
+            const QRectF shown =
+                FitSVGViewBox(fViewBox.size(), place, document.Root().Attribute(u"preserveAspectRatio"));
             context.ScaleX = shown.width() / fViewBox.width();
             context.ScaleY = shown.height() / fViewBox.height();
             origin += QPointF(shown.x() / context.ScaleX, shown.y() / context.ScaleY);
@@ -142,12 +155,42 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             }
             ++fSvgTagCount;
         };
+        std::optional<TSVGPictures> pictures;
+        if (destination.TakePicture)
+            pictures.emplace(document, fDefinitions, fViewBox, place);
+        const auto takePicture = [&](const TSVGElement& element, const TSVGPictureLook& look) {
+            try {
+                const TSVGPictures::TPicture picture = pictures->Draw(element);
+                destination.TakePicture(picture.Image, picture.Place, look);
+                ++fSvgTagCount;
+                return true;
+            } catch (const EPlatformError&) {
+                return false;
+            }
+        };
+        // Layers take their time: too many are refused before the first is made.
+        if (destination.TakePicture) {
+            int count = 0;
+            const auto takeOne = [&](const auto&, const auto&) {
+                if (++count > mostTags)
+                    throw EPXException("Max tag count exceeded");
+                return true;
+            };
+            WalkSVGDocument({.Document = document,
+                             .Context = context,
+                             .Origin = {},
+                             .ConvertTags = destination.ConvertTags,
+                             .ProcessDefines = ProcessDefines,
+                             .TakeTag = takeOne,
+                             .TellProgress = [](int) { return true; },
+                             .TakePicture = takeOne});
+        }
         int lastPercent = -1;
         bool goesOn = true;
-        WalkSVGDocument({document, context, QTransform::fromTranslate(origin.x(), origin.y()),
-                         destination.ConvertTags, ProcessDefines, take,
-                         [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
-                         destination.BeginGroup, destination.EndGroup});
+        WalkSVGDocument(
+            {document, context, QTransform::fromTranslate(origin.x(), origin.y()), destination.ConvertTags,
+             ProcessDefines, take, [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
+             destination.BeginGroup, destination.EndGroup, pictures ? std::function(takePicture) : nullptr});
         return goesOn && document.Error().isEmpty();
     } catch (const ENoGuiApplication&) {
         throw;

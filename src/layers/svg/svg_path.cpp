@@ -134,6 +134,28 @@ TSVGPathData ReadSVGPath(QStringView data) {
     return TPathReader(data).Read();
 }
 
+TSVGPathData PathDataOf(const QPainterPath& source) {
+    TSVGPathData path;
+    QPointF start;
+    for (int i = 0; i < source.elementCount(); ++i) {
+        const QPainterPath::Element first = source.elementAt(i);
+        TPXPointFormat format{first.isMoveTo() ? pxpaMoveTo : pxpaLineTo};
+        if (first.isCurveTo()) {
+            const QPointF second = source.elementAt(i + 1);
+            format = {pxpaBezierCurveTo, false, first.x, first.y, second.x(), second.y()};
+            i += 2;
+        }
+        const QPointF end = source.elementAt(i);
+        if (first.isMoveTo())
+            start = end;
+        const bool isLast = i + 1 == source.elementCount() || source.elementAt(i + 1).isMoveTo();
+        format.ClosePath = isLast && !first.isMoveTo() && end == start;
+        path.Points.push_back({end.x(), end.y()});
+        path.Formats.push_back(format);
+    }
+    return path;
+}
+
 TDPoint TransformSVGPoint(QPointF point, const QTransform& transform) {
     point = transform.map(point);
     return {LimitSVGCoordinate(point.x()), LimitSVGCoordinate(point.y())};

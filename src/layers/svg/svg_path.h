@@ -1,6 +1,7 @@
 // The data of SVG paths.
 #pragma once
 
+#include <QPainterPath>
 #include <QStringView>
 #include <QTransform>
 
@@ -16,6 +17,8 @@ struct TSVGPathData {
 
 // Raises EPXException for empty or malformed data.
 TSVGPathData ReadSVGPath(QStringView data);
+
+TSVGPathData PathDataOf(const QPainterPath& path);
 
 TDPoint TransformSVGPoint(QPointF point, const QTransform& transform);
 // With control points and arcs. Markers stay.

@@ -37,7 +37,7 @@ private:
             if (child.Name.isEmpty()) {
                 Add(CollapseSVGBlanks(child.Text), style);
             } else if (child.Name == u"tspan" || child.Name == u"textPath" || child.Name == u"a") {
-                if (const TSVGStyle inner = style.For(child, fContext.Definitions); !inner.Hides())
+                if (const TSVGStyle inner = style.For(child); !inner.Hides())
                     Read(child, inner);
             }
         }

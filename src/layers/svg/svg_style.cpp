@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/colors/color_spaces.h"
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_values.h"
 
@@ -9,13 +10,41 @@ namespace pixolan {
 
 namespace {
 
-constexpr QStringView kNames[] = {u"stroke-width",      u"stroke",          u"fill",
-                                  u"opacity",           u"font-family",     u"font-size",
-                                  u"font-style",        u"font-weight",     u"fill-opacity",
-                                  u"fill-rule",         u"color",           u"text-anchor",
-                                  u"dominant-baseline", u"stroke-linejoin", u"stroke-opacity",
-                                  u"mix-blend-mode",    u"display",         u"overflow",
-                                  u"stop-color",        u"stop-opacity",    u"background-color"};
+constexpr QStringView kNames[] = {u"stroke-width",
+                                  u"stroke",
+                                  u"fill",
+                                  u"opacity",
+                                  u"font-family",
+                                  u"font-size",
+                                  u"font-style",
+                                  u"font-weight",
+                                  u"fill-opacity",
+                                  u"fill-rule",
+                                  u"color",
+                                  u"text-anchor",
+                                  u"dominant-baseline",
+                                  u"stroke-linejoin",
+                                  u"stroke-opacity",
+                                  u"stroke-linecap",
+                                  u"stroke-miterlimit",
+                                  u"stroke-dasharray",
+                                  u"stroke-dashoffset",
+                                  u"visibility",
+                                  u"marker-start",
+                                  u"marker-mid",
+                                  u"marker-end",
+                                  u"letter-spacing",
+                                  u"word-spacing",
+                                  u"text-decoration",
+                                  u"mix-blend-mode",
+                                  u"display",
+                                  u"overflow",
+                                  u"filter",
+                                  u"mask",
+                                  u"clip-path",
+                                  u"stop-color",
+                                  u"stop-opacity",
+                                  u"background-color"};
 static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
 
 // Every figure carries the values of its containers along.
@@ -53,6 +82,20 @@ TSVGPaint ReadPaint(const TSVGStyle& style, TSVGStyle::TProperty property, const
     return gradient.value_or(ParseSVGPaint(QStringView(value).sliced(value.indexOf(u')') + 1), clNone));
 }
 
+// Nothing for "none" and for what leaves no gaps.
+QList<qreal> ReadDashes(QString list, double whole) {
+    QList<qreal> dashes;
+    for (const QString& length : list.replace(u',', u' ').split(u' ', Qt::SkipEmptyParts))
+        dashes << ParseSVGLength(length, whole, -1);
+    if (dashes.size() % 2 == 1)
+        dashes += QList(dashes);
+    const bool isSound = std::ranges::all_of(dashes, [](double length) { return length >= 0; });
+    double gaps = 0;
+    for (qsizetype i = 1; i < dashes.size(); i += 2)
+        gaps += dashes[i];
+    return isSound && gaps > 0 ? dashes : QList<qreal>();
+}
+
 QString FirstFamily(const QString& list) {
     return list.section(u',', 0, 0).remove(u'\'').remove(u'"').trimmed();
 }
@@ -60,6 +103,11 @@ QString FirstFamily(const QString& list) {
 }
 
 void TSVGStyle::Set(QStringView name, QStringView value) {
+    if (name == u"font")
+        return SetFont(value);
+    if (name == u"marker")
+        for (const TProperty marker : {MarkerStart, MarkerMid, MarkerEnd})
+            Set(kNames[marker], value);
     for (size_t i = 0; i < fValues.size(); ++i)
         if (name.size() == kNames[i].size() && name.compare(kNames[i], Qt::CaseInsensitive) == 0) {
             if (value.endsWith(u"!important"))
@@ -77,18 +125,28 @@ void TSVGStyle::ReadDeclarations(QStringView declarations) {
             Set(declaration.first(colon).trimmed(), declaration.sliced(colon + 1).trimmed());
 }
 
-void TSVGStyle::Add(const TSVGStyle& other) {
-    for (size_t i = 0; i < fValues.size(); ++i)
-        if (!other.fValues[i].isEmpty())
-            fValues[i] = other.fValues[i];
+void TSVGStyle::SetFont(QStringView font) {
+    for (const TProperty property : {FontStyle, FontWeight})
+        fValues[property] = QStringLiteral("normal");
+    while (!(font = font.trimmed()).isEmpty()) {
+        const QStringView word = font.first(std::max<qsizetype>(FirstOfSVGList(font).size(), 1));
+        font = font.sliced(word.size());
+        const QStringView size = word.first(word.contains(u'/') ? word.indexOf(u'/') : word.size());
+        if (word == u"italic" || word == u"oblique") {
+            fValues[FontStyle] = word.toString();
+        } else if (word.startsWith(u"bold") || word.toInt() > 0) {
+            fValues[FontWeight] = word.toString();
+        } else if (ParseSVGFontSize(size, 0) > 0) {
+            Set(kNames[FontSize], size);
+            return Set(kNames[FontFamily], font);
+        }
+    }
 }
 
-TSVGStyle TSVGStyle::For(const TSVGElement& element, const TSVGDefinitions* definitions) const {
+TSVGStyle TSVGStyle::For(const TSVGElement& element) const {
     TSVGStyle style;
     std::copy_n(fValues.begin(), Display, style.fValues.begin());
     style.fValues[Opacity].clear();
-    if (definitions)
-        style.Add(definitions->GetSVGClassStyle(element));
     for (const auto& [name, value] : element.Attributes)
         style.Set(name, value);
     style.ReadDeclarations(element.Attribute(u"style"));
@@ -117,8 +175,7 @@ QString NormalizeSVGStyle(const TSVGStyle& style) {
 TSVGStyle ReadSVGStyle(const QString& attributes) {
     if (attributes.isEmpty())
         return {};
-    return TSVGStyle().For(TSVGDocument(QLatin1String("<g ") + attributes + QLatin1String("/>")).Root(),
-                           nullptr);
+    return TSVGStyle().For(TSVGDocument(QLatin1String("<g ") + attributes + QLatin1String("/>")).Root());
 }
 
 double ReadSVGOpacity(const TSVGStyle& style, double fallback) {
@@ -131,7 +188,15 @@ void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGS
     result.StrokeWidth =
         ParseSVGLength(style[TSVGStyle::StrokeWidth], context.ViewBox.width(), result.StrokeWidth);
     result.EvenOdd = style[TSVGStyle::FillRule] == u"evenodd";
-    result.RoundCorners = style[TSVGStyle::LineJoin] == u"round";
+    result.Corners = style[TSVGStyle::LineJoin] == u"round"   ? Qt::RoundJoin
+                     : style[TSVGStyle::LineJoin] == u"bevel" ? Qt::BevelJoin
+                                                              : Qt::SvgMiterJoin;
+    result.Caps = style[TSVGStyle::LineCap] == u"round"    ? Qt::RoundCap
+                  : style[TSVGStyle::LineCap] == u"square" ? Qt::SquareCap
+                                                           : Qt::FlatCap;
+    result.MiterLimit = std::max(ParseSVGLength(style[TSVGStyle::MiterLimit], 1, result.MiterLimit), 1.0);
+    result.Dashes = ReadDashes(style[TSVGStyle::DashArray], context.ViewBox.width());
+    result.DashOffset = ParseSVGLength(style[TSVGStyle::DashOffset], context.ViewBox.width(), 0);
     const TSVGPaint fill = ReadPaint(style, TSVGStyle::Fill, context, result.FillColor);
     const TSVGPaint stroke = ReadPaint(style, TSVGStyle::Stroke, context, result.StrokeColor);
     result.Opacity = Fraction(style[TSVGStyle::Opacity]).value_or(result.Opacity);
@@ -146,6 +211,21 @@ void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGS
     (context.Part == TSVGContext::Filling ? result.StrokeColor : result.FillColor) = clNone;
 }
 
+QPen TSVGShapeStyle::Pen(double leastWidth) const {
+    constexpr double widest = 32767; // the painter refuses wider ones
+    QPen pen(ToQColor(StrokeColor, UnitFloatToByte(Opacity * StrokeOpacity)),
+             std::clamp(StrokeWidth, leastWidth, widest), Qt::SolidLine, Caps, Corners);
+    pen.setMiterLimit(MiterLimit);
+    if (!Dashes.isEmpty()) {
+        QList<qreal> inWidths = Dashes;
+        for (qreal& length : inWidths)
+            length /= pen.widthF();
+        pen.setDashPattern(inWidths);
+        pen.setDashOffset(DashOffset / pen.widthF());
+    }
+    return pen;
+}
+
 void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result) {
     if (const QString family = FirstFamily(style[TSVGStyle::FontFamily]); !family.isEmpty())
         result.FontFamily = family;
@@ -154,8 +234,10 @@ void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTe
         if (!value.isEmpty())
             isSet ? result.Style.Include(flag) : result.Style.Exclude(flag);
     };
-    take(fsItalic, style[TSVGStyle::FontStyle], style[TSVGStyle::FontStyle] == u"italic");
-    take(fsBold, style[TSVGStyle::FontWeight], style[TSVGStyle::FontWeight].startsWith(u"bold"));
+    constexpr int leastBold = 600;
+    const QString &slant = style[TSVGStyle::FontStyle], &weight = style[TSVGStyle::FontWeight];
+    take(fsItalic, slant, slant == u"italic" || slant.startsWith(u"oblique"));
+    take(fsBold, weight, weight.startsWith(u"bold") || weight.toInt() >= leastBold);
     const TSVGPaint fill = ReadPaint(style, TSVGStyle::Fill, context, result.Color);
     result.Color = fill.Color;
     result.Opacity = ReadSVGOpacity(style, result.Opacity) * fill.Opacity;

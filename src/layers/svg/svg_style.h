@@ -1,4 +1,4 @@
-// How SVG elements look: their presentation properties, from attributes, style sheets and containers.
+// How SVG elements look: their presentation properties, from attributes and containers.
 #pragma once
 
 #include <array>
@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <QHash>
+#include <QPen>
 #include <QRectF>
 #include <QSizeF>
 #include <QStringList>
@@ -38,10 +39,24 @@ public:
         DominantBaseline,
         LineJoin,
         StrokeOpacity,
+        LineCap,
+        MiterLimit,
+        DashArray,
+        DashOffset,
+        Visibility,
+        MarkerStart,
+        MarkerMid,
+        MarkerEnd,
+        LetterSpacing,
+        WordSpacing,
+        TextDecoration,
         BlendMode,
         // Not handed down to children:
         Display,
         Overflow,
+        Filter,
+        Mask,
+        ClipPath,
         StopColor,
         StopOpacity,
         BackgroundColor,
@@ -53,18 +68,22 @@ public:
     // Each replaces what it has a usable value for.
     void Set(QStringView name, QStringView value);
     void ReadDeclarations(QStringView declarations); // "name: value; ..."
-    void Add(const TSVGStyle& other);
     void Take(TProperty property, const TSVGStyle& other) { fValues[property] = other[property]; }
 
-    // The style of `element` in a container with this one: its classes, then its attributes, then its
-    // `style`.
-    TSVGStyle For(const TSVGElement& element, const TSVGDefinitions* definitions) const;
+    // The style of `element` in a container with this one: its attributes, then its `style`.
+    TSVGStyle For(const TSVGElement& element) const;
+    // With all that is in it. What is only invisible may hold parts that aren't.
     bool Hides() const { return fValues[Display] == u"none"; }
+    bool IsInvisible() const {
+        return fValues[Visibility] == u"hidden" || fValues[Visibility] == u"collapse";
+    }
     // Of a container with a size of its own: it doesn't cut off its parts there.
     bool ShowsOverflow() const { return fValues[Overflow] == u"visible" || fValues[Overflow] == u"auto"; }
     double WholeOpacity() const; // without that of the filling
 
 private:
+    void SetFont(QStringView font); // "italic bold 12px/1.5 family"
+
     std::array<QString, PropertyCount> fValues;
 };
 
@@ -76,32 +95,27 @@ TSVGStyle ReadSVGStyle(const QString& attributes);
 class TSVGDefinitions {
 public:
     TSVGDefinitions() = default;
-    // Without `processDefines` only what stands in `defs` counts, and no style sheet.
+    // Without `processDefines` only what stands in `defs` counts.
     TSVGDefinitions(const TSVGDocument& document, bool processDefines);
 
     // The elements themselves, at most `MaxTagCount`.
     const QStringList& Texts() const { return fTexts; }
-    // All rules for the element's classes, in the order of the document.
-    TSVGStyle GetSVGClassStyle(const TSVGElement& element) const;
     // A gradient named by "url(#id)", as one colour: the mean of its stops, weighted by their opacity.
     std::optional<TSVGPaint> ResolveSVGPaintURL(QStringView value) const;
+    // That colour is all that there is to it.
+    bool IsPlainPaint(QStringView value) const;
 
 private:
-    // Any number of rules as one: each property from the latest that has it.
-    struct TRules {
-        TSVGStyle Style;
-        std::array<int, TSVGStyle::PropertyCount> Order{}; // of that rule in the document, from 1
-
-        void Add(const TRules& other);
+    struct TGradient {
+        TSVGPaint Mean;
+        bool IsPlain; // all stops are alike
     };
 
-    void ReadStyleSheet(QString sheet);
-    std::optional<TSVGPaint> MeanOfStops(const TSVGElement& gradient, const TSVGStyle& inherited) const;
+    const TGradient* FindGradient(QStringView value) const;
+    std::optional<TGradient> MeanOfStops(const TSVGElement& gradient, const TSVGStyle& inherited) const;
 
     QStringList fTexts;
-    QHash<QString, TRules> fRules; // by ".class" or "element.class"
-    int fRuleCount = 0;
-    QHash<QString, TSVGPaint> fGradients;
+    QHash<QString, TGradient> fGradients;
     QHash<QString, QString> fGradientLinks; // of those without stops of their own
 };
 
@@ -114,8 +128,10 @@ struct TSVGContext {
     double ScaleX = 1, ScaleY = 1;
     bool Transform = true; // apply the transforms and the scale
     bool Reset = true;     // begin with the defaults, not with the values that the caller has put in
-    // One part of a figure can be read without the other. It then doesn't fade with the whole figure.
-    enum TPart : uint8_t { Whole, Filling, Outline } Part = Whole;
+    bool RaisesThinLines = true; // to the width of a pixel
+    // One part of a figure can be read without the other. It then doesn't fade with the whole figure. The
+    // outline can also be had as what a pen leaves: a figure that is filled.
+    enum TPart : uint8_t { Whole, Filling, Outline, PaintedOutline } Part = Whole;
     TPaintingBudget* Painted = nullptr; // borrowed; counts what is drawn
     QRectF* Covered = nullptr;          // borrowed; grows around what is drawn
 };
@@ -127,10 +143,16 @@ struct TSVGShapeStyle {
     TColor StrokeColor = clNone;
     double StrokeWidth = 1;
     bool EvenOdd = false;
-    bool RoundCorners = false; // of the outline
+    Qt::PenJoinStyle Corners = Qt::SvgMiterJoin;
+    Qt::PenCapStyle Caps = Qt::FlatCap;
+    double MiterLimit = 4;
+    QList<qreal> Dashes = {}; // and gaps, in pixels; empty: none
+    double DashOffset = 0;
 
     bool IsFilled() const { return FillColor != clNone && FillOpacity > 0; }
     bool IsOutlined() const { return StrokeColor != clNone && StrokeWidth > 0 && StrokeOpacity > 0; }
+    // With all of its opacity. A width of exactly 1 would be drawn as a plain line.
+    QPen Pen(double leastWidth = 1.001) const;
 };
 
 struct TSVGTextStyle {

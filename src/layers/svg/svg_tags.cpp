@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include <QFontMetricsF>
 #include <QScopedValueRollback>
 
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
+#include "layers/kinds/point_runs.h"
 #include "layers/svg/svg_document.h"
+#include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 
 namespace pixolan {
@@ -26,13 +31,20 @@ static_assert(std::size(kTagNames) == pxstOther);
 // Smaller corners don't make a layer a rounded one.
 constexpr double kLeastRoundCorner = 3;
 
+// Unlike what only turns, mirrors and enlarges.
+bool IsStretching(const QTransform& m) {
+    constexpr double least = 0.02;
+    const double across = std::hypot(m.m11(), m.m12()), down = std::hypot(m.m21(), m.m22()),
+                 lean = std::abs(m.m11() * m.m21() + m.m12() * m.m22());
+    return std::abs(across - down) > least * down || lean > least * across * down;
+}
+
 // A tag's element, with the style and the transform that it ends up with.
 class TTagReader {
 public:
     TTagReader(const TPXSVGTag& tag, const TSVGContext& context)
         : fDocument(tag.Content), fContext(context), Element(fDocument.Root()),
-          Type(SVGTagTypeOf(Element.Name)),
-          Style(ReadSVGStyle(tag.InheritedStyles).For(Element, context.Definitions)) {
+          Type(SVGTagTypeOf(Element.Name)), Style(ReadSVGStyle(tag.InheritedStyles).For(Element)) {
         if (!context.Transform)
             return;
         Transform = ApplySVGTransformList(tag.ActiveTransforms,
@@ -54,12 +66,17 @@ public:
         if (fContext.Reset)
             style = {};
         ReadSVGShapeStyle(Style, fContext, style);
-        style.StrokeWidth = style.StrokeWidth > 0 ? std::max(Scaled(style.StrokeWidth), 1.0) : 0;
+        if (style.StrokeWidth > 0)
+            style.StrokeWidth = std::max(Scaled(style.StrokeWidth), fContext.RaisesThinLines ? 1.0 : 0.0);
+        for (qreal& length : style.Dashes)
+            length = Scaled(length);
+        style.DashOffset = Scaled(style.DashOffset);
     }
 
     void Read(TSVGOutline& outline, TSVGPathData path) const {
         Read(outline.Style);
         outline.Path = std::move(path);
+        outline.IsStretched = IsStretching(Transform);
         TransformSVGPoints(outline.Path, Transform);
     }
 
@@ -101,6 +118,19 @@ bool LoadPicture(const QString& address, TPXBitmap& bitmap) {
     return bitmap.Read(address);
 }
 
+// Where the picture comes to lie in its frame. Of one that fills the frame and more, the rest is cut off.
+QRectF FitPicture(TPXBitmap& picture, const QRectF& frame, QStringView fit) {
+    const QSizeF own(picture.Width(), picture.Height());
+    const QRectF place = FitSVGViewBox(own, frame.size(), fit).translated(frame.topLeft());
+    const QRectF seen = place & frame;
+    if (seen == place || seen.isEmpty())
+        return place;
+    const double scale = own.width() / place.width();
+    const QRect part = QRectF((seen.topLeft() - place.topLeft()) * scale, seen.size() * scale).toRect() &
+                       QRect({}, own.toSize());
+    picture.Crop(part.left(), part.top(), part.right(), part.bottom());
+    return seen;
+}
 }
 
 TPXSVGTagType SVGTagTypeOf(QStringView name) {
@@ -138,13 +168,28 @@ TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& 
 
 TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
     const TPXLayerKind kind = LayerKindOfSVGFigure(tag.TagType);
+    if (context.Part == TSVGContext::PaintedOutline)
+        return pxlkPolyline;
     if (kind != pxlkShape)
         return kind;
-    constexpr double leastLean = 1e-3; // a pixel in a thousand
-    const QTransform m = TTagReader(tag, context).Transform;
-    const double lean = std::abs(m.m11() * m.m21() + m.m12() * m.m22()),
-                 sides = std::hypot(m.m11(), m.m12()) * std::hypot(m.m21(), m.m22());
-    return lean > leastLean * sides ? pxlkPolyline : pxlkShape;
+    TSVGShape shape;
+    return ReadSVGShapeTag(tag, context, shape) && !shape.FillsWholePixels() ? pxlkPolyline : pxlkShape;
+}
+
+bool TSVGOutline::IsPolylineOnPixels() const {
+    constexpr double nearly = 0.1, widestWithoutCorners = 2;
+    if (Path.Points.size() < 3 || std::any_of(Path.Formats.begin() + 1, Path.Formats.end(),
+                                              [](const auto& format) { return format.Action != pxpaLineTo; }))
+        return false;
+    const TDRect range = GetDPointsBounds(Path.Points);
+    const auto isMiddle = [](double edge) {
+        return std::abs(edge - std::floor(edge) - PixelMiddle) < nearly;
+    };
+    const bool hasCorners = Style.IsOutlined() && Style.StrokeWidth > widestWithoutCorners;
+    return isMiddle(range.Left) && isMiddle(range.Top) && isMiddle(range.Right) && isMiddle(range.Bottom) &&
+           (!hasCorners || Style.Corners == Qt::RoundJoin) &&
+           (!Style.IsFilled() ||
+            (Path.Formats.back().ClosePath && (Style.EvenOdd || !DependsOnFillRule(Path))));
 }
 
 QRectF TSVGBox::Unturned() const {
@@ -155,12 +200,36 @@ QRectF TSVGBox::Unturned() const {
     return {center.X - width / 2, center.Y - height / 2, width, height};
 }
 
+bool TSVGShape::FillsWholePixels() const {
+    constexpr double leastLean = 1e-3, nearly = 0.1;
+    const QTransform& m = Box.Transform;
+    const double lean = std::abs(m.m11() * m.m21() + m.m12() * m.m22()),
+                 sides = std::hypot(m.m11(), m.m12()) * std::hypot(m.m21(), m.m22());
+    const double reach = Style.IsOutlined() ? Style.StrokeWidth / 2 : 0;
+    const QRectF box = m.mapRect(Box.Source).adjusted(-reach, -reach, reach, reach);
+    const auto isWhole = [](double edge) { return std::abs(edge - std::round(edge)) < nearly; };
+    return lean <= leastLean * sides && std::abs(std::remainder(Box.Scale().Rotation, 90)) < nearly &&
+           isWhole(box.left()) && isWhole(box.right()) && isWhole(box.top()) && isWhole(box.bottom());
+}
+
 QPainterPath TSVGShape::Outline() const {
     QPainterPath outline;
     if (Shape == pxsEllipse)
         outline.addEllipse(Box.Source);
-    else
-        outline.addRoundedRect(Box.Source, CornerRadius.width(), CornerRadius.height());
+    else if (CornerRadius.isEmpty())
+        outline.addRect(Box.Source);
+    else {
+        // Dashes begin behind the first corner.
+        const QSizeF corner = 2 * CornerRadius.boundedTo(Box.Source.size() / 2);
+        const double right = Box.Source.right() - corner.width(),
+                     bottom = Box.Source.bottom() - corner.height();
+        outline.moveTo(Box.Source.left() + corner.width() / 2, Box.Source.top());
+        outline.arcTo({{right, Box.Source.top()}, corner}, 90, -90);
+        outline.arcTo({{right, bottom}, corner}, 0, -90);
+        outline.arcTo({{Box.Source.left(), bottom}, corner}, 270, -90);
+        outline.arcTo({Box.Source.topLeft(), corner}, 180, -90);
+        outline.closeSubpath();
+    }
     return outline;
 }
 
@@ -219,36 +288,54 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
     return true;
 }
 
-bool ReadSVGShapeOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
-    TSVGShape shape{outline.Style};
-    if (!ReadSVGShapeTag(tag, context, shape) || shape.Box.Source.isEmpty())
+// What a pen leaves that follows the figure as the file has it: the lines of a stretched figure are
+// stretched, too.
+static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
+    TSVGContext asWritten = context;
+    asWritten.Part = TSVGContext::Outline;
+    asWritten.Transform = asWritten.RaisesThinLines = false;
+    if (!ReadSVGFigure(tag, asWritten, outline))
         return false;
-    const QPainterPath source = shape.Outline();
-    TSVGPathData path;
-    for (int i = 0; i < source.elementCount(); ++i) {
-        TPXPointFormat format{source.elementAt(i).isMoveTo() ? pxpaMoveTo : pxpaLineTo};
-        if (source.elementAt(i).isCurveTo()) {
-            const QPointF first = source.elementAt(i), second = source.elementAt(i + 1);
-            format = {pxpaBezierCurveTo, false, first.x(), first.y(), second.x(), second.y()};
-            i += 2;
-        }
-        path.Points.push_back({source.elementAt(i).x, source.elementAt(i).y});
-        path.Formats.push_back(format);
-    }
-    path.Formats.back().ClosePath = true;
-    TransformSVGPoints(path, shape.Box.Transform);
-    outline = {shape.Style, std::move(path), true};
-    return true;
+    // The pen counts on sizes of some pixels.
+    const QTransform placed = TTagReader(tag, context).Transform;
+    const double scale = std::max(GetSVGTransformScale(placed).Mean(), 1e-9);
+    constexpr double leastWidth = 1e-3;
+    QPen pen = outline.Style.Pen(leastWidth / scale);
+    pen.setWidthF(pen.widthF() * scale);
+    const QPainterPath line =
+        QTransform::fromScale(scale, scale).map(FormattedPath(outline.Path.Points, outline.Path.Formats));
+    outline.Path = PathDataOf(QPainterPathStroker(pen).createStroke(line));
+    TransformSVGPoints(outline.Path, QTransform::fromScale(1 / scale, 1 / scale) * placed);
+    const TSVGShapeStyle& style = outline.Style;
+    outline.Style = {
+        .Opacity = style.Opacity, .FillOpacity = style.StrokeOpacity, .FillColor = style.StrokeColor};
+    return !outline.Path.Points.empty();
 }
 
-std::optional<TSVGShapeStyle> ReadSVGTagStyle(const TPXSVGTag& tag, const TSVGContext& context) {
-    const TTagReader reader(tag, context);
-    TSVGShapeStyle style;
-    reader.Read(style);
-    const TPXLayerKind kind = IsSVGFigure(reader.Type) ? LayerKindOfSVGFigure(reader.Type) : pxlkImage;
-    return (kind == pxlkShape || kind == pxlkPolyline) && style.IsFilled() && style.IsOutlined()
-               ? std::optional(style)
-               : std::nullopt;
+bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
+    if (context.Part == TSVGContext::PaintedOutline)
+        return ReadPaintedOutline(tag, context, outline);
+    if (tag.TagType == pxstRect || tag.TagType == pxstCircle || tag.TagType == pxstEllipse) {
+        TSVGShape shape{outline.Style};
+        if (!ReadSVGShapeTag(tag, context, shape) || shape.Box.Source.isEmpty())
+            return false;
+        outline = {shape.Style, PathDataOf(shape.Outline()), true, IsStretching(shape.Box.Transform)};
+        TransformSVGPoints(outline.Path, shape.Box.Transform);
+    } else {
+        const auto read = tag.TagType == pxstPath   ? ReadSVGPathTag
+                          : tag.TagType == pxstLine ? ReadSVGLineTag
+                                                    : ReadSVGPolyTag;
+        if (!read(tag, context, outline))
+            return false;
+        if (outline.Path.Formats.empty())
+            outline.Path = AsStraightPath(outline.Path.Points, outline.Closed);
+    }
+    constexpr double mostDashes = 5000;
+    QList<qreal>& dashes = outline.Style.Dashes;
+    if (!dashes.isEmpty() && FormattedPath(outline.Path.Points, outline.Path.Formats).length() >
+                                 mostDashes * std::accumulate(dashes.begin(), dashes.end(), 0.0))
+        dashes.clear();
+    return true;
 }
 
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text) {
@@ -290,7 +377,7 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
     if (reader.Type != pxstImage)
         return false;
     // Of all properties only the opacity means something for a picture.
-    TSVGStyle style = TSVGStyle().For(reader.Element, nullptr);
+    TSVGStyle style = TSVGStyle().For(reader.Element);
     style.Take(TSVGStyle::Opacity, reader.Style);
     image.Opacity = ReadSVGOpacity(style, context.Reset ? 1 : image.Opacity);
     image.Box = {ReadSVGBounds(reader.Element, context.ViewBox), reader.Transform};
@@ -302,6 +389,9 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
         image.Box.Source.setWidth(bitmap->Width());
     if (bitmap && image.Box.Source.height() == 0)
         image.Box.Source.setHeight(bitmap->Height());
+    if (bitmap && !bitmap->IsEmpty())
+        image.Box.Source =
+            FitPicture(*bitmap, image.Box.Source, reader.Element.Attribute(u"preserveAspectRatio"));
     return true;
 }
 

@@ -74,14 +74,20 @@ using TPXSVGTags = std::vector<TPXSVGTag>;
 TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& inheritedStyles = {},
                      const QString& title = {}, const QString& link = {},
                      const QString& activeTransforms = {});
-// That of its figure, but a polyline for a rectangle or an ellipse that is skewed: no shape layer is.
+// That of its figure, but a polyline for a painted outline, and for a rectangle or an ellipse that no shape
+// layer can be.
 TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context);
 
 // Paths, polylines, polygons and lines. An outline lies astride its points.
 struct TSVGOutline {
     TSVGShapeStyle Style;
     TSVGPathData Path;
-    bool Closed = false; // of one without formats
+    bool Closed = false;      // of one without formats
+    bool IsStretched = false; // its lines are not equally wide in all directions
+
+    // Of one with formats: whether a polyline layer shows the same without them. It joins its lines round,
+    // and fills only what is closed, by the even-odd rule.
+    bool IsPolylineOnPixels() const;
 };
 
 // A rectangle of the file, and where it comes to lie.
@@ -101,6 +107,8 @@ struct TSVGShape {
     QSizeF CornerRadius{0, 0}; // in the units of the source
 
     QPainterPath Outline() const; // likewise
+    // Upright, and with its outline. No layer has a shape that lies between pixels.
+    bool FillsWholePixels() const;
 };
 
 struct TSVGImage {
@@ -123,10 +131,8 @@ bool ReadSVGPathTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutlin
 bool ReadSVGPolyTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& polyline);
 bool ReadSVGLineTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& line);
 bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape& shape);
-// As a path.
-bool ReadSVGShapeOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline);
-// Of a figure that has a filling and an outline.
-std::optional<TSVGShapeStyle> ReadSVGTagStyle(const TPXSVGTag& tag, const TSVGContext& context);
+// Of any of these, as a path. A painted outline is one, too.
+bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline);
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text);
 // Without a bitmap the picture isn't loaded. One from outside the document needs `AllowWebDownload`.
 bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage& image, TPXBitmap* bitmap);

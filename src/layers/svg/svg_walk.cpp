@@ -80,11 +80,15 @@ private:
         fStopped = !fWalk.TellProgress(fPercent);
 
         const TPXSVGTagType type = SVGTagTypeOf(element.Name);
-        const TSVGStyle style = outer.Style.For(element, fWalk.Context.Definitions);
+        const TSVGStyle style = outer.Style.For(element);
         const bool isDefinition =
             type == pxstStyle || type == pxstLinearGradient || type == pxstRadialGradient;
         if (fStopped || style.Hides() || type == pxstTitle || type == pxstDefine ||
-            (isDefinition && fWalk.ProcessDefines))
+            (isDefinition && fWalk.ProcessDefines) ||
+            (style.IsInvisible() && IsSVGFigure(type) && !HasSpans(element)))
+            return;
+        if (element.IsPicture && fExpanding.empty() && fWalk.TakePicture &&
+            fWalk.TakePicture(element, LookOf(element, style, outer.Link)))
             return;
         const bool isUsed = !fExpanding.empty() && fExpanding.back() == &element;
         if (type == pxstGroup || type == pxstLink || type == pxstSVG || (type == pxstSymbol && isUsed))
@@ -98,6 +102,13 @@ private:
         else
             Emit(type, fWalk.Document.Content(element),
                  type == pxstComment ? element.Text.trimmed() : element.Title(), outer, style);
+    }
+
+    static TSVGPictureLook LookOf(const TSVGElement& picture, const TSVGStyle& style, const QString& link) {
+        const TSVGElement& first = picture.Children.front();
+        if (picture.Children.size() > 1)
+            return {{}, link};
+        return {first.Title(), link, OperationOfSVGBlendMode(style.For(first)[TSVGStyle::BlendMode])};
     }
 
     void VisitGroup(const TSVGElement& element, TScope scope, bool isUsed) {
@@ -195,8 +206,9 @@ private:
     void VisitSpans(const TSVGElement& text, const TScope& scope) {
         const QString title = text.Title();
         for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context))
-            Emit(pxstText, span.Content, title,
-                 {span.Style, scope.Transform, scope.Link, scope.UseSize, scope.Viewport}, span.Style);
+            if (!span.Style.IsInvisible())
+                Emit(pxstText, span.Content, title,
+                     {span.Style, scope.Transform, scope.Link, scope.UseSize, scope.Viewport}, span.Style);
     }
 
     const TSVGElement* TargetOf(const TSVGElement& use) const {

@@ -21,6 +21,12 @@ struct TSVGGroup {
     bool IsClipUpright() const;
 };
 
+// Of what is shown as a picture.
+struct TSVGPictureLook {
+    QString Title, Link;
+    TPXRenderOperation BlendMode = pxlNormal;
+};
+
 struct TSVGWalk {
     const TSVGDocument& Document;
     const TSVGContext& Context;
@@ -37,6 +43,8 @@ struct TSVGWalk {
     // fades and blends by itself.
     std::function<bool(const TSVGGroup&)> BeginGroup = {};
     std::function<void()> EndGroup = {};
+    // Of the marked groups of the document. When it answers false, their tags are taken as all others.
+    std::function<bool(const TSVGElement&, const TSVGPictureLook&)> TakePicture = {};
 };
 
 // Raises EPXException when `use` elements multiply the figures beyond reason.

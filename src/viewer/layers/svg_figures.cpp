@@ -6,9 +6,12 @@
 
 #include <QPainter>
 
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
 #include "layers/model/layer_merge.h"
 #include "layers/svg/svg_values.h"
+#include "platform/graphics/bitmap.h"
 #include "platform/memory.h"
 #include "viewer/pixolanview.h"
 
@@ -34,6 +37,56 @@ std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag
 }
 
 namespace {
+
+// Nothing for texts, pictures and what can't be read.
+std::optional<TSVGOutline> OutlineOf(const TPXSVGTag& tag, TSVGContext context) {
+    context.RaisesThinLines = false;
+    if (!IsSVGFigure(tag.TagType) || tag.TagType == pxstImage || tag.TagType == pxstText)
+        return std::nullopt;
+    try {
+        TSVGOutline outline;
+        return ReadSVGFigure(tag, context, outline) ? std::optional(std::move(outline)) : std::nullopt;
+    } catch (const EPXException&) {
+        return std::nullopt;
+    }
+}
+
+// Begins and ends in the middle of pixels.
+bool IsOnPixels(const TSVGPathData& line) {
+    constexpr double nearly = 0.1;
+    return std::ranges::all_of(line.Points, [](TDPoint p) {
+        return std::abs(p.X - std::floor(p.X) - 0.5) < nearly &&
+               std::abs(p.Y - std::floor(p.Y) - 0.5) < nearly;
+    });
+}
+
+bool HasEnds(const TSVGPathData& path) {
+    for (size_t i = 0; i < path.Formats.size(); ++i)
+        if ((i + 1 == path.Formats.size() || path.Formats[i + 1].Action == pxpaMoveTo) &&
+            !path.Formats[i].ClosePath && path.Formats[i].Action != pxpaMoveTo)
+            return true;
+    return false;
+}
+
+// A layer's border is some whole pixels wide, without gaps, and has plain ends and corners.
+bool NeedsPaintedOutline(const TSVGOutline& figure, TPXSVGTagType type) {
+    constexpr double nearly = 0.1, leastWithEnds = 2,
+                     miterLimit = 4; // of a narrower line nobody sees the ends
+    const TSVGShapeStyle& style = figure.Style;
+    if (!style.IsOutlined())
+        return false;
+    const bool hasCorners =
+        type != pxstCircle && type != pxstEllipse && type != pxstLine &&
+        !(type == pxstRect && std::ranges::any_of(figure.Path.Formats, [](const auto& format) {
+              return format.Action == pxpaBezierCurveTo;
+          }));
+    const bool isPlain = (!hasCorners || figure.IsPolylineOnPixels() ||
+                          (style.Corners == Qt::SvgMiterJoin && style.MiterLimit == miterLimit)) &&
+                         (style.Caps == Qt::FlatCap || !HasEnds(figure.Path));
+    const double border = std::max(std::round(style.StrokeWidth), 1.0);
+    return figure.IsStretched || !style.Dashes.isEmpty() || std::abs(style.StrokeWidth - border) > nearly ||
+           (style.StrokeWidth >= leastWithEnds && !isPlain) || (type == pxstLine && !IsOnPixels(figure.Path));
+}
 
 // White where the group shows something, as far as `area`.
 std::unique_ptr<TPXImageLayer> MaskOf(const TSVGGroup& group, const QRect& area) {
@@ -84,19 +137,52 @@ bool Overlap(const TFigureCollector::TFigures& figures) {
 
 TFigureCollector::TFigureCollector(TPixolanView& view) : fView(view), fAlive(view.Life()) {}
 
+void TFigureCollector::Begin(QSizeF page, int64_t documentBytes) {
+    fPage = QRectF({0, 0}, page);
+    fBudget = TPaintingBudget(fPage, documentBytes);
+}
+
+void TFigureCollector::RefuseIfSpent() const {
+    if (fBudget.IsSpent())
+        throw EPXException("SVG: the drawing fills the picture too often");
+}
+
+void TFigureCollector::CountPainting(const TSVGOutline& figure) {
+    const QPainterPath path = FormattedPath(figure.Path.Points, figure.Path.Formats);
+    const TSVGShapeStyle& style = figure.Style;
+    if (style.IsFilled())
+        fBudget.TakeFill(path, style.Opacity * style.FillOpacity == 1);
+    if (style.IsOutlined())
+        fBudget.TakeStroke(path, style.Pen());
+    RefuseIfSpent();
+}
+
+void TFigureCollector::CountPainting(const TPXLayer& figure) {
+    const QRectF box = BoxOf(figure);
+    fBudget.TakeImage(box, box.size().toSize());
+    RefuseIfSpent();
+}
+
 void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
     CheckView();
-    const auto style = ReadSVGTagStyle(tag, context);
-    if (!style || style->StrokeOpacity == 1)
+    const std::optional<TSVGOutline> outline = OutlineOf(tag, context);
+    if (outline)
+        CountPainting(*outline);
+    const bool isPainted = outline && NeedsPaintedOutline(*outline, tag.TagType);
+    if (!outline || !outline->Style.IsOutlined() ||
+        (!isPainted && (!outline->Style.IsFilled() || outline->Style.StrokeOpacity == 1)))
         return Add(tag, context);
-    // The filling shines through the outline. A layer's border hides it: so each becomes a layer.
+    // The filling shines through the outline, which a layer's border hides, or the outline is none that a
+    // border can be: so each becomes a layer.
     TPXSVGTag figure = tag;
-    BeginGroup({style->Opacity, std::exchange(figure.BlendMode, pxlNormal)});
-    for (const auto part : {TSVGContext::Filling, TSVGContext::Outline}) {
-        TSVGContext inner = context;
-        inner.Part = part;
-        Add(figure, inner);
-    }
+    TSVGContext part = context;
+    BeginGroup({outline->Style.Opacity, std::exchange(figure.BlendMode, pxlNormal)});
+    part.Part = TSVGContext::Filling;
+    if (outline->Style.IsFilled())
+        Add(figure, part);
+    part.Part = isPainted ? TSVGContext::PaintedOutline : TSVGContext::Outline;
+    part.RaisesThinLines = !isPainted;
+    Add(figure, part);
     EndGroup();
 }
 
@@ -124,14 +210,37 @@ void TFigureCollector::EndGroup() {
     }
 }
 
+void TFigureCollector::TakePicture(const QImage& image, QPoint place, const TSVGPictureLook& look) {
+    CheckView();
+    if (image.isNull())
+        return;
+    TBitmap pixels;
+    pixels.AssignImage(image);
+    auto bitmap = std::make_unique<TPXBitmap>();
+    bitmap->CopyFromTBitmap(pixels, true);
+    auto picture = std::make_unique<TPXImageLayer>(&fView, std::move(bitmap));
+    picture->SetBounds(place.x(), place.y(), 0, 0);
+    picture->SetOperation(look.BlendMode);
+    picture->SetName(look.Title);
+    picture->SetURL(look.Link);
+    CountPainting(*picture);
+    fFigures.push_back(std::move(picture));
+}
+
 void TFigureCollector::CheckView() const {
     if (fAlive.expired())
         throw EControlDestroyed();
 }
 
 void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
-    if (auto figure = LayerOfSVGTag(fView, tag, context))
-        fFigures.push_back(std::move(figure));
+    auto figure = LayerOfSVGTag(fView, tag, context);
+    // So far away nobody finds it, and a merged picture would be next to empty.
+    const double far = 10.0 * PXGlobalSettings().SVGParams().MaxLayerSize;
+    if (!figure || !BoxOf(*figure).intersects(fPage.adjusted(-far, -far, far, far)))
+        return;
+    if (tag.TagType == pxstImage || tag.TagType == pxstText)
+        CountPainting(*figure);
+    fFigures.push_back(std::move(figure));
 }
 
 bool TFigureCollector::CanAfford(const QRectF& place) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "bitmap/canvas/painting_budget.h"
 #include "layers/pxxLayers.h"
 #include "layers/svg/svg_tags.h"
 #include "layers/svg/svg_walk.h"
@@ -24,9 +25,12 @@ public:
 
     explicit TFigureCollector(TPixolanView& view);
 
+    // Comes first. What paints so much that it is refused as a picture raises EPXException.
+    void Begin(QSizeF page, int64_t documentBytes);
     void Take(const TPXSVGTag& tag, const TSVGContext& context);
     bool BeginGroup(const TSVGGroup& group);
     void EndGroup();
+    void TakePicture(const QImage& image, QPoint place, const TSVGPictureLook& look);
 
     const TFigures& Figures() const { return fFigures; }
 
@@ -44,10 +48,17 @@ private:
     // Null when nothing of the figure can be seen.
     std::unique_ptr<TPXLayer> SeenThrough(const TSVGGroup& group, std::unique_ptr<TPXLayer> figure);
 
+    // In a view it is painted again and again.
+    void CountPainting(const TSVGOutline& figure);
+    void CountPainting(const TPXLayer& figure);
+    void RefuseIfSpent() const;
+
     TPixolanView& fView;
     const std::weak_ptr<const void> fAlive;
     TFigures fFigures;
     std::vector<TGroup> fGroups;
+    QRectF fPage;
+    TPaintingBudget fBudget{QRectF()};
     double fPixels = 0;  // of the merged pictures
     double fPainted = 0; // of their figures
 };

@@ -54,22 +54,28 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
         return -1;
     const TControlScope lock = view->LockedUpdate();
     QSizeF page;
-    const auto prepare = [&] { return page = LimitSVGPage({SvgWidth(), SvgHeight()}); };
 
     // Without a record of the caller, the view's component shows the progress and can call the import off.
     // The view changes only when the last figure has been read.
     const std::weak_ptr<const void> alive = view->Life();
     TPixolanIO& io = view->IO();
     TFigureCollector collector(*view);
+    const auto prepare = [&] {
+        page = LimitSVGPage({SvgWidth(), SvgHeight()});
+        collector.Begin(page, content.size());
+        return page;
+    };
     bool isWhole = false;
     io.RunOperation([&] {
         io.FinishWith(pxftAfterOther);
         TProgressRec progress = io.ProgressRecord();
         const QScopedValueRollback reporting(Progress, Progress ? Progress : &progress);
-        isWhole = DoParse(content, {.Prepare = prepare,
-                                    .Take = std::bind_front(&TFigureCollector::Take, &collector),
-                                    .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
-                                    .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector)});
+        isWhole =
+            DoParse(content, {.Prepare = prepare,
+                              .Take = std::bind_front(&TFigureCollector::Take, &collector),
+                              .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
+                              .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector),
+                              .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
     });
     if (alive.expired() || !isWhole)
         return -1;

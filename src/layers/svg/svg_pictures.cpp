@@ -1,0 +1,248 @@
+#include "layers/svg/svg_pictures.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QElapsedTimer>
+#include <QHash>
+#include <QScopeGuard>
+#include <QScopedValueRollback>
+
+#include "foundation/pxsettings.h"
+#include "layers/svg/svg_path.h"
+#include "layers/svg/svg_tags.h"
+#include "layers/svg/svg_values.h"
+#include "platform/budget.h"
+#include "platform/engines/svg_engine.h"
+
+namespace pixolan {
+
+namespace {
+
+// With more of them neighbours share one.
+constexpr int kMostPictures = 200;
+constexpr int kDeepestUse = 32, kDeepestElement = 512;
+constexpr int64_t kMostSteps = 300'000;
+
+bool IsReference(const QString& value) {
+    return value.startsWith(u"url(");
+}
+
+// Finds the largest parts that must be drawn as one.
+class TSearch {
+public:
+    TSearch(const TSVGDocument& document, const TSVGDefinitions& definitions)
+        : fDocument(document), fDefinitions(definitions) {}
+
+    // With whether it blends.
+    QHash<const TSVGElement*, bool> Run() {
+        Look(fDocument.Root(), {}, {});
+        fFound.remove(&fDocument.Root());
+        return std::move(fFound);
+    }
+
+private:
+    // Whether the element or something in it can't be a layer. Raises EPXException when `use` elements
+    // multiply the figures beyond reason.
+    bool Look(const TSVGElement& element, TSVGStyle outer, const QTransform& around) {
+        const QScopedValueRollback deeper(fLevel, fLevel + 1);
+        if (fLevel > kDeepestElement || !fSteps.Take(1))
+            throw EPXException("Max tag count exceeded");
+        const TPXSVGTagType type = SVGTagTypeOf(element.Name);
+        const bool isContainer = type == pxstSVG || type == pxstGroup || type == pxstLink ||
+                                 type == pxstSwitch || type == pxstSymbol;
+        if (!isContainer && type != pxstUse && !IsSVGFigure(type))
+            return false;
+        outer.Take(TSVGStyle::Opacity, {});
+        outer.Take(TSVGStyle::BlendMode, {});
+        const TSVGStyle style = outer.For(element);
+        if (style.Hides())
+            return false;
+        const QTransform placed = Placed(element, around);
+        bool holdsOne = type == pxstText && HoldsMoreThanLetters(element, style, placed);
+        if (isContainer)
+            for (const TSVGElement& child : element.Children)
+                holdsOne |= Look(child, style, placed);
+        else if (type == pxstUse)
+            holdsOne = LooksThrough(element, style, placed);
+        const bool isOne = type == pxstText || type == pxstUse || type == pxstSwitch ||
+                           style.WholeOpacity() < 1 || !style[TSVGStyle::BlendMode].isEmpty();
+        if (!IsSpecial(element, type, style) && !(holdsOne && isOne))
+            return holdsOne;
+        if (fDepth == 0)
+            fFound.insert(&element, !style[TSVGStyle::BlendMode].isEmpty());
+        return true;
+    }
+
+    static QTransform Placed(const TSVGElement& element, const QTransform& around) {
+        try {
+            return ApplySVGTransformList(element.Attribute(u"transform"), around);
+        } catch (const EPXException&) {
+            return around; // such a figure is left out
+        }
+    }
+
+    // What is used is drawn in another place than its own.
+    bool LooksThrough(const TSVGElement& use, const TSVGStyle& style, const QTransform& placed) {
+        const QStringView href = use.Href();
+        const TSVGElement* target = fDocument.FindSVGElementById(href.sliced(href.startsWith(u'#')));
+        if (!target || fDepth == kDeepestUse)
+            return false;
+        const bool isPlain = !IsReference(style[TSVGStyle::Fill]) && !IsReference(style[TSVGStyle::Stroke]);
+        if (const auto known = fUsed.constFind(target); isPlain && known != fUsed.cend())
+            return *known;
+        fUsed.insert(target, false);
+        ++fDepth;
+        const bool holdsOne = Look(*target, style, placed);
+        --fDepth;
+        fUsed.insert(target, holdsOne);
+        return holdsOne;
+    }
+
+    bool IsSpecial(const TSVGElement& element, TPXSVGTagType type, const TSVGStyle& style) const {
+        for (const auto property : {TSVGStyle::Filter, TSVGStyle::Mask, TSVGStyle::ClipPath})
+            if (IsReference(style[property]))
+                return true;
+        if (!IsSVGFigure(type))
+            return false;
+        if (type == pxstImage)
+            return element.Href().startsWith(u"data:image/svg");
+        for (const auto paint : {TSVGStyle::Fill, TSVGStyle::Stroke})
+            if (IsReference(style[paint]) && !fDefinitions.IsPlainPaint(style[paint]))
+                return true;
+        const bool canHaveMarkers =
+            type == pxstPath || type == pxstLine || type == pxstPolyline || type == pxstPolygon;
+        for (const auto marker : {TSVGStyle::MarkerStart, TSVGStyle::MarkerMid, TSVGStyle::MarkerEnd})
+            if (canHaveMarkers && IsReference(style[marker]))
+                return true;
+        return type == pxstPath && HasTooManyPoints(element.Attribute(u"d"));
+    }
+
+    // A text layer has the letters as their font has them.
+    static bool HoldsMoreThanLetters(const TSVGElement& text, const TSVGStyle& style,
+                                     const QTransform& placed) {
+        constexpr double leastStretch = 0.02;
+        const double across = std::hypot(placed.m11(), placed.m12()),
+                     down = std::hypot(placed.m21(), placed.m22()),
+                     lean = std::abs(placed.m11() * placed.m21() + placed.m12() * placed.m22());
+        if (std::abs(across - down) > leastStretch * down || lean > leastStretch * across * down)
+            return true;
+        const auto isSet = [&](TSVGStyle::TProperty property) {
+            const QString& value = style[property];
+            return !value.isEmpty() && value != u"none" && value != u"normal" &&
+                   ParseSVGLength(value, 1, 1) != 0;
+        };
+        if (isSet(TSVGStyle::Stroke) || isSet(TSVGStyle::LetterSpacing) || isSet(TSVGStyle::WordSpacing) ||
+            isSet(TSVGStyle::TextDecoration) || text.Child(u"textPath") ||
+            !text.Attribute(u"rotate").isEmpty())
+            return true;
+        return std::ranges::any_of(text.Children, [&](const TSVGElement& part) {
+            return part.Name == u"tspan" && HoldsMoreThanLetters(part, style.For(part), placed);
+        });
+    }
+
+    static bool HasTooManyPoints(QStringView path) {
+        const int most = PXGlobalSettings().SVGParams().MaxPointCount;
+        try {
+            return path.size() / 2 > most && int64_t(ReadSVGPath(path).Points.size()) > most;
+        } catch (const EPXException&) {
+            return false;
+        }
+    }
+
+    const TSVGDocument& fDocument;
+    const TSVGDefinitions& fDefinitions;
+    QHash<const TSVGElement*, bool> fFound;
+    QHash<const TSVGElement*, bool> fUsed;
+    int fDepth = 0; // of `use` elements
+    int fLevel = 0;
+    TBudget fSteps{kMostSteps};
+};
+
+// The engine doesn't count what filters and markers add to a figure's area.
+bool ReachesFarther(const TSVGElement& element) {
+    return element.Name == u"use" ||
+           std::ranges::any_of(element.Attributes,
+                               [](const auto& attribute) {
+                                   const auto names = [&](QStringView name) {
+                                       return attribute.first.startsWith(name) ||
+                                              (attribute.first == u"style" &&
+                                               attribute.second.contains(name));
+                                   };
+                                   return names(u"filter") || names(u"marker");
+                               }) ||
+           std::ranges::any_of(element.Children, ReachesFarther);
+}
+
+void SetAttribute(TSVGElement& element, const QString& name, const QString& value) {
+    std::erase_if(element.Attributes, [&](const auto& attribute) { return attribute.first == name; });
+    element.Attributes.emplace_back(name, value);
+    element.Start = element.End;
+}
+
+}
+
+TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
+                           QSizeF page)
+    : fPage(page.toSize()) {
+    const QHash<const TSVGElement*, bool> found = TSearch(document, definitions).Run();
+    if (found.isEmpty() || !IsEngineAvailable<ISvgEngine>())
+        return;
+    const auto number = [](double value) { return QString::number(value, 'g', 12); };
+    document.MarkPictures(found, found.size() > kMostPictures);
+    TSVGElement root{document.Root().Name, document.Root().Attributes};
+    SetAttribute(root, QStringLiteral("xmlns"), QStringLiteral("http://www.w3.org/2000/svg"));
+    SetAttribute(root, QStringLiteral("xmlns:xlink"), QStringLiteral("http://www.w3.org/1999/xlink"));
+    SetAttribute(root, QStringLiteral("width"), number(fPage.width()));
+    SetAttribute(root, QStringLiteral("height"), number(fPage.height()));
+    SetAttribute(root, QStringLiteral("viewBox"),
+                 QStringList{number(viewBox.x()), number(viewBox.y()), number(viewBox.width()),
+                             number(viewBox.height())}
+                     .join(u' '));
+    try {
+        QString text = document.StartTag(root);
+        for (const TSVGElement& child : document.Root().Children)
+            text += document.Content(child);
+        const QByteArray bytes = (text + QLatin1String("</svg>")).toUtf8();
+        constexpr int64_t least = 5000, bytesOfMillisecond = 1000;
+        fMillisecondsLeft = least + bytes.size() / bytesOfMillisecond;
+        fDrawing = Engine<ISvgEngine>().Open(bytes);
+    } catch (const EPlatformError&) {
+        // Then they are shown as well as layers can.
+    }
+}
+
+TSVGPictures::~TSVGPictures() = default;
+
+QRectF TSVGPictures::InkOnSketch(const QString& id) {
+    constexpr int longestSide = 256;
+    const QSize size = fPage.scaled(longestSide, longestSide, Qt::KeepAspectRatio).expandedTo({1, 1});
+    const QImage sketch = fDrawing->Draw(size, QRect({}, size), id);
+    QRect ink;
+    for (int y = 0; y < size.height(); ++y)
+        for (int x = 0; x < size.width(); ++x)
+            if (qAlpha(reinterpret_cast<const QRgb*>(sketch.constScanLine(y))[x]) > 0)
+                ink |= QRect(x, y, 1, 1);
+    const double x = double(fPage.width()) / size.width(), y = double(fPage.height()) / size.height();
+    return ink.isEmpty() ? QRectF() : QTransform::fromScale(x, y).mapRect(QRectF(ink.adjusted(-1, -1, 1, 1)));
+}
+
+TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
+    if (!fDrawing || fMillisecondsLeft <= 0)
+        throw EPlatformError(QStringLiteral("SVG: the drawing takes too long"));
+    QElapsedTimer time;
+    time.start();
+    const auto count = qScopeGuard([&] { fMillisecondsLeft -= time.elapsed(); });
+    const QString id = element.Attribute(u"id").toString();
+    QRectF painted = fDrawing->PaintedArea(id);
+    if (ReachesFarther(element))
+        painted |= InkOnSketch(id);
+    if (painted.isEmpty())
+        return {};
+    constexpr int softEdge = 1;
+    const QRect part =
+        painted.toAlignedRect().adjusted(-softEdge, -softEdge, softEdge, softEdge) & QRect({}, fPage);
+    return {part.isEmpty() ? QImage() : fDrawing->Draw(fPage, part, id), part.topLeft()};
+}
+
+}

@@ -1,0 +1,40 @@
+// What an SVG document holds and no layer can: figures with gradients, patterns or markers, and whatever is
+// filtered, masked or cut to a shape. Each is drawn as a picture of its own by the engine for drawings.
+#pragma once
+
+#include <memory>
+
+#include <QImage>
+#include <QRectF>
+
+#include "layers/svg/svg_document.h"
+#include "layers/svg/svg_style.h"
+
+namespace pixolan {
+
+class ISvgDrawing;
+
+class TSVGPictures {
+public:
+    // Marks them in the document. Its view box is drawn in `page` pixels. Without the engine none is marked.
+    TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
+                 QSizeF page);
+    ~TSVGPictures();
+
+    struct TPicture {
+        QImage Image; // in Format_ARGB32; null when nothing of it lies on the page
+        QPoint Place;
+    };
+    // Of a marked element. Raises EPlatformError when it can't be drawn, and when all of them take too long.
+    TPicture Draw(const TSVGElement& element);
+
+private:
+    // Roughly, on the page.
+    QRectF InkOnSketch(const QString& id);
+
+    std::unique_ptr<ISvgDrawing> fDrawing;
+    int64_t fMillisecondsLeft = 0; // for all pictures together
+    QSize fPage;
+};
+
+}

@@ -1,0 +1,154 @@
+#include "layers/svg/svg_style_sheet.h"
+
+#include <algorithm>
+
+#include "foundation/definitions/errors.h"
+#include "layers/svg/svg_document.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int kIdWeight = 10000, kClassWeight = 100;
+
+QString WithoutComments(QStringView sheet) {
+    QString text;
+    for (qsizetype start; (start = sheet.indexOf(u"/*")) >= 0;) {
+        text += sheet.first(start);
+        const qsizetype end = sheet.indexOf(u"*/", start + 2);
+        sheet = end < 0 ? QStringView() : sheet.sliced(end + 2);
+    }
+    return text.append(sheet);
+}
+
+// The brace that closes the one at `open`.
+qsizetype EndOfBlock(QStringView sheet, qsizetype open) {
+    int depth = 0;
+    for (qsizetype at = open; at < sheet.size(); ++at)
+        if ((depth += (sheet[at] == u'{') - (sheet[at] == u'}')) == 0)
+            return at;
+    return sheet.size();
+}
+
+bool HasClass(const TSVGElement& element, QStringView name) {
+    for (QStringView own : element.Attribute(u"class").tokenize(u' ', Qt::SkipEmptyParts))
+        if (own == name)
+            return true;
+    return false;
+}
+
+}
+
+std::vector<TSVGStyleSheet::TCompound> TSVGStyleSheet::ReadSelector(QStringView selector) {
+    std::vector<TCompound> compounds;
+    bool isChild = false;
+    const QString spaced = selector.toString().replace(u'>', QLatin1String(" > "));
+    for (QStringView word : QStringView(spaced).tokenize(u' ', Qt::SkipEmptyParts)) {
+        if (word == u">") {
+            isChild = true;
+            continue;
+        }
+        TCompound compound{.IsChild = std::exchange(isChild, false)};
+        while (!word.isEmpty()) {
+            const auto isPart = [](QChar c) {
+                return c.isLetterOrNumber() || c == u'-' || c == u'_' || c.unicode() > 127;
+            };
+            const QChar kind = word[0];
+            const bool isMarked = kind == u'.' || kind == u'#' || kind == u'*';
+            const auto end = std::find_if_not(word.begin() + isMarked, word.end(), isPart);
+            const QString name = QStringView(word.begin() + isMarked, end).toString();
+            if (name.isEmpty() != (kind == u'*'))
+                return {};
+            if (kind == u'.')
+                compound.Classes << name;
+            else if (!name.isEmpty())
+                (kind == u'#' ? compound.Id : compound.Name) = name;
+            word = {end, word.end()};
+        }
+        compounds.push_back(std::move(compound));
+    }
+    return compounds;
+}
+
+void TSVGStyleSheet::Read(QString sheet) {
+    sheet = WithoutComments(sheet);
+    for (qsizetype start = 0, open; (open = sheet.indexOf(u'{', start)) >= 0;) {
+        const qsizetype close = EndOfBlock(sheet, open);
+        const QString selectors = sheet.mid(start, open - start).section(u';', -1).simplified();
+        start = close + 1;
+        if (selectors.startsWith(u'@'))
+            continue;
+        TRule rule;
+        for (QStringView declaration : QStringView(sheet).sliced(open + 1, close - open - 1).tokenize(u';')) {
+            const qsizetype mark = declaration.indexOf(u'!');
+            QString& declarations = mark < 0 ? rule.Declarations : rule.Important;
+            declarations.append(declaration.first(mark < 0 ? declaration.size() : mark)).append(u';');
+        }
+        for (const QString& selector : selectors.split(u',')) {
+            rule.Selector = ReadSelector(selector);
+            if (rule.Selector.empty())
+                continue;
+            rule.Weight = 0;
+            for (const TCompound& compound : rule.Selector)
+                rule.Weight += kIdWeight * !compound.Id.isEmpty() +
+                               kClassWeight * int(compound.Classes.size()) + !compound.Name.isEmpty();
+            const TCompound& last = rule.Selector.back();
+            fRulesOf.insert(!last.Id.isEmpty()        ? u'#' + last.Id
+                            : !last.Classes.isEmpty() ? u'.' + last.Classes.front()
+                                                      : last.Name,
+                            fRules.size());
+            fRules.push_back(rule);
+        }
+    }
+}
+
+bool TSVGStyleSheet::TCompound::Matches(const TSVGElement& element) const {
+    return (Name.isEmpty() || element.Name == Name) && (Id.isEmpty() || element.Attribute(u"id") == Id) &&
+           std::ranges::all_of(Classes, [&](const QString& name) { return HasClass(element, name); });
+}
+
+// The nearest ancestor that fits is taken: only a selector with both kinds of steps could want another one.
+bool TSVGStyleSheet::TRule::Matches(const TSVGElement& element,
+                                    const std::vector<const TSVGElement*>& ancestors) const {
+    if (!Selector.back().Matches(element))
+        return false;
+    auto next = ancestors.rbegin();
+    for (size_t i = Selector.size() - 1; i > 0; --i) {
+        const auto fits = [&](const TSVGElement* ancestor) { return Selector[i - 1].Matches(*ancestor); };
+        const auto found = Selector[i].IsChild ? next : std::find_if(next, ancestors.rend(), fits);
+        if (found == ancestors.rend() || !fits(*found))
+            return false;
+        next = found + 1;
+    }
+    return true;
+}
+
+QString TSVGStyleSheet::StyleOf(const TSVGElement& element, const std::vector<const TSVGElement*>& ancestors,
+                                QStringView style, TBudget& characters) const {
+    std::vector<size_t> matching;
+    const auto look = [&](const QString& key) {
+        for (auto [rule, end] = fRulesOf.equal_range(key); rule != end; ++rule) {
+            const TRule& candidate = fRules[*rule];
+            if (!characters.Take(1 + candidate.Declarations.size() + candidate.Important.size()))
+                throw EPXException("SVG: the style sheets say too much");
+            if (candidate.Matches(element, ancestors))
+                matching.push_back(*rule);
+        }
+    };
+    look({});
+    look(element.Name);
+    if (const QStringView id = element.Attribute(u"id"); !id.isEmpty())
+        look(u'#' + id.toString());
+    for (QStringView name : element.Attribute(u"class").tokenize(u' ', Qt::SkipEmptyParts))
+        look(u'.' + name.toString());
+    std::ranges::sort(matching, {}, [&](size_t rule) { return std::pair(fRules[rule].Weight, rule); });
+    matching.erase(std::unique(matching.begin(), matching.end()), matching.end());
+    QString whole, important;
+    for (size_t rule : matching) {
+        whole += fRules[rule].Declarations;
+        important += fRules[rule].Important;
+    }
+    return whole.append(style).append(important.isEmpty() ? u"" : u";").append(important);
+}
+
+}
