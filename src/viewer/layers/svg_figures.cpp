@@ -244,7 +244,7 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
 }
 
 bool TFigureCollector::CanAfford(const QRectF& place) {
-    constexpr double mostPixels = 1 << 29, bytesOfPixel = 8;
+    constexpr double mostPixels = 1 << 27, bytesOfPixel = 8;
     constexpr double leastPixels = 50'000; // a small figure takes as long as so many
     const double pixels = std::max(place.width() * place.height(), leastPixels);
     if (fPixels + pixels > mostPixels || !IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
@@ -286,22 +286,26 @@ void TFigureCollector::JoinIfSmallEnough(TFigures& figures) {
 std::unique_ptr<TPXLayer> TFigureCollector::SeenThrough(const TSVGGroup& group,
                                                         std::unique_ptr<TPXLayer> figure) {
     const QRectF box = BoxOf(*figure), opening = group.Clip.boundingRect();
-    const QRect seen = (box & opening).toAlignedRect();
+    const bool isUpright = group.IsClipUpright();
+    const QRect seen = isUpright ? box.toRect() & opening.toRect() : (box & opening).toAlignedRect();
     if (seen.isEmpty())
         return nullptr;
-    if ((group.IsClipUpright() && opening.toAlignedRect().contains(box.toRect())) || !CanAfford(box))
+    if ((isUpright && seen == box.toRect()) || !CanAfford(box))
         return figure;
     // A text has room around its letters.
-    const auto mask = MaskOf(group, seen);
-    TPlacedBitmap cut = LookOf(*figure, mask.get(), {1, 1}, {});
-    const int64_t left = SumOfAlpha(cut);
-    if (left == 0)
-        return nullptr;
-    if (left == SumOfAlpha(LookOf(*figure, nullptr, {1, 1}, {})))
-        return figure;
+    TPlacedBitmap cut = LookOf(*figure, nullptr, {1, 1}, {});
+    const int64_t all = SumOfAlpha(cut);
+    const auto mask = isUpright ? nullptr : MaskOf(group, seen);
+    if (mask)
+        cut = LookOf(*figure, mask.get(), {1, 1}, {});
     const TRect whole = cut.Rect();
     cut.Change().Crop(seen.x() - whole.Left, seen.y() - whole.Top, seen.right() - whole.Left,
                       seen.bottom() - whole.Top);
+    const int64_t left = SumOfAlpha(cut);
+    if (left == 0)
+        return nullptr;
+    if (left == all)
+        return figure;
     auto picture = std::make_unique<TPXImageLayer>(&fView, cut.Release());
     picture->SetBounds(seen.x(), seen.y(), 0, 0);
     picture->SetOpacity(figure->Opacity());
