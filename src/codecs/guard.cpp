@@ -147,7 +147,8 @@ int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexce
 TInflater::TInflater(const void* data, int64_t size)
     : fState(std::make_unique<z_stream_s>()), fInput(static_cast<const uint8_t*>(data)),
       fInputLeft(std::max<int64_t>(size, 0)) {
-    fResult = inflateInit(fState.get());
+    constexpr int ZlibOrGzip = MAX_WBITS + 32; // whichever it is
+    fResult = inflateInit2(fState.get(), ZlibOrGzip);
 }
 
 TInflater::~TInflater() {

@@ -5,6 +5,8 @@
 
 #include <functional>
 
+#include <QImage>
+
 #include "layers/svg/svg_tags.h"
 #include "platform/events.h"
 
@@ -30,6 +32,9 @@ public:
     TProgressRec* Progress = nullptr;
     // Read style sheets, and gradients outside `defs`.
     bool ProcessDefines = false;
+    // Draws the document in place of the parser's own painting, which serves where it answers nothing. For
+    // bitmaps only. `page` is the document's size in the picture, which has whole pixels.
+    std::function<QImage(QSize picture, QSizeF page)> DrawDocument;
 
     void Reset();
 

@@ -10,6 +10,7 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
+#include "layers/pxxSVG.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -32,12 +33,21 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
         bool IsDrawn;
     } files[] = {{"metafiles/bad/stretched.emf", true}, {"metafiles/bad/stretched.wmf", true},
                  {"metafiles/bad/spikes.emf", true},    {"metafiles/bad/letters.emf", true},
-                 {"svg/bad/pictures.svg", true},        {"svg/bad/circles.svg", true},
-                 {"svg/bad/spikes.svg", true},          {"psd/bad/layers_of_zeros.psd", false}};
+                 {"svg/bad/circles.svg", true},         {"psd/bad/layers_of_zeros.psd", false}};
     for (const auto& [name, isDrawn] : files) {
         TPixolanIO io;
         EXPECT_FALSE(io.LoadFromFile(TestData(name), true)) << name;
         EXPECT_EQ(!io.PXBitmap()->IsEmpty(), isDrawn) << name;
+    }
+}
+
+TEST(GreedyFiles, DrawingsEndAlsoWhereNoEngineDrawsThem) {
+    for (const char* name : {"pictures", "circles", "spikes"}) {
+        TPXBitmap bitmap;
+        EXPECT_FALSE(TPXSVGParser().ParseSVG(TestData(QStringLiteral("svg/bad/%1.svg").arg(name)), nullptr,
+                                             bitmap, {-1, -1}, true, false, false))
+            << name;
+        EXPECT_FALSE(bitmap.IsEmpty()) << name;
     }
 }
 

@@ -106,6 +106,31 @@ TEST_F(Magick, LeavesToTheLibraryWhatItOnlyReads) {
     EXPECT_TRUE(!fIO.Aborting() && stream.Size() > 0);
 }
 
+TEST_F(Magick, CostsNoMetadataWhereTheLibraryHasACodec) {
+    for (const char* extension : {"webp", "heic", "avif"}) {
+        const QString name = fFolder.filePath(QString("photo.") + extension);
+        fIO.PXBitmap()->Allocate(64, 48, clRed);
+        fIO.Params().EXIF_Artist = "Somebody";
+        fIO.Params().EXIF_HasEXIFData = true;
+        fIO.SaveToFile(name, 0);
+        ASSERT_FALSE(fIO.Aborting()) << extension;
+        for (const bool pixels : {false, true}) {
+            TPixolanIO io;
+            ASSERT_TRUE(pixels ? io.LoadFromFile(name, true) : io.ParamsFromFile(name, true)) << extension;
+            EXPECT_EQ(io.Params().EXIF_Artist, "Somebody") << extension << pixels;
+        }
+    }
+}
+
+TEST_F(Magick, WritesNoFilmsThatNobodyPlays) {
+    for (const TIOFileType type : {0x200C, 0x2010}) {
+        TMemoryStream stream;
+        fIO.PXBitmap()->Allocate(64, 48, clRed);
+        fIO.SaveToStream(stream, type);
+        EXPECT_TRUE(fIO.Aborting()) << type;
+    }
+}
+
 TEST_F(Magick, GetsNoDrawingsUnaskedButAPlugInForThemDoes) {
     const QString name = fFolder.filePath("drawing.svg");
     WriteFile(name, "<svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'>"
@@ -113,6 +138,8 @@ TEST_F(Magick, GetsNoDrawingsUnaskedButAPlugInForThemDoes) {
     ASSERT_TRUE(fIO.LoadFromFile(name, false));
     EXPECT_EQ(fIO.Params().FileType, ioSVG);
     EXPECT_EQ(fIO.PXBitmap()->Pixels(1, 1).ToColor(), RGB(0x10, 0x20, 0x30));
+    ASSERT_TRUE(fIO.LoadFromFile(name, TIOFileType(0)));
+    EXPECT_EQ(fIO.Params().FileType, ioSVG) << "by its content";
 
     constexpr TIOFileType ioPlugIn = 4118;
     auto plugIn = std::make_unique<TPXFileFormatInfo>();

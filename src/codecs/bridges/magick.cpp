@@ -6,8 +6,6 @@
 #include <QThread>
 #include <QXmlStreamReader>
 
-#include <zlib.h>
-
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "foundation/containers/dictionary.h"
@@ -74,27 +72,9 @@ static QByteArrayList CodersOf(const TMagickFormat& format) {
     return QByteArray(format.Ext).split(';');
 }
 
-// Empty when it is damaged or too large.
-static QByteArray Gunzip(const QByteArray& file) {
-    constexpr int WithGzipHeader = MAX_WBITS + 16;
-    z_stream zlib{};
-    zlib.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(file.constData()));
-    zlib.avail_in = uInt(file.size());
-    QByteArray text;
-    int result = inflateInit2(&zlib, WithGzipHeader);
-    for (char piece[16384]; result == Z_OK && text.size() < MaxInflatedMetadata;) {
-        zlib.next_out = reinterpret_cast<Bytef*>(piece);
-        zlib.avail_out = sizeof piece;
-        result = inflate(&zlib, Z_NO_FLUSH);
-        text.append(piece, sizeof piece - zlib.avail_out);
-    }
-    inflateEnd(&zlib);
-    return result == Z_STREAM_END ? text : QByteArray();
-}
-
 // The library would open whatever a drawing names as a picture, with any of its coders.
 static void RefuseLinkedPictures(const QByteArray& svg) {
-    QXmlStreamReader xml(svg.startsWith("\x1F\x8B") ? Gunzip(svg) : svg);
+    QXmlStreamReader xml(svg.startsWith("\x1F\x8B") ? InflateBounded(svg.constData(), svg.size()) : svg);
     xml.setNamespaceProcessing(false);
     while (!xml.atEnd())
         if (xml.readNext() == QXmlStreamReader::StartElement &&

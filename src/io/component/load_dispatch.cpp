@@ -168,11 +168,6 @@ bool TPixolanIO::LoadFromDevice(const QString& path, std::optional<int> index, T
 }
 
 void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
-    // A program that registers a plug-in for drawings wants them from that. ImageMagick, which comes with all
-    // its formats, isn't taken unasked: where it has to draw them itself, colours and edges are wrong.
-    constexpr TIOFileType PlugInSVG = 4118;
-    if (fileFormat == ioSVG && GetFileFormatInfoByType(PlugInSVG))
-        fileFormat = PlugInSVG;
     if (const TIOFileType video = VideoType(fileName, fileFormat))
         return LoadVideoFrame(fileName, video);
     const TPXFormatMethods methods = MethodsOf(fileFormat);

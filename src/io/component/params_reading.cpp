@@ -22,6 +22,7 @@ bool TPixolanIO::ReadParams(TStream& stream, TIOFileType format, const QString& 
             RefuseWork();
             return;
         }
+        format = ServingType(format);
         if (fileName != params.Filename)
             PictureSource.OtherFile = fileName;
         FinishWith(pxftAfterOther);

@@ -28,11 +28,6 @@ static void Fail(TPixolanIO& io, const char* reason) {
 
 constexpr const char* IsOnlyRead = "Files of this type can only be read";
 
-// The plug-in that may stand in the registry for the system's codec only reads.
-static bool IsHEIF(TIOFileType fileType) {
-    return fileType == ioHEIF || fileType == ioPlugInHEIF;
-}
-
 void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
     if (fileName.isEmpty())
         return Fail(*this, "A file needs a name");
@@ -48,8 +43,6 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(imageFormat); methods.SaveToFile)
         methods.SaveToFile(*this, fileName);
-    else if (IsHEIF(imageFormat))
-        SaveToFileWIC(fileName, ioHEIF);
     else if (!QueuedSave([this] { Fail(*this, IsOnlyRead); }))
         Fail(*this, IsOnlyRead);
 }
@@ -79,8 +72,6 @@ void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(fileType); methods.SaveToStream)
         methods.SaveToStream(*this, stream);
-    else if (IsHEIF(fileType))
-        SaveToStreamWIC(stream, ioHEIF);
     else if (!QueuedSave([this] { Fail(*this, IsOnlyRead); }))
         Fail(*this, IsOnlyRead);
 }

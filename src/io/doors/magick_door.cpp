@@ -3,6 +3,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "io/doors/door.h"
+#include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "platform/engines/magick_engine.h"
 
@@ -13,15 +14,19 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
     info->FileType = format.Typ;
     info->FullName = format.Des;
     info->Extensions = format.Ext;
+    // The library's own codecs know metadata and profiles.
+    info->ServedAs = format.Typ == ioPlugInWebP ? ioWEBP : format.Typ == ioPlugInHEIF ? ioHEIF : 0;
     info->CountFunction = [&format](TStream& stream) { return GetMagickImageCount(stream, format); };
     if (format.Read) {
         info->ReadFunction = [&format](TStream& stream, TPXBitmap* bitmap, TIOParams& params,
                                        TProgressRec& progress) {
             MagickReadStream(stream, bitmap, params, progress, format);
         };
-        info->TryFunction = [&format](TStream& stream, TIOFileType) {
-            return IsMagickStream(stream, format);
-        };
+        // Drawings that are opened by their content are the library's own business.
+        if (format.Typ != ioPlugInSVG)
+            info->TryFunction = [&format](TStream& stream, TIOFileType) {
+                return IsMagickStream(stream, format);
+            };
     }
     if (format.Wrt)
         info->WriteFunction = [&format](TStream& stream, TPXBitmap& bitmap, TIOParams& params,

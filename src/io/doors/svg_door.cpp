@@ -1,23 +1,58 @@
 // SVG documents, drawn into the picture, and written from it or from the layers of the view.
 #include <optional>
 
+#include <libdeflate.h>
+
 #include "codecs/failure_reasons.h"
+#include "codecs/guard.h"
 #include "codecs/written_picture.h"
+#include "foundation/desktop/file_names.h"
 #include "io/doors/door.h"
+#include "io/formats/file_formats.h"
 #include "layers/model/layer_host.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
+#include "platform/engines/svg_engine.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
 
+// The type under which the registry has what draws documents better than the library's own parser: the
+// engine, or the plug-in of a program. Everywhere else they are of the type ioSVG.
+static constexpr TIOFileType ioDrawnSVG = 4118;
+
+// Nothing where the engine is missing, and for what it refuses: damaged documents, and those without end.
+static QImage DrawWhole(const QByteArray& document, QSize picture, QSizeF page,
+                        const TProgressRec& progress) try {
+    const auto goesOn = [&] { return !progress.Aborting || !*progress.Aborting; };
+    return Engine<ISvgEngine>().Draw(document, page, picture, goesOn);
+} catch (const EEngineMissing&) {
+    return {};
+} catch (const EPlatformError& error) {
+    ReportFailureReason(error.Text());
+    return {};
+}
+
 static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
+    const TPXFileFormatInfo* drawer = GetFileFormatInfoByType(ioDrawnSVG);
+    if (load.Bitmap && drawer && drawer->ServedAs == 0)
+        return drawer->ReadFunction(load.Stream, load.Bitmap, load.Params, load.Progress);
+    // It starts while the document is read.
+    const bool isDrawn = load.Bitmap && drawer && IsEngineAvailable<ISvgEngine>();
+    QByteArray bytes = load.Stream.ReadBytes(BytesLeft(load.Stream));
+    if (bytes.startsWith("\x1F\x8B"))
+        bytes = InflateBounded(bytes.constData(), bytes.size());
+    TMemoryStream document(bytes);
     TPXSVGParser parser;
     parser.ProcessDefines = true;
     parser.Progress = &load.Progress;
+    if (isDrawn)
+        parser.DrawDocument = [&](QSize picture, QSizeF page) {
+            return DrawWhole(bytes, picture, page, load.Progress);
+        };
     TPXBitmap unused;
-    if (!parser.ParseSVG({}, &load.Stream, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,
+    if (!parser.ParseSVG({}, &document, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,
                          load.IO.NativePixelFormat(), !load.Bitmap)) {
         ReportFailureReason("SVG: the drawing is damaged, or paints too much");
         load.IO.SetAborting(true);
@@ -60,12 +95,26 @@ void TPixolanIO::SaveToStreamSVG(TStream& stream) {
     });
 }
 
+static QByteArray Gzipped(const QByteArray& text) {
+    constexpr int UsualLevel = 6;
+    const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> compressor(
+        libdeflate_alloc_compressor(UsualLevel), libdeflate_free_compressor);
+    QByteArray file(qsizetype(libdeflate_gzip_compress_bound(compressor.get(), size_t(text.size()))), 0);
+    file.resize(qsizetype(libdeflate_gzip_compress(compressor.get(), text.constData(), size_t(text.size()),
+                                                   file.data(), size_t(file.size()))));
+    return file;
+}
+
 void TPixolanIO::SaveToFileSVG(const QString& fileName) {
     SaveView([&] {
         TFileReplacement file(fileName);
-        SaveToStreamSVG(file.Stream());
+        TMemoryStream text;
+        const bool isCompressed = FileHasExt(fileName, ".svgz");
+        SaveToStreamSVG(isCompressed ? static_cast<TStream&>(text) : file.Stream());
         if (Aborting())
             return;
+        if (isCompressed)
+            file.Stream().WriteBytes(Gzipped(text.Bytes()));
         file.Commit();
         TakeNameOfSaved(fileName, ioSVG);
     });
@@ -83,6 +132,11 @@ void OpenSVGDoor() {
     methods.SaveToFile = &TPixolanIO::SaveToFileSVG;
     methods.SaveToStream = &TPixolanIO::SaveToStreamSVG;
     RegisterFormatMethods(ioSVG, methods);
+    auto drawer = std::make_unique<TPXFileFormatInfo>();
+    drawer->FileType = ioDrawnSVG;
+    drawer->FullName = QStringLiteral("Scalable Vector Graphics");
+    drawer->ServedAs = ioSVG;
+    RegisterFileFormat(std::move(drawer));
 }
 
 }

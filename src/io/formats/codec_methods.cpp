@@ -57,12 +57,13 @@ std::optional<TCodecFormat> FindCodecFormat(TIOFileType fileType) {
 }
 
 TPXFormatMethods MethodsOf(TIOFileType fileType) {
+    const TIOFileType served = ServingType(fileType);
     const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
-    if (info && !info->InternalFormat)
+    if (info && !info->InternalFormat && served == fileType)
         return MethodsThroughFrame(PlugInCodec(*info));
     const bool isPlugInPDF = fileType == ioPlugInPDF || fileType == ioPlugInPDFReader;
-    const TPXFormatMethods* methods = FindFormatMethods(isPlugInPDF ? ioPDF : fileType);
-    return info && methods ? *methods : TPXFormatMethods();
+    const TPXFormatMethods* methods = FindFormatMethods(isPlugInPDF ? ioPDF : served);
+    return methods && (info || IsServedInAnotherRow(fileType)) ? *methods : TPXFormatMethods();
 }
 
 }

@@ -4,11 +4,13 @@
 #include <algorithm>
 
 #include <QByteArray>
+#include <QRegularExpression>
 
 #include "codecs/bmp/icon.h"
 #include "codecs/bridges/webp.h"
 #include "codecs/camera_raw/camera_raw.h"
 #include "codecs/dicom/dicom.h"
+#include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
@@ -131,9 +133,20 @@ const TContentTest ContentTests[] = {
      }},
 };
 
+// The elements may have a prefix, and the file may be compressed.
+bool IsSVG(const TSample& data) {
+    QByteArray head = data.Head;
+    if (data.Has(0, "\x1F\x8B")) {
+        head.resize(HeadSize);
+        head.resize(TInflater(data.Head.constData(), data.Head.size()).Read(head.data(), head.size()));
+    }
+    static const QRegularExpression start(QStringLiteral("<([\\w.-]+:)?svg"));
+    return QString::fromLatin1(head).contains(start);
+}
+
 // Asked only when nothing else matched.
 const TContentTest LastTests[] = {
-    {ioSVG, [](const TSample& data) { return data.Head.contains("<svg"); }},
+    {ioSVG, IsSVG},
     {ioWEBP,
      [](const TSample& data) {
          return IsWebPStream(data.Stream) && PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;

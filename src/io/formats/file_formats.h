@@ -35,6 +35,8 @@ struct TPXFileFormatInfo {
     // The IO component reads and writes the type by methods of its own; the functions only say which of the
     // two it can do.
     bool InternalFormat = false;
+    // The type of the library whose methods serve this one, too; 0 for none.
+    TIOFileType ServedAs = 0;
     TPXReadImageStream ReadFunction;
     TPXWriteImageStream WriteFunction;
     TPXTryImageStream TryFunction;
@@ -44,7 +46,8 @@ struct TPXFileFormatInfo {
     QString SuitableExtension() const;
 };
 
-// Appends a row. A type that stands there already keeps its place: lookups give the first one.
+// Appends a row. A type that stands there already keeps its place, unless another one serves it: lookups
+// give the first one.
 void RegisterFileFormat(std::unique_ptr<TPXFileFormatInfo> info);
 // Removes the first row of the type.
 void UnregisterFileFormat(TIOFileType fileType);
@@ -52,6 +55,11 @@ void UnregisterFileFormat(TIOFileType fileType);
 // Called by the library's start and stop.
 void RegisterBuiltinFileFormats();
 void FreeFileFormats();
+
+// The type whose methods serve a file of this one: mostly itself.
+TIOFileType ServingType(TIOFileType fileType);
+// Whether the type's own row has made way for one that it serves.
+bool IsServedInAnotherRow(TIOFileType fileType);
 
 // nullptr when there is none. The extension is taken with or without its dot, in any case.
 TPXFileFormatInfo* GetFileFormatInfoByType(TIOFileType fileType);

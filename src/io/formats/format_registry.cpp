@@ -35,7 +35,11 @@ QString TPXFileFormatInfo::SuitableExtension() const {
 }
 
 void RegisterFileFormat(std::unique_ptr<TPXFileFormatInfo> info) {
-    Formats().push_back(std::move(info));
+    TPXFileFormatList& formats = Formats();
+    const auto place = std::ranges::find_if(formats, [&](const auto& other) {
+        return other->ServedAs != 0 && other->FileType == info->FileType;
+    });
+    formats.insert(place, std::move(info));
 }
 
 void UnregisterFileFormat(TIOFileType fileType) {
@@ -51,6 +55,15 @@ TPXFileFormatInfo* GetFileFormatInfoByType(TIOFileType fileType) {
         if (info->FileType == fileType)
             return WithCurrentExtensions(info.get());
     return nullptr;
+}
+
+TIOFileType ServingType(TIOFileType fileType) {
+    const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
+    return info && info->ServedAs != 0 ? info->ServedAs : fileType;
+}
+
+bool IsServedInAnotherRow(TIOFileType fileType) {
+    return std::ranges::any_of(Formats(), [=](const auto& info) { return info->ServedAs == fileType; });
 }
 
 TPXFileFormatInfo* GetFileFormatInfoByExtension(const QString& extension) {

@@ -29,6 +29,19 @@ QRgb Straight(QRgb pixel) {
     return qAlpha(pixel) == 255 ? pixel : qAlpha(pixel) == 0 ? 0x00FFFFFF : qUnpremultiply(pixel);
 }
 
+// Whether a request leaves a side to the document.
+bool KeepsProportions(TSize request, bool maintainAR) {
+    const auto [width, height] = request;
+    return width > 0 && height > 0 ? maintainAR : width * height < 0;
+}
+
+// The rounded size of an icon hasn't quite its proportions.
+QSizeF FitExactly(QSizeF size, TSize request) {
+    constexpr double any = 1e9;
+    return size.scaled(request.Width > 0 ? request.Width : any, request.Height > 0 ? request.Height : any,
+                       Qt::KeepAspectRatio);
+}
+
 bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
     bitmap.RemoveAlphaChannel();
     if (!bitmap.Allocate(image.width(), image.height(), alphaInPixels ? px32RGB : px24RGB))
@@ -214,19 +227,33 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     TDrawingLevels drawing;
     std::optional<TPaintingBudget> painted;
     QSize wanted;
+    bool isDrawn = false; // by `DrawDocument`
     // A page that is too large to be painted may hold a single picture, which is then taken as it is.
     bool mayBeOnePicture = false;
     std::optional<std::pair<TPXSVGTag, TSVGContext>> onlyPicture;
     const auto prepare = [&] {
         const TSize own{std::max(RoundCoordinate(SvgWidth()), 1), std::max(RoundCoordinate(SvgHeight()), 1)};
-        const TSize target = CalcTargetSize(own, importSize, maintainAR);
+        TSize target = CalcTargetSize(own, importSize, maintainAR);
+        QSizeF page = target == own ? fPlace.size() : QSizeF(target.Width, target.Height);
+        if (DrawDocument && KeepsProportions(importSize, maintainAR)) {
+            page = FitExactly(fPlace.size(), importSize);
+            target = {int(std::ceil(page.width() - 0.001)), int(std::ceil(page.height() - 0.001))};
+        }
         drawing.Begin(target, fSvgBackground);
+        page *= double(drawing.Size().width()) / target.Width;
+        const QImage whole = DrawDocument ? DrawDocument(drawing.Size(), page) : QImage();
+        if (!whole.isNull()) {
+            drawing.Painter().drawImage(QPoint(), whole);
+            isDrawn = true;
+        }
         painted.emplace(QRect({}, drawing.Size()), content.size());
         wanted = {target.Width, target.Height};
         mayBeOnePicture = drawing.Size() != wanted;
         return QSizeF(drawing.Size());
     };
     const auto paint = [&](const TPXSVGTag& tag, TSVGContext context) {
+        if (isDrawn)
+            return;
         const bool blends = tag.BlendMode != pxlNormal && drawing.BeginGroup({.BlendMode = tag.BlendMode});
         context.Painted = &*painted;
         context.Covered = &drawing.Covered();
@@ -253,7 +280,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     };
     const auto beginGroup = [&](const TSVGGroup& group) {
         paintWaiting();
-        return drawing.BeginGroup(group);
+        return !isDrawn && drawing.BeginGroup(group);
     };
     const bool isWhole = DoParse(content, {.Prepare = prepare,
                                            .Take = take,
@@ -275,7 +302,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         if (nativePixelFormat)
             bitmap.SetAlphaLocation(iaRGBA);
     }
-    return isWhole;
+    return isDrawn || isWhole;
 }
 
 bool TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXBitmap& bitmap, TSize importSize,

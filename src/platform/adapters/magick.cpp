@@ -216,7 +216,10 @@ void TMagickWand::NewPage(const TMagickFacts& facts) {
 }
 
 // Debian's 6.9.11 has a writer for MAT that calls a routine which its library lacks; that ends the program.
+// Those for films write the pixels as they are.
 static bool HasBrokenWriter(const QByteArray& coder) {
+    if (coder == "M2V" || coder == "MP4")
+        return true;
     return coder == "MAT" && MagickLibVersion == 0x69B && !dlsym(RTLD_DEFAULT, "GetMagickUTCTime");
 }
 

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
+#include <utility>
 
 #include "platform/adapters/svg_questions.h"
 #include "platform/engines/reader_process.h"
@@ -20,16 +22,19 @@ constexpr TEngineName Reader{"svg_reader", ISvgEngine::cName.Package};
 
 class TSvgDrawing final : public ISvgDrawing {
 public:
-    explicit TSvgDrawing(const QByteArray& document)
-        : fBytes(document.size()), fSize(Unpack<QSizeF>(Ask(Pack(TSvgQuestion::Open), 0, document))) {}
+    TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn)
+        : fUnsent(document), fBytes(document.size()), fGoesOn(goesOn) {}
 
-    QSizeF Size() override { return fSize; }
+    QSizeF Size() override {
+        if (!fSize)
+            fSize = Unpack<QSizeF>(Ask(TSvgQuestion::Size, {}));
+        return *fSize;
+    }
 
-    QImage Draw(QSize size, const QRect& part, const QString& element) override {
-        const int64_t pixels = int64_t(part.width()) * part.height();
+    QImage Draw(QSizeF size, const QRect& part, const QString& element) override {
         if (size.isEmpty() || part.isEmpty())
             return {};
-        auto* bytes = new QByteArray(Ask(Pack(TSvgQuestion::Draw, element.toUtf8(), size, part), pixels));
+        auto* bytes = new QByteArray(Ask(TSvgQuestion::Draw, element, size, part));
         QImage image(
             reinterpret_cast<uchar*>(bytes->data()), part.width(), part.height(), 4 * part.width(),
             QImage::Format_ARGB32_Premultiplied, [](void* data) { delete static_cast<QByteArray*>(data); },
@@ -39,30 +44,37 @@ public:
     }
 
     QRectF PaintedArea(const QString& element) override {
-        return Unpack<QRectF>(Ask(Pack(TSvgQuestion::PaintedArea, element.toUtf8()), 0));
+        return Unpack<QRectF>(Ask(TSvgQuestion::PaintedArea, element));
     }
 
 private:
     // What a drawing is worth: large ones may be maps that take long, a few bytes can't.
     TReaderLimits Limits(int64_t pixels) const {
-        constexpr double LeastSeconds = 5, MostSeconds = 60, BytesPerSecond = 1e6, PixelsPerSecond = 2e6;
-        constexpr int64_t LeastMemory = int64_t(3) << 29, MemoryPerByte = 100, MemoryPerPixel = 40;
+        constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 200e3, PixelsPerSecond = 5e6;
+        constexpr int64_t UsualMemory = int64_t(3) << 29, MemoryPerByte = 100, MemoryPerPixel = 40;
+        const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
+        // To ask what there is takes as long as to draw an icon.
         return {std::min(LeastSeconds + double(fBytes) / BytesPerSecond + double(pixels) / PixelsPerSecond,
                          MostSeconds),
-                std::min(LeastMemory + fBytes * MemoryPerByte + pixels * MemoryPerPixel, AvailableMemory())};
+                more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
 
-    QByteArray Ask(const QByteArray& question, int64_t pixels, const QByteArray& document = {}) try {
-        return fProcess.Ask(question, Limits(pixels), {}, document);
+    QByteArray Ask(TSvgQuestion question, const QString& element, QSizeF size = {},
+                   const QRect& part = {}) try {
+        return fProcess.Ask(Pack(question, element.toUtf8(), size, part),
+                            Limits(int64_t(part.width()) * part.height()), fGoesOn,
+                            std::exchange(fUnsent, {}));
     } catch (const EReaderMissing&) {
         throw;
     } catch (const EReaderEnded& error) {
         throw EPlatformError(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
     }
 
+    QByteArray fUnsent; // the document, until the first question takes it along
     const int64_t fBytes;
+    const std::function<bool()> fGoesOn;
     TReaderProcess fProcess{Reader};
-    const QSizeF fSize;
+    std::optional<QSizeF> fSize;
 };
 
 class TSvgEngine final : public ISvgEngine {
@@ -72,18 +84,35 @@ public:
 
     QString Version() const override { return QStringLiteral(LIBRSVG_VERSION); }
 
-    std::unique_ptr<ISvgDrawing> Open(const QByteArray& document) override {
+    std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
+                                      const std::function<bool()>& goesOn) override {
+        return UnlessMissing([&] {
+            auto drawing = std::make_unique<TSvgDrawing>(document, goesOn);
+            drawing->Size();
+            return drawing;
+        });
+    }
+
+    QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
+                const std::function<bool()>& goesOn) override {
+        return UnlessMissing(
+            [&] { return TSvgDrawing(document, goesOn).Draw(size, QRect({}, picture), {}); });
+    }
+
+private:
+    // To start a process each time would cost more than most drawings.
+    template <typename F>
+    std::invoke_result_t<F> UnlessMissing(F&& work) {
         if (!fIsMissing)
             try {
-                return std::make_unique<TSvgDrawing>(document);
+                return work();
             } catch (const EReaderMissing&) {
-                fIsMissing = true; // starting a process each time would cost more than most drawings
+                fIsMissing = true;
             }
         throw EEngineMissing(
             QStringLiteral("Drawings need the package %1").arg(QLatin1String(cName.Package)));
     }
 
-private:
     std::atomic<bool> fIsMissing = false;
 };
 

@@ -48,15 +48,20 @@ public:
     QByteArray Answer(const QByteArray& request) override {
         QDataStream stream(request);
         const auto question = Unpack<TSvgQuestion>(stream);
-        if (question == TSvgQuestion::Open) {
-            Open(request.mid(stream.device()->pos()));
-            return Pack(Size());
-        }
         const QByteArray element = Unpack<QByteArray>(stream);
-        if (question == TSvgQuestion::PaintedArea)
+        const QSizeF size = Unpack<QSizeF>(stream);
+        const QRect part = Unpack<QRect>(stream);
+        if (!stream.atEnd())
+            Open(request.mid(stream.device()->pos()));
+        switch (question) {
+        case TSvgQuestion::Size:
+            return Pack(Size());
+        case TSvgQuestion::Draw:
+            return Draw(size, part, element);
+        case TSvgQuestion::PaintedArea:
             return Pack(PaintedArea(element));
-        const QSize size = Unpack<QSize>(stream);
-        return Draw(size, Unpack<QRect>(stream), element);
+        }
+        return {};
     }
 
     // The library looks for all fonts of the system when it needs the first one.
@@ -100,16 +105,16 @@ private:
     }
 
     // A document without a view box has one size only, from which it must be stretched.
-    QSizeF Viewport(QSize size) const {
+    QSizeF Viewport(QSizeF size) const {
         const QSizeF own = Size();
-        return own.isEmpty() || !ViewBox().isEmpty() ? QSizeF(size) : own;
+        return own.isEmpty() || !ViewBox().isEmpty() ? size : own;
     }
 
     static QByteArray Fragment(const QByteArray& element) {
         return element.isEmpty() ? element : '#' + element;
     }
 
-    QByteArray Draw(QSize size, const QRect& part, const QByteArray& element) {
+    QByteArray Draw(QSizeF size, const QRect& part, const QByteArray& element) {
         fPixels.fill(0, qsizetype(4) * part.width() * part.height());
         const std::unique_ptr<cairo_surface_t, TRelease<cairo_surface_destroy>> surface(
             cairo_image_surface_create_for_data(reinterpret_cast<uchar*>(fPixels.data()), CAIRO_FORMAT_ARGB32,

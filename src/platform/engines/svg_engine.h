@@ -5,6 +5,7 @@
 // EPlatformError with the reason.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include <QByteArray>
@@ -26,7 +27,7 @@ public:
     // `part` of the drawing, in Format_ARGB32, when the whole fills `size` pixels, as far as its proportions
     // allow. The paper is transparent. `element` is the id of the only element to be drawn, with what it
     // holds: it lies and looks as in the document, also by the groups around it. Empty: all of them.
-    virtual QImage Draw(QSize size, const QRect& part, const QString& element = {}) = 0;
+    virtual QImage Draw(QSizeF size, const QRect& part, const QString& element = {}) = 0;
     // Where that leaves colour, in pixels of `Size`.
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
 };
@@ -35,8 +36,13 @@ class ISvgEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"svg", "librsvg2-2"};
 
-    // Also a compressed document. Raises EEngineMissing where the library isn't installed.
-    virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document) = 0;
+    // Also a compressed document. Raises EEngineMissing where the library isn't installed. `goesOn` is asked
+    // while a call takes long; false ends it with an error.
+    virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
+                                              const std::function<bool()>& goesOn = {}) = 0;
+    // The document itself as a picture, which costs less than to open it first.
+    virtual QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
+                        const std::function<bool()>& goesOn = {}) = 0;
 };
 
 }
