@@ -1,5 +1,5 @@
 // TPixolanMView: the pictures between two others, in which both shape and colours change.
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 #include "layers/kinds/line_layer.h"
 #include "multiview/pxmview.h"
 #include "processing/effects/morphing.h"

@@ -204,7 +204,7 @@ static constexpr TFormatRow Table[] = {
      .RareExtensions = "BZIP2;BZ2;GZIP;CAB;EPUB;ISO;CHM;LZH",
      .Traits = {ftListRead}},
     // Films are listed apart, and the documents of plug-ins by these.
-    {.FileType = ioAVI, .Traits = Listed},
+    {.FileType = ioAVI, .Traits = Listed + Square},
     {.FileType = ioWMV, .Traits = {ftListRead}},
     {.FileType = ioMPEG, .Traits = {ftListRead}},
     {.FileType = ioPlugInPDF, .Traits = {ftListRead}, .Pixels = Plain, .Alpha = TAlphaKept::All},

@@ -4,13 +4,13 @@
 #include <map>
 
 #include "codecs/guard.h"
-#include "codecs/written_picture.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/operation.h"
+#include "io/component/written_picture.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 #include "pdf/pdf_viewer.h"
@@ -56,7 +56,7 @@ void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
     TProgressRec progress = io.ProgressRecord();
     RunCodec(progress, [&] {
         TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioPDF);
-        builder.AddPageWithImage(picture.Bitmap(), io.Params(), progress);
+        builder.AddPageWithImage(picture.Bitmap(), picture.Params(), progress);
     });
 }
 

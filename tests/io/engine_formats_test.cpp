@@ -4,7 +4,7 @@
 
 #include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"

@@ -275,6 +275,14 @@ TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     }
     TPixolanMIO(pages).SaveToFile(fFolder->filePath("pages.gif"), 0);
     EXPECT_EQ(looksOf("pages.gif"), "16x24 01;16x24 01;");
+
+    fax.Params().SetImageIndex(1);
+    EXPECT_EQ(fax.InsertToFileGIF(fFolder->filePath("pages.gif")), 3);
+    EXPECT_EQ(looksOf("pages.gif"), QByteArray("16x24 01;").repeated(3));
+    fax.CreateAVIFile(fFolder->filePath("a.avi"), 25, "DIB ");
+    fax.SaveToAVI();
+    fax.CloseAVIFile();
+    EXPECT_EQ(Run("ffprobe -v error -show_entries stream=width,height -of csv=p=0 a.avi").trimmed(), "16,24");
 }
 
 TEST_F(WrittenForms, AReducedLogoHasNoWhiteRimInAGif) {

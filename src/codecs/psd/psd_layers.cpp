@@ -3,9 +3,9 @@
 #include <span>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/picture_form.h"
 #include "codecs/psd/psd.h"
 #include "codecs/psd/psd_format.h"
-#include "codecs/written_picture.h"
 #include "layers/model/layer_export.h"
 #include "layers/model/layer_look.h"
 #include "layers/model/layer_merge.h"

@@ -10,10 +10,10 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/picture_form.h"
 #include "codecs/png/png.h"
 #include "codecs/system/frame_pixels.h"
 #include "codecs/tiff/tiff.h"
-#include "codecs/written_picture.h"
 #include "foundation/tasks/progress.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
@@ -163,7 +163,7 @@ void WriteShared(TStream& stream, TIOFileType fileType, const TPXBitmap& source,
         params.ResetInfo({pxrICC}); // the picture comes in sRGB
     params.BMP_HandleTransparency = source.PixelFormat() == px32RGB;
     TPXBitmap copy(source);
-    TWrittenPicture picture(copy, params, fileType);
+    TPictureForm picture(copy, params, fileType);
     TPXBitmap& bitmap = picture.Bitmap();
     switch (fileType) {
     case ioJPEG:

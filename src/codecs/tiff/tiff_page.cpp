@@ -6,7 +6,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 #include "params/io_params.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/row_conversion.h"

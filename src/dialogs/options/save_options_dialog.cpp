@@ -8,7 +8,7 @@
 #include <QTabWidget>
 #include <QWheelEvent>
 
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 #include "dialogs/forms/preview_view.h"
 #include "dialogs/options/format_pages.h"
 #include "foundation/text/numbers.h"
@@ -142,7 +142,7 @@ void TfIOPreviews::FillPage() {
     CurrentParams.Assign(Params);
     TIOPixelCoding coding;
     {
-        TWrittenPicture written(*qznSource->PXBitmap(), CurrentParams, Page().FileType);
+        TPictureForm written(*qznSource->PXBitmap(), CurrentParams, Page().FileType);
         coding = CurrentParams;
     }
     CurrentParams.TakeCodingAsRead(coding);

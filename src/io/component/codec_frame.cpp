@@ -5,12 +5,10 @@
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
-#include "codecs/written_picture.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/file_background.h"
-#include "io/component/picture_metadata.h"
-#include "io/component/square_pixels.h"
+#include "io/component/written_picture.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
@@ -114,18 +112,11 @@ std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, T
 static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
                       const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
-        FitMetadataToPicture(io.Params(), *io.PXBitmap());
-        const auto square = SquarePictureFor(format.FileType, *io.PXBitmap(), io.Params());
-        TIOParams& params = square ? square->Params : io.Params();
-        TPXBitmap& bitmap = square ? square->Bitmap : *io.PXBitmap();
-        std::optional<TPXBitmap> cleaned;
-        if (format.SyncAlpha && PXGlobalSettings().AutoOptimizeOnSave() && bitmap.HasAlphaChannel())
-            cleaned.emplace(bitmap).SyncAlphaChannel();
-        TWrittenPicture picture(cleaned ? *cleaned : bitmap, params, format.FileType);
+        TWrittenPicture picture(*io.PXBitmap(), io.Params(), format.FileType);
         TProgressRec progress = io.ProgressRecord();
         write([&](TStream& stream) {
             TPXBufferedWriteStream buffered(stream, BufferSize);
-            TCodecSave save{io, buffered, picture.Bitmap(), params, progress, hasHeader};
+            TCodecSave save{io, buffered, picture.Bitmap(), picture.Params(), progress, hasHeader};
             format.Write(save);
             if (!buffered.Flush()) {
                 ReportFailureReason("There is no room left, or the device has failed");

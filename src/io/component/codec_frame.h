@@ -34,7 +34,7 @@ struct TCodecLoad {
 struct TCodecSave {
     TPixolanIO& IO;
     TStream& Stream;
-    TPXBitmap& Bitmap; // in the form that the file gets (codecs/written_picture.h)
+    TPXBitmap& Bitmap; // in the form that the file gets (io/component/written_picture.h)
     TIOParams& Params;
     TProgressRec& Progress;
     bool HasHeader = false; // a stream header stands before the picture
@@ -53,8 +53,6 @@ struct TCodecFormat {
     TStreamHeaderUse HeaderUse = shNone;
     const char* HeaderTag = "";
     bool HasResolution = true; // the pixels may be made square after a load
-    // The alpha channel is cleaned up for the file, where the settings want that.
-    bool SyncAlpha = false;
 };
 
 // Loading, saving and reading parameters by type find the format from now on. The record must stay.

@@ -1,10 +1,7 @@
 #include "io/component/square_pixels.h"
 
-#include "codecs/dicom/dicom_image.h"
 #include "foundation/pxsettings.h"
-#include "io/component/picture_metadata.h"
 #include "io/pixolanio.h"
-#include "params/format_table.h"
 #include "processing/geometry/turning.h"
 #include "processing/resample/resampling.h"
 
@@ -57,28 +54,6 @@ void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle) {
     TPXTurns turns = bitmap.Turns();
     turns.DpiGrowth = {turns.DpiGrowth.X * growth.X, turns.DpiGrowth.Y * growth.Y};
     bitmap.SetTurns(turns);
-}
-
-// The tags of an X-ray have the distance of its pixels, and keep it.
-static bool HasPixelSpacing(TIOParams& params) {
-    TDicomImage image;
-    image.TakeFrom(params.DICOM_Tags());
-    return image.Resolution().X > 0;
-}
-
-std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
-                                                 TIOParams& params) {
-    const double pixelHeight = params.PixelHeightOnScreen();
-    if (pixelHeight == 1 || picture.IsEmpty() || !FormatRow(fileType).Is(ftSquarePixels) ||
-        (fileType == ioDICOM && HasPixelSpacing(params)))
-        return nullptr;
-    auto square = std::make_unique<TSquarePicture>();
-    square->Bitmap.Assign(picture);
-    square->Params.Assign(params);
-    EnlargeToSquarePixels(square->Bitmap, pixelHeight);
-    square->Params.SetDpi(std::max(params.DpiX(), params.DpiY()));
-    FitMetadataToPicture(square->Params, square->Bitmap);
-    return square;
 }
 
 void TPixolanIO::AdjustDPI() {

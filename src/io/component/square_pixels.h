@@ -1,10 +1,7 @@
 // Pictures whose pixels are wider than high, or the other way round, such as faxes.
 #pragma once
 
-#include <memory>
-
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/definitions/file_types.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -19,14 +16,4 @@ TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight);
 // The same before it is turned by so many degrees, for which only quarter turns leave a fax as it is. The
 // resolution follows the picture.
 void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle);
-
-struct TSquarePicture {
-    TPXBitmap Bitmap;
-    TIOParams Params;
-};
-// What a file of the type gets in place of the picture, so that it has the shape that the window shows.
-// Nothing where the picture itself will do.
-std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
-                                                 TIOParams& params);
-
 }

@@ -1,6 +1,6 @@
 // Pictures as text: source code, hexadecimal lists, Base64 and drawings made of characters.
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"

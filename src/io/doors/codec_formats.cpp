@@ -36,7 +36,6 @@ static const TCodecFormat BMPFormat = {
             BmpWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress,
                            save.Params.BMP_HandleTransparency);
         },
-    .SyncAlpha = true,
 };
 
 static const TCodecFormat CURFormat = {
@@ -132,7 +131,6 @@ static const TCodecFormat PNGFormat = {
             else
                 PngWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress);
         },
-    .SyncAlpha = true,
 };
 
 PX_LOAD_METHODS(BMP)

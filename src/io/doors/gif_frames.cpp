@@ -5,9 +5,9 @@
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
-#include "codecs/written_picture.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/picture_facts.h"
+#include "io/component/written_picture.h"
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
 #include "io/doors/gif_difference.h"
@@ -217,10 +217,10 @@ bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& work, TS
 static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
     int frames = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
-        TIOParams& params = io.Params();
-        const int x = params.GIF_XPos, y = params.GIF_YPos;
-        TWrittenPicture picture(*io.PXBitmap(), params, ioGIF);
+        const int x = io.Params().GIF_XPos, y = io.Params().GIF_YPos;
+        TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioGIF);
         TPXBitmap& bitmap = picture.Bitmap();
+        TIOParams& params = picture.Params();
         params.GIF_XPos = x;
         params.GIF_YPos = y;
         params.GIF_WinWidth = std::max(params.GIF_WinWidth, params.GIF_XPos + bitmap.Width());

@@ -1,5 +1,4 @@
 #include "codecs/jpeg2000/jpeg2000.h"
-#include "foundation/pxsettings.h"
 #include "io/doors/door.h"
 
 namespace pixolan {
@@ -9,14 +8,9 @@ static void ReadJpeg2000(TCodecLoad& load) {
     load.Params.UpdateDpi(dpiCheckValidity);
 }
 
-// The alpha channel is cleaned up for red, green and blue only, so the frame can't do it.
 template <TJ2kContainer Container>
 static void Write(TCodecSave& save) {
-    std::optional<TPXBitmap> cleaned;
-    if (save.Params.J2000_ColorSpace == ioJ2000_RGB && save.Bitmap.HasAlphaChannel() &&
-        PXGlobalSettings().AutoOptimizeOnSave())
-        cleaned.emplace(save.Bitmap).SyncAlphaChannel();
-    J2kWriteStream(save.Stream, cleaned ? *cleaned : save.Bitmap, save.Params, save.Progress, Container);
+    J2kWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress, Container);
 }
 
 static const TCodecFormat JP2Format = {.FileType = ioJP2, .Read = ReadJpeg2000, .Write = Write<jkFile>};

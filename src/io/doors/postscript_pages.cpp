@@ -1,7 +1,7 @@
 // A PostScript document that is written page by page.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/simple/postscript.h"
-#include "codecs/written_picture.h"
+#include "io/component/written_picture.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
 #include "platform/files/files.h"
@@ -51,7 +51,7 @@ void TPixolanIO::SaveToPS() {
         std::unique_ptr<TPSDocument> document = std::move(fPSFile->Document);
         TWrittenPicture page(*PXBitmap(), Params(), ioPS);
         TProgressRec progress = ProgressRecord();
-        AddPSPage(*document, *fPSFile->Stream, page.Bitmap(), Params(), progress);
+        AddPSPage(*document, *fPSFile->Stream, page.Bitmap(), page.Params(), progress);
         if (!Aborting())
             fPSFile->Document = std::move(document);
     });

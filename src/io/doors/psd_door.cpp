@@ -39,7 +39,6 @@ static const TCodecFormat PSDFormat = {
         },
     .Write =
         [](TCodecSave& save) { PsdWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress, {}); },
-    .SyncAlpha = true,
 };
 
 // Loading

@@ -5,7 +5,7 @@
 #include "codecs/simple/postscript.h"
 #include "codecs/simple/tga.h"
 #include "codecs/simple/wbmp.h"
-#include "codecs/written_picture.h"
+#include "io/component/written_picture.h"
 #include "io/doors/door.h"
 
 namespace pixolan {
@@ -64,7 +64,7 @@ void TPixolanIO::InsertToFileDCX(const QString& fileName) {
         if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
                 TMemoryStream container(source.ReadBytes(source.Size()));
                 TProgressRec progress = ProgressRecord();
-                DcxWritePage(container, picture.Bitmap(), Params(), progress);
+                DcxWritePage(container, picture.Bitmap(), picture.Params(), progress);
                 target.WriteBytes(container.Bytes());
                 return !Aborting();
             }))

@@ -5,8 +5,8 @@
 
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
-#include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
+#include "io/component/written_picture.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 #include "layers/model/layer_host.h"

@@ -6,9 +6,9 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
-#include "codecs/written_picture.h"
 #include "io/component/picture_facts.h"
 #include "io/component/picture_metadata.h"
+#include "io/component/written_picture.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 
@@ -43,11 +43,10 @@ void OpenTIFFDoor() {
 
 // The number of pages afterwards, 0 when it failed.
 static int InsertPicture(TPixolanIO& io, TStream& stream) {
-    FitMetadataToPicture(io.Params(), *io.PXBitmap());
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     stream.SetPosition(0);
-    return TiffWriteStream(stream, true, picture.Bitmap(), io.Params(), progress);
+    return TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress);
 }
 
 static bool IsBigEndian(TStream& stream) {

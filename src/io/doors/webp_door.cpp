@@ -44,7 +44,6 @@ static const TCodecFormat WebPFormat = {
     .FileType = ioWEBP,
     .Read = ReadWebP,
     .Write = WriteWebP,
-    .SyncAlpha = true,
 };
 
 // Without an engine no work begins, and nobody is notified.

@@ -43,7 +43,6 @@ static TCodecFormat FormatOf(TIOFileType fileType, THEIFCoding coding = hcHEVC) 
             },
         .HeaderUse = fileType == ioJPEG ? shReadAlways : shNone,
         .HeaderTag = "JFIF",
-        .SyncAlpha = true,
     };
 }
 

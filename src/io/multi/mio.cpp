@@ -4,7 +4,6 @@
 #include <QFileInfo>
 
 #include "codecs/failure_reasons.h"
-#include "codecs/written_picture.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -13,6 +12,7 @@
 #include "io/component/image_index.h"
 #include "io/component/picture_metadata.h"
 #include "io/component/square_pixels.h"
+#include "io/component/written_picture.h"
 #include "io/formats/detection.h"
 #include "io/multi/shared_metadata.h"
 #include "io/pxmio.h"
@@ -559,12 +559,10 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
             own.SetImageIndex(index);
-            FitMetadataToPicture(own, bitmap);
             {
-                const auto square = SquarePictureFor(fileType, bitmap, own);
-                TIOParams& params = square ? square->Params : own;
-                TWrittenPicture picture(square ? square->Bitmap : bitmap, params, fileType);
-                TPXImageWrite image{index, count, source, picture.Bitmap(), params, silent, delayTime};
+                TWrittenPicture picture(bitmap, own, fileType);
+                TPXImageWrite image{index,  count,    source, picture.Bitmap(), picture.Params(),
+                                    silent, delayTime};
                 write(image);
             }
             DoProgress(int(int64_t(index) * 100 / count));

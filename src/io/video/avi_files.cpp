@@ -1,5 +1,6 @@
 // AVI files, frame by frame.
 #include "bitmap/pxxBitmaps.h"
+#include "io/component/written_picture.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
 #include "io/video/video_state.h"
@@ -83,8 +84,10 @@ TPXCreateAVIFileResult TPixolanIO::CreateAVIFile(const QString& fileName, double
 void TPixolanIO::SaveToAVI() {
     WaitThreads(false);
     CheckBitmapAvailable(true);
-    if (!fVideoState || !fVideoState->AVIWriter || !PrepareBitmap(true, {}, false) ||
-        !fVideoState->AVIWriter->AddFrame(*PXBitmap(), WantsPaletteFilm(Params())))
+    if (!fVideoState || !fVideoState->AVIWriter || !PrepareBitmap(true, {}, false))
+        return SetAborting(true);
+    TWrittenPicture frame(*PXBitmap(), Params(), ioAVI);
+    if (!fVideoState->AVIWriter->AddFrame(frame.Bitmap(), WantsPaletteFilm(frame.Params())))
         SetAborting(true);
 }
 

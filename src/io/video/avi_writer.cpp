@@ -3,7 +3,7 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/numbers.h"
 #include "params/io_params.h"

@@ -22,14 +22,14 @@ bool AsksForPalette(const TIOParams& params);
 // each colour in each transparency.
 bool KeepsTranslucentParts(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture);
 
-class TWrittenPicture {
+class TPictureForm {
 public:
     // As long as the object lives, the parameters say how the picture is to be coded. Both must outlive it,
     // and are afterwards as they were.
-    TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
-    ~TWrittenPicture();
-    TWrittenPicture(const TWrittenPicture&) = delete;
-    TWrittenPicture& operator=(const TWrittenPicture&) = delete;
+    TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
+    ~TPictureForm();
+    TPictureForm(const TPictureForm&) = delete;
+    TPictureForm& operator=(const TPictureForm&) = delete;
 
     // The picture itself where that will do.
     TPXBitmap& Bitmap() { return *fBitmap; }

@@ -1,4 +1,4 @@
-#include "codecs/written_picture.h"
+#include "codecs/picture_form.h"
 
 #include <algorithm>
 #include <limits>
@@ -15,7 +15,7 @@
 
 namespace pixolan {
 
-TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
+TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
     // Parameters that were made for this save know nothing of the picture's colours.
     const TPXICC* const own = picture.ColorProfileOpt();
@@ -46,7 +46,7 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
     ConvertToSRGB();
 }
 
-TWrittenPicture::~TWrittenPicture() {
+TPictureForm::~TPictureForm() {
     if (fIsProfileLent)
         fParams.ResetInfo({pxrICC});
     else if (fIsConverted)
@@ -54,13 +54,13 @@ TWrittenPicture::~TWrittenPicture() {
     static_cast<TIOFileForm&>(fParams) = fFormBefore;
 }
 
-void TWrittenPicture::Replace(std::unique_ptr<TPXBitmap> picture) {
+void TPictureForm::Replace(std::unique_ptr<TPXBitmap> picture) {
     picture->SetDefaultDitherMethod(fBitmap->DefaultDitherMethod());
     fCopy = std::move(picture);
     fBitmap = fCopy.get();
 }
 
-TPXBitmap& TWrittenPicture::Copy() {
+TPXBitmap& TPictureForm::Copy() {
     if (!fCopy)
         Replace(std::make_unique<TPXBitmap>(*fBitmap));
     return *fCopy;
@@ -69,7 +69,7 @@ TPXBitmap& TWrittenPicture::Copy() {
 // ---- Colours ----
 
 // Whether the file has a place for it, and colours of its kind.
-bool TWrittenPicture::CarriesProfile() const {
+bool TPictureForm::CarriesProfile() const {
     if (!fRow.Is(ftColorProfile))
         return false;
     const TIOTIFFCompression coding = fParams.TIFF_Compression;
@@ -87,7 +87,7 @@ bool TWrittenPicture::CarriesProfile() const {
 }
 
 // Others take the colours for sRGB where the file has no profile for them.
-void TWrittenPicture::ConvertToSRGB() {
+void TPictureForm::ConvertToSRGB() {
     if (!fParams.InputICCProfile_Assigned())
         return;
     TPXICC& profile = fParams.InputICCProfile();
@@ -149,7 +149,9 @@ bool KeepsTranslucentParts(const TFormatRow& format, const TIOParams& params, co
     return format.Alpha != TAlphaKept::OnOff && (!hasPalette || IndexExactly(picture, 256).Bitmap);
 }
 
-void TWrittenPicture::AdjustAlpha() {
+void TPictureForm::AdjustAlpha() {
+    if (PXGlobalSettings().AutoOptimizeOnSave() && fBitmap->HasAlphaChannel())
+        Copy().SyncAlphaChannel();
     TPXBitmap* const alpha = fBitmap->AlphaChannelOpt();
     fHasAlpha = alpha && !alpha->SyncFull();
     if (!fHasAlpha)
@@ -164,7 +166,7 @@ void TWrittenPicture::AdjustAlpha() {
 
 // All that can be seen at all lies over white. Resampling leaves fainter waves beside each edge, which would
 // be a white rim on a dark page.
-void TWrittenPicture::MakeAlphaOnOff() {
+void TPictureForm::MakeAlphaOnOff() {
     constexpr uint8_t FaintestSeen = 8;
     auto alpha = std::make_unique<TPXBitmap>(*fBitmap->FittedAlphaChannel());
     LayOverWhite(Copy());
@@ -186,7 +188,7 @@ static bool HasOnlyGreys(const TPXBitmap& picture) {
 }
 
 // A file that had a palette, greys or black and white keeps them as long as the picture has no more colours.
-void TWrittenPicture::UseFewColors() {
+void TPictureForm::UseFewColors() {
     const TPXPixelFormat format = fBitmap->PixelFormat();
     if (format == px48RGB && fParams.SamplesPerPixel <= 2 && fParams.BitsPerSample > 8 &&
         fBitmap->IsGrayScale(0)) {
@@ -227,7 +229,7 @@ void TWrittenPicture::UseFewColors() {
 }
 
 // To the nearest format that the writer takes and that holds the picture.
-void TWrittenPicture::ConvertForWriter() {
+void TPictureForm::ConvertForWriter() {
     TPXPixelFormats taken = fRow.Pixels;
     const bool isSavedBack = fParams.FileTypeAsRead() == fRow.FileType;
     if (fRow.Is(ftBilevelSavedBack) && fParams.BitsPerSample == 1 &&
@@ -250,7 +252,7 @@ void TWrittenPicture::ConvertForWriter() {
 
 // ---- Parameters ----
 
-void TWrittenPicture::ChooseDepth() {
+void TPictureForm::ChooseDepth() {
     TIOFileForm needed = fParams;
     needed.SamplesPerPixel = fBitmap->ChannelCount();
     needed.BitsPerSample = fBitmap->BitCount() / fBitmap->ChannelCount();
@@ -271,7 +273,7 @@ void TWrittenPicture::ChooseDepth() {
 }
 
 // Greys that only the last file has left would take the picture's colours away.
-void TWrittenPicture::ChooseColorSpaces(bool hasCallersDepth) {
+void TPictureForm::ChooseColorSpaces(bool hasCallersDepth) {
     const TPXPixelFormat format = fBitmap->PixelFormat();
     const bool isGray = GreyFormats.Has(format);
     const auto choose = [&](auto field, auto gray, auto color) {
@@ -301,7 +303,7 @@ void TWrittenPicture::ChooseColorSpaces(bool hasCallersDepth) {
 }
 
 // The last file's coding may not do for this picture. The caller's is his own affair.
-void TWrittenPicture::ChooseCompression() {
+void TPictureForm::ChooseCompression() {
     TIOTIFFCompression& coding = fParams.TIFF_Compression;
     if (coding == fParams.WantedByCaller(&TIOFileForm::TIFF_Compression))
         return;

@@ -1,0 +1,35 @@
+// What a file gets for a picture: metadata that is true of it, the shape that the window shows, and the form
+// that the file can hold. Every writer begins here.
+#pragma once
+
+#include <memory>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/picture_form.h"
+
+namespace pixolan {
+
+class TWrittenPicture {
+public:
+    // The parameters keep the metadata. All else that they say of the file is theirs as long as the object
+    // lives. They and the picture must outlive it.
+    TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
+
+    TPXBitmap& Bitmap() { return fForm.Bitmap(); }
+    // How the bitmap is to be coded.
+    TIOParams& Params() { return fParams; }
+
+private:
+    struct TSquarePicture {
+        TPXBitmap Bitmap;
+        TIOParams Params;
+    };
+    static std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
+                                                            TIOParams& params);
+
+    const std::unique_ptr<TSquarePicture> fSquare; // null where the picture itself will do
+    TIOParams& fParams;
+    TPictureForm fForm;
+};
+
+}
