@@ -53,8 +53,7 @@ const char* ProfileColorsOf(TPXPixelFormat format) {
 }
 
 const char* ProfileColorsOf(TIOJPEGColorspace colorSpace) {
-    const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
-    return colorSpace == ioJPEG_GRAYLEV ? "GRAY" : isInk ? "CMYK" : "RGB ";
+    return colorSpace == ioJPEG_GRAYLEV ? "GRAY" : HasInks(colorSpace) ? "CMYK" : "RGB ";
 }
 
 }

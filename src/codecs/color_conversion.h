@@ -32,6 +32,9 @@ void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params);
 QByteArray ProfileToWrite(TIOParams& params, const char* colors);
 const char* ProfileColorsOf(TPXPixelFormat format);
 const char* ProfileColorsOf(TIOJPEGColorspace colorSpace);
+constexpr bool HasInks(TIOJPEGColorspace colorSpace) {
+    return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+}
 
 // A conversion that the program has put in may not be made for several threads.
 inline bool IsColorConversionOurs() {

@@ -36,7 +36,9 @@ TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fi
     // Brings the alpha of the fourth bytes into a channel. And inks that are mixed with white don't look like
     // the same colours on a white screen.
     const TPXPixelFormat format = fBitmap->PixelFormat();
-    if (format == px32RGB || (format == pxCMYK && !fRow.Pixels.Has(pxCMYK)))
+    const bool takesInks =
+        fRow.Pixels.Has(pxCMYK) && (fRow.FileType != ioJPEG || HasInks(params.JPEG_ColorSpace));
+    if (format == px32RGB || (format == pxCMYK && !takesInks))
         Copy().SetPixelFormat(px24RGB);
     AdjustAlpha();
     UseFewColors();
@@ -204,7 +206,7 @@ void TPictureForm::UseFewColors() {
     if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && !fRow.GreysWithAlpha.Has(px8p)) ||
         (fRow.PaletteBits.IsEmpty() && !HasOnlyGreys(*fBitmap)))
         return;
-    if (fRow.Pixels == TPXPixelFormats{px8g, px24RGB}) { // no colours need be counted
+    if (fRow.FileType == ioJPEG) { // no colours need be counted
         Copy().SetPixelFormat(px8g);
         return;
     }

@@ -279,7 +279,7 @@ TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     fax.Params().SetImageIndex(1);
     EXPECT_EQ(fax.InsertToFileGIF(fFolder->filePath("pages.gif")), 3);
     EXPECT_EQ(looksOf("pages.gif"), QByteArray("16x24 01;").repeated(3));
-    fax.CreateAVIFile(fFolder->filePath("a.avi"), 25, "DIB ");
+    fax.CreateAVIFile(fFolder->filePath("a.avi"), 25, "DIB ", {});
     fax.SaveToAVI();
     fax.CloseAVIFile();
     EXPECT_EQ(Run("ffprobe -v error -show_entries stream=width,height -of csv=p=0 a.avi").trimmed(), "16,24");
@@ -300,6 +300,42 @@ TEST_F(WrittenForms, PhotographsOfAListAreWholeInAnIcon) {
     photos.AppendImage(TPXBitmap(400, 300, px24RGB, clRed));
     TPixolanMIO(photos).SaveToFile(fFolder->filePath("photos.ico"), 0);
     EXPECT_EQ(Run("convert photos.ico -format '%wx%h %k' info:"), "256x192 1");
+}
+
+// In black letters there is no colour, on paper either.
+TEST_F(WrittenForms, InksStayWhatTheyAre) {
+    Run("convert -size 24x16 'xc:cmyk(0,0,0,255)' -fill 'cmyk(200,0,40,10)' -draw 'rectangle 0,0 15,15'"
+        " -quality 100 -profile /usr/share/color/icc/ghostscript/default_cmyk.icc press.jpg");
+    TPixolanIO io;
+    io.SetNativePixelFormat(true);
+    ASSERT_TRUE(io.LoadFromFile(fFolder->filePath("press.jpg"), true));
+    const auto inksOf = [](const QString& name) {
+        return Run("convert " + name + R"( -format '%[icc:description]: %[fx:round(255*p{20,8}.c)]
+            %[fx:round(255*p{20,8}.k)] %[fx:round(255*p{4,8}.c)] %[fx:round(255*p{4,8}.y)]' info:)")
+            .simplified();
+    };
+    const QByteArray original = inksOf("press.jpg");
+    EXPECT_TRUE(original.contains(": 0 255 ")) << original.constData();
+    for (const TIOJPEGColorspace colors : {ioJPEG_CMYK, ioJPEG_YCbCrK}) {
+        io.Params().JPEG_ColorSpace = colors;
+        io.Params().JPEG_Quality = 100;
+        io.SaveToFile(fFolder->filePath("saved.jpg"), 0);
+        EXPECT_EQ(inksOf("saved.jpg"), original) << colors;
+    }
+    io.Params().JPEG_ColorSpace = ioJPEG_YCbCr;
+    io.SaveToFile(fFolder->filePath("saved.jpg"), 0);
+    EXPECT_EQ(Run("identify -format '%[colorspace]' saved.jpg"), "sRGB");
+}
+
+TEST_F(WrittenForms, AJpegOfRedGreenAndBlueTellsItsResolution) {
+    TPixolanIO io, again;
+    io.PXBitmap()->Allocate(32, 16, clRed);
+    io.Params().UpdateDpi(600, 600);
+    io.Params().JPEG_ColorSpace = ioJPEG_RGB;
+    io.SaveToFile(fFolder->filePath("rgb.jpg"), 0);
+    EXPECT_EQ(Run("exiftool -s3 -XResolution -ResolutionUnit rgb.jpg").simplified(), "600 inches");
+    ASSERT_TRUE(again.LoadFromFile(fFolder->filePath("rgb.jpg"), true));
+    EXPECT_EQ(again.Params().DpiX(), 600);
 }
 
 TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {

@@ -20,8 +20,9 @@ struct TProgressRec;
 void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
-// More than the header holds, such as a microscope's resolution, stands in the EXIF data alone.
-bool FitsJpegHeader(int dpi);
+// Otherwise the resolution stands in the EXIF data alone: a microscope's is more than the header holds, and
+// files whose colours are stored as red, green and blue have none.
+bool JpegHeaderTellsDpi(const TIOParams& params);
 
 // How CMYK samples are stored: inverted in JPEG files, as they are inside TIFF files.
 enum TJpegInk : uint8_t { jiInverted, jiPlain };

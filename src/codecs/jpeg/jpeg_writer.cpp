@@ -8,6 +8,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/picture_form.h"
 #include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
@@ -32,12 +33,12 @@ static void ChooseColors(TPXGenericJPEG& engine, TIOJPEGColorspace colorSpace) {
     engine.Comp_SetColorSpace(chosen.File);
 }
 
-static bool IsInk(TIOJPEGColorspace colorSpace) {
-    return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+static bool Fits(int dpi) {
+    return dpi <= std::numeric_limits<uint16_t>::max();
 }
 
-bool FitsJpegHeader(int dpi) {
-    return dpi <= std::numeric_limits<uint16_t>::max();
+bool JpegHeaderTellsDpi(const TIOParams& params) {
+    return params.JPEG_ColorSpace != ioJPEG_RGB && Fits(std::max(params.DpiX(), params.DpiY()));
 }
 
 static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {
@@ -45,7 +46,7 @@ static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const int x = params.DpiX() ? params.DpiX() : settings.DefaultDpiX(),
               y = params.DpiY() ? params.DpiY() : settings.DefaultDpiY();
-    const bool fits = FitsJpegHeader(std::max(x, y));
+    const bool fits = Fits(std::max(x, y));
     engine.Comp_SetDensityUnit(fits ? DotsPerInch : OnlyShape);
     engine.Comp_SetXDensity(fits ? uint16_t(x) : 1);
     engine.Comp_SetYDensity(fits ? uint16_t(y) : 1);
@@ -64,7 +65,7 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SetSampleFactor(1, 1, 1);
         engine.Comp_SetSampleFactor(2, 1, 1);
     }
-    if (IsInk(params.JPEG_ColorSpace))
+    if (HasInks(params.JPEG_ColorSpace))
         engine.Comp_SetWriteJFIFHeader(true); // nothing else tells the resolution
     if (params.JPEG_Progressive)
         engine.Comp_SimpleProgression();
@@ -72,7 +73,7 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
 
 // Inks that became colours of the screen through their profile go back through it.
 static const TPXICC* ProfileOfInks(TIOParams& params) {
-    if (!IsInk(params.JPEG_ColorSpace) || !params.InputICCProfile_Assigned())
+    if (!HasInks(params.JPEG_ColorSpace) || !params.InputICCProfile_Assigned())
         return nullptr;
     const TPXICC& profile = params.InputICCProfile();
     return profile.IsValid() && profile.IsApplied() && profile.InputColorSpace() == "CMYK" ? &profile
@@ -103,15 +104,17 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
 
 static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOParams& params, TJpegInk inkForm,
                       TProgressRec& progress) {
-    const bool isInk = IsInk(params.JPEG_ColorSpace);
+    const bool hasInks = HasInks(params.JPEG_ColorSpace);
     const TPXICC* const profile = ProfileOfInks(params);
-    std::vector<uint8_t> ink(isInk ? size_t(bitmap.Width()) * 4 : 0);
+    std::vector<uint8_t> ink(hasInks ? size_t(bitmap.Width()) * 4 : 0);
     TRowProgress done(progress, bitmap.Height());
     for (int y = 0; y < bitmap.Height(); ++y) {
         uint8_t* row = bitmap.Scanline(y);
-        if (isInk) {
-            if (!profile || !params.OutputICCProfile().Transform(*profile, pxcmsBGR, pxcmsCMYK, row,
-                                                                 ink.data(), bitmap.Width()))
+        if (hasInks) {
+            if (bitmap.PixelFormat() == pxCMYK)
+                std::copy_n(row, ink.size(), ink.data());
+            else if (!profile || !params.OutputICCProfile().Transform(*profile, pxcmsBGR, pxcmsCMYK, row,
+                                                                      ink.data(), bitmap.Width()))
                 ConvertColorRow(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(), nullptr);
             if (inkForm == jiPlain)
                 std::ranges::transform(ink, ink.begin(), [](uint8_t value) { return uint8_t(~value); });
@@ -124,13 +127,15 @@ static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOParams& para
     engine.Comp_FinishCompress();
 }
 
-// JPEG has no transparency: the picture is laid over white.
-static TPXBitmap& FlattenedPicture(TPXBitmap& bitmap, std::unique_ptr<TPXBitmap>& copy) {
-    if (bitmap.PixelFormat() == px24RGB && !bitmap.HasAlphaChannel())
+// JPEG has no transparency: the picture is laid over white. Inks stay what they are where the file has inks.
+static TPXBitmap& FlattenedPicture(TPXBitmap& bitmap, TIOJPEGColorspace colorSpace,
+                                   std::unique_ptr<TPXBitmap>& copy) {
+    const TPXPixelFormat format = HasInks(colorSpace) && bitmap.PixelFormat() == pxCMYK ? pxCMYK : px24RGB;
+    if (bitmap.PixelFormat() == format && !bitmap.HasAlphaChannel())
         return bitmap;
     copy = std::make_unique<TPXBitmap>(bitmap);
-    copy->SetPixelFormat(px24RGB);
-    copy->RemoveAlphaChannel(true, clWhite);
+    copy->SetPixelFormat(format);
+    LayOverWhite(*copy);
     return *copy;
 }
 
@@ -146,7 +151,7 @@ void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
             throw EImageDataError("JPEG", "the settings name no engine");
         std::unique_ptr<TPXBitmap> copy;
-        TPXBitmap& picture = FlattenedPicture(bitmap, copy);
+        TPXBitmap& picture = FlattenedPicture(bitmap, params.JPEG_ColorSpace, copy);
 
         std::unique_ptr<TPXGenericJPEG> engine = CreateNativeJPEG();
         engine->CreateErrorManager(progress.Aborting);

@@ -79,9 +79,15 @@ static void UpdateIPTC(TIOParams& params) {
 }
 
 static void UpdateEXIF(TIOParams& params) {
-    if (HasExifToWrite(params) || !FitsJpegHeader(std::max(params.DpiX(), params.DpiY())))
-        ReplaceMarker(params.JPEG_MarkerList(), jmAPP1, FindAPP1(params.JPEG_MarkerList(), IsExifMarker),
-                      BuildExifMarker(params));
+    const bool tellsDpi = !JpegHeaderTellsDpi(params), hasOther = HasExifToWrite(params);
+    if (!tellsDpi && !hasOther)
+        return;
+    if (tellsDpi)
+        params.PutDpiIntoExif();
+    TIOParams resolution;
+    resolution.SetFileDpi(params.ExactDpiX(), params.ExactDpiY());
+    ReplaceMarker(params.JPEG_MarkerList(), jmAPP1, FindAPP1(params.JPEG_MarkerList(), IsExifMarker),
+                  BuildExifMarker(hasOther ? params : resolution));
 }
 
 static void UpdateXMP(TIOParams& params) {

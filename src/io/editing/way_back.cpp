@@ -7,6 +7,7 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/gif/gif.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
@@ -120,8 +121,7 @@ bool LosesDepthOrInks(const QString& fileName, TIOFileType type, int index, cons
     const bool hasInks =
         stored.FileType == ioTIFF
             ? stored.TIFF_PhotometInterpret == ioTIFF_CMYK || stored.TIFF_PhotometInterpret == ioTIFF_CIELAB
-            : stored.FileType == ioJPEG &&
-                  (stored.JPEG_ColorSpace == ioJPEG_CMYK || stored.JPEG_ColorSpace == ioJPEG_YCbCrK);
+            : stored.FileType == ioJPEG && HasInks(stored.JPEG_ColorSpace);
     const int bits =
         isMerged ? 8 : std::clamp(picture->BitCount() / picture->ChannelCount(), 8, MostBitsWritten(type));
     return stored.BitsPerSample > bits ||
