@@ -34,8 +34,9 @@ struct TCase {
     void (*Choose)(TIOParams&) = [](TIOParams&) {};
 };
 
+template <bool HandlesTransparency = false>
 void WriteBMP(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
-    BmpWriteStream(stream, bitmap, params, progress, false);
+    BmpWriteStream(stream, bitmap, params, progress, HandlesTransparency);
 }
 
 // An odd width, so that rows end in the middle of a byte.
@@ -97,6 +98,8 @@ TEST(Writers, OthersSeeTheSamePicture) {
         {"PNG, 1 bit", PngWriteStream, px1g, 1},
         {"PNG, transparent 1 bit", PngWriteStream, px1g, 1, 1, OnOrOff},
         {"BMP, colours", WriteBMP, px24RGB, 8, 3},
+        {"BMP, alpha", WriteBMP<true>, px24RGB, 8, 3, Gradual},
+        {"BMP, alpha in the pixels", WriteBMP<true>, px32RGB, 8, 4, Gradual},
         {"BMP, grey", WriteBMP, px8g, 8},
         {"BMP, palette", WriteBMP, px8p, 8},
         {"BMP, 16 colours", WriteBMP, px8p, 4},

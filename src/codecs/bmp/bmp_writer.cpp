@@ -34,7 +34,7 @@ private:
     TRowProgress fProgress;
     TPXBitmap* fImage;
     std::unique_ptr<TPXBitmap> fCopy;
-    TPXBitmap* fAlpha = nullptr;
+    const TPXBitmap* fAlpha = nullptr;
     int fBitCount = 24;
     bool fIsCore;       // the oldest header, with 16-bit sizes and palette entries of 3 bytes
     bool fIsCompressed; // run lengths
@@ -48,8 +48,7 @@ private:
 
 TBmpWriter::TBmpWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                        bool handleTransparency)
-    : fStream(stream), fParams(params), fProgress(progress, bitmap.Height()), fImage(&bitmap),
-      fIsCore(params.BMP_Version == ioBMP_BMOS2V1) {
+    : fStream(stream), fParams(params), fProgress(progress, bitmap.Height()), fImage(&bitmap) {
     const bool hasAlpha = bitmap.HasAlphaChannel() || bitmap.PixelFormat() == px32RGB;
     if (params.BitsPerSample == 1 || params.BitsPerSample == 4)
         fBitCount = params.BitsPerSample;
@@ -57,6 +56,7 @@ TBmpWriter::TBmpWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         fBitCount = 8;
     else if (hasAlpha && handleTransparency)
         fBitCount = 32;
+    fIsCore = params.BMP_Version == ioBMP_BMOS2V1 && fBitCount != 32;
     fIsCompressed = params.BMP_Compression == ioBMP_RLE && !fIsCore && (fBitCount == 4 || fBitCount == 8);
 
     const bool needsColors = fBitCount >= 24 && bitmap.PixelFormat() != px24RGB;
@@ -66,7 +66,7 @@ TBmpWriter::TBmpWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         fImage = fCopy.get();
     }
     if (fBitCount == 32)
-        fAlpha = fImage->AlphaChannel();
+        fAlpha = &fImage->AlphaChannel()->GetAtSize(fImage->Width(), fImage->Height(), px8g);
     else if (hasAlpha)
         fImage->RemoveAlphaChannel(true, clWhite);
 }
@@ -102,19 +102,34 @@ void TBmpWriter::WriteHeaders(int64_t fileSize, int64_t dataOffset) {
         return;
     }
     constexpr double InchesPerMetre = 100 / 2.54;
-    const uint32_t size = fParams.BMP_Version == ioBMP_BMOS2V2 ? 64 : 40;
+    constexpr uint32_t UsualSize = 40, SizeOfOS2 = 64, SizeWithMasks = 108;
+    const uint32_t size = fAlpha                                 ? SizeWithMasks
+                          : fParams.BMP_Version == ioBMP_BMOS2V2 ? SizeOfOS2
+                                                                 : UsualSize;
     fStream.WriteValue(size);
     fStream.WriteValue(int32_t(fImage->Width()));
     fStream.WriteValue(int32_t(fImage->Height()));
     fStream.WriteValue(uint16_t(1));
     fStream.WriteValue(uint16_t(fBitCount));
-    fStream.WriteValue(uint32_t(!fIsCompressed ? bcNone : fBitCount == 4 ? bcRLE4 : bcRLE8));
+    fStream.WriteValue(uint32_t(fAlpha           ? bcBitFields
+                                : !fIsCompressed ? bcNone
+                                : fBitCount == 4 ? bcRLE4
+                                                 : bcRLE8));
     fStream.WriteValue(uint32_t(fileSize - dataOffset));
     fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiX() * InchesPerMetre)));
     fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiY() * InchesPerMetre)));
     fStream.WriteValue(uint32_t(fBitCount <= 8 ? 1 << fBitCount : 0));
     fStream.WriteValue(1u << fBitCount % 32); // important colours
-    fStream.WriteBytes(QByteArray(size - 40, '\0'));
+    uint32_t rest = size - UsualSize;
+    if (fAlpha) {
+        // Many readers take the fourth bytes for alpha only where a mask says so.
+        constexpr uint32_t Masks[] = {0x00FF0000, 0x0000FF00, 0x000000FF, 0xFF000000}, SRGB = 0x73524742;
+        for (const uint32_t value : Masks)
+            fStream.WriteValue(value);
+        fStream.WriteValue(SRGB);
+        rest -= sizeof Masks + sizeof SRGB;
+    }
+    fStream.WriteBytes(QByteArray(rest, '\0'));
 }
 
 void TBmpWriter::WritePalette() {
