@@ -44,7 +44,11 @@ struct TPageToRender {
     // Whether these ask for nothing but the page as it is.
     bool IsMeantBy(const TIOParams& params) const {
         TIOParams read;
-        return Read(nullptr, read) && PageForm(read) == PageForm(params);
+        const bool isRead = Read(nullptr, read);
+        // It is as large as what is on it already.
+        if (params.PDF_PaperSize() == pxpAuto)
+            read.SetPDF_PaperSize(pxpAuto);
+        return isRead && PageForm(read) == PageForm(params);
     }
     // How many quarters the picture is turned clockwise against the page. Nothing when it shows anything
     // else.

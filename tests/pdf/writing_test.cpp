@@ -371,6 +371,7 @@ TEST_F(PdfWriting, PagesThatNobodyChangedInAGridKeepTheirText) {
     grid.SetSelectedImage(1);
     grid.Proc().Negative();
     grid.MIO().Params(0)->PDF_PaperWidth += 40;
+    grid.MIO().Params(count - 1)->SetPDF_PaperSize(pxpAuto); // which it has
     grid.MIO().Params(count - 1)->PDF_Title = "Another";
     grid.MIO().Params(count - 1)->PDF_Compression = ioPDF_JPEG;
     for (int round = 0; round < 2; ++round) {
