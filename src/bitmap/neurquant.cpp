@@ -75,24 +75,34 @@ TPXQuantizer::TPXQuantizer(const TPXBitmap& image, std::span<TRGB> colorMap, boo
     if (fColors == 0)
         return;
     colorMap = colorMap.first(size_t(fColors));
+    if (image.PixelFormat() == px24RGB)
+        fExact = CollectColors(fImage, fColors);
     // A ramp needs two ends.
     fGrayScale = !alwaysSubSample && fColors > 1 && image.IsGrayScale(0);
-    if (image.PixelFormat() == px24RGB && !fGrayScale) {
-        ReduceColors(colorMap);
-    } else if (image.PixelFormat() == px8p) {
+    if (image.PixelFormat() == px8p)
         std::copy_n(image.PaletteBuffer(), std::min(fColors, image.PaletteLength()), colorMap.begin());
-    } else if (fGrayScale) {
-        for (int i = 0; i < fColors; ++i) {
-            auto grey = uint8_t(i * (255.0 / (fColors - 1)) + 0.5);
-            colorMap[size_t(i)] = {grey, grey, grey};
-        }
-    }
+    else if (fGrayScale)
+        fGrayScale = MakeRamp(colorMap);
+    if (image.PixelFormat() == px24RGB && !fGrayScale)
+        ReduceColors(colorMap);
 }
 
 TPXQuantizer::~TPXQuantizer() = default;
 
+// False when it would change greys that the palette has room for.
+bool TPXQuantizer::MakeRamp(std::span<TRGB> colorMap) {
+    for (int i = 0; i < fColors; ++i) {
+        const auto grey = uint8_t(i * (255.0 / (fColors - 1)) + 0.5);
+        colorMap[size_t(i)] = {grey, grey, grey};
+    }
+    const auto isOnRamp = [&](TRGB color) { return colorMap[size_t(color.r * fColors / 256)] == color; };
+    if (fExact && !std::ranges::all_of(fExact->Colors(), isOnRamp))
+        return false;
+    fExact.reset();
+    return true;
+}
+
 void TPXQuantizer::ReduceColors(std::span<TRGB> colorMap) {
-    fExact = CollectColors(fImage, fColors);
     if (fExact) {
         fFoundColors = int(fExact->Colors().size());
         std::copy(fExact->Colors().begin(), fExact->Colors().end(), colorMap.begin());

@@ -13,8 +13,9 @@ class TPaletteSearch;
 
 // Fills a palette of up to 1024 colours for an image and then finds the entry of any of its colours. Images
 // with no more colours than that keep them exactly, and of up to twice as many the ones that are missed
-// least go; grey ones get a ramp; the others go through a neural network or a median cut, as the settings
-// say. px24RGB; of px8p images the palette is taken over, and other formats count as grey or are left alone.
+// least go; other grey ones get a ramp; the others go through a neural network or a median cut, as the
+// settings say. px24RGB; of px8p images the palette is taken over, and other formats count as grey or are
+// left alone.
 class TPXQuantizer {
 public:
     // As many colours as `colorMap` has room for. The image outlives the quantizer and stays as it is.
@@ -32,6 +33,7 @@ public:
     bool IsGrayScale() const { return fGrayScale; }
 
 private:
+    bool MakeRamp(std::span<TRGB> colorMap);
     void ReduceColors(std::span<TRGB> colorMap);
 
     const TPXBitmap& fImage;

@@ -223,7 +223,7 @@ public:
     bool ExtractFromStreamZIP(TStream& stream, bool selectedOnly, const QString& destFolder, bool useFullPath,
                               const QString& password = {});
 
-    // Videos
+    // Videos. For an AVI file without a codec the user is asked for one, also by SaveToFile; "DIB " is none.
 
     bool LoadFromFileAVI(const QString& fileName);
     void SaveToFileAVI(const QString& fileName, const QByteArray& codec = {}, bool selectedOnly = false,

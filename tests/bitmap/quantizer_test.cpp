@@ -93,6 +93,16 @@ TEST_F(Quantizer, GivesGreyImagesARamp) {
     EXPECT_EQ(ramp.GetRGBIndex({200, 200, 200}), 12);
     EXPECT_FALSE(TPXQuantizer(image, palette, true).IsGrayScale());
 
+    // Few greys of its own are better than a ramp beside them.
+    TPXBitmap drawing(3, 1, px24RGB);
+    const std::vector<TRGB> greys{{90, 90, 90}, {150, 150, 150}, {200, 200, 200}};
+    for (int x = 0; x < 3; ++x)
+        drawing.SetPixels_px24RGB(x, 0, greys[size_t(x)]);
+    palette.resize(4);
+    const TPXQuantizer own(drawing, palette);
+    for (const TRGB grey : greys)
+        EXPECT_EQ(palette[size_t(own.GetRGBIndex(grey))], grey);
+
     // A single colour has no ramp.
     std::vector<TRGB> one(1);
     EXPECT_EQ(TPXQuantizer(image, one).GetRGBIndex({200, 200, 200}), 0);

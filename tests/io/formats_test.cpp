@@ -104,6 +104,8 @@ TEST_F(Formats, MakeTheFilterOfFileDialogs) {
     const QString multi = BuildFileDialogFilter(false, pxsfMultiImagesOnly, 0, 0, {});
     EXPECT_TRUE(multi.startsWith("All Multi-Image Files (*.tiff;*.gif;*.ico;"));
     EXPECT_TRUE(multi.contains("|*.dcx") && !multi.contains("*.png"));
+    EXPECT_TRUE(multi.contains("*.webp") && save.contains("*.webp"));
+    EXPECT_FALSE(BuildFileDialogFilter(true, pxsfMultiImagesOnly, 0, 0, {}).contains("*.webp"));
 }
 
 TEST_F(Formats, AreSavedByAFixedTable) {

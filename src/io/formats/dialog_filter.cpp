@@ -53,8 +53,8 @@ private:
 bool TFilterBuilder::CanBeListed(const TPXFileFormatInfo& format) const {
     if (format.FileType == ioPDF)
         return PXGlobalSettings().ActivePDFEngine(!fForSave) != pxenNone;
-    if (format.FileType == ioWEBP)
-        return PXGlobalSettings().ActiveWebPEngine(!fForSave) != pxenNone;
+    if (format.FileType == ioWEBP && PXGlobalSettings().ActiveWebPEngine(!fForSave) == pxenNone)
+        return false;
     if (fForSave)
         return format.WriteFunction && (!ShowsMultiImages() || IsMIOWritableType(format.FileType));
     return format.ReadFunction && (!ShowsMultiImages() || IsMIOReadableType(format.FileType));

@@ -1,6 +1,7 @@
 // Finds out what a file or stream holds, or is to hold, and hands it to the methods of that type.
 #include <QUrl>
 
+#include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
@@ -229,6 +230,8 @@ TIOFileType TPixolanMIO::TypeForSaving() {
 void TPixolanMIO::SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly) {
     const TIOFileType named = fileFormat != 0 ? fileFormat : TypeByExtension(fileName);
     const auto save = MultiMethodsOf(named != 0 ? named : TypeForSaving()).SaveToFile;
+    if (!save)
+        ReportFailureReason(fileName + ": files of this type can't hold a list");
     if (!save || fileName.trimmed().isEmpty())
         return SetAborting(true);
     save(*this, fileName, selectedOnly);
