@@ -51,6 +51,23 @@ QByteArray Wmf(TRecords records, int unitsPerInch = 96) {
     return file;
 }
 
+// One that paints itself red, with another drawing in comments: in two parts, of which the second may miss.
+QByteArray WmfWith(const QByteArray& emf, bool isWhole) {
+    const auto number = [](qsizetype value) { return TNumbers{value & 0xFFFF, value >> 16}; };
+    TRecords records{{0x2FC, 0, 0xFF, 0, 0}, {0x12D, 0}, {0x41B, 105, 105, -5, -5}};
+    const qsizetype middle = emf.size() / 4 * 2;
+    for (const QByteArray& part : {emf.first(middle), emf.sliced(middle)}) {
+        TNumbers record = TNumbers{0x626, 15, 34 + part.size(), 0x4D57, 0x4346, 1, 0, 0, 1, 0, 0, 0, 2, 0} +
+                          number(part.size()) + number(0) + number(emf.size());
+        for (qsizetype i = 0; i < part.size(); i += 2)
+            record.push_back(uint8_t(part[i]) | uint8_t(part[i + 1]) << 8);
+        records.push_back(record);
+    }
+    if (!isWhole)
+        records.pop_back();
+    return Wmf(records);
+}
+
 struct TPlayed {
     QImage Image;
     bool IsWhole;
@@ -144,6 +161,15 @@ TEST(MetafileRecords, PaintWhereTheyShould) {
          {50, 20},
          {90, 90},
          qRgb(205, 0, 0)},
+        {"pattern in the colours of texts",
+         Emf({TNumbers{93, 1, 2, 32, 40, 72, 4} + DibHeader(2, 1, 1) + TNumbers{0x40},
+              {37, 1},
+              {24, 0x0000FF},
+              everything}),
+         {10, 50},
+         {11, 50},
+         kRed},
+        {"drawing in comments", WmfWith(Emf({black, {43, 0, 0, 50, 50}}), true), {30, 30}, {60, 60}},
         {"clip region of the older kind",
          Wmf({{0x2FC, 0, 0, 0, 0},
               {0x12D, 0},
@@ -159,6 +185,10 @@ TEST(MetafileRecords, PaintWhereTheyShould) {
         EXPECT_EQ(played.Image.pixel(c.Painted), c.Color) << c.Name;
         EXPECT_EQ(played.Image.pixel(c.Spared), kWhite) << c.Name;
     }
+}
+
+TEST(MetafileRecords, HalfADrawingInCommentsIsPassedOver) {
+    EXPECT_EQ(Play(WmfWith(Emf({{43, 0, 0, 50, 50}}), false)).Image.pixel(60, 60), kRed);
 }
 
 TEST(MetafileRecords, CodesOfMissingFontsBecomeTheirCharacters) {

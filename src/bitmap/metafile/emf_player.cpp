@@ -118,6 +118,14 @@ void CreateExtendedPen(TMetafileRecord& r, TMetafileDevice& device) {
     device.SetObject(stored.Index, pen);
 }
 
+// The colours of such a picture come when it is painted. What stands in their place in the record, if
+// anything does, means nothing.
+QImage ReadMonoPattern(const TMetafileRecord& r, const TEmfDibPlace& place) {
+    constexpr int64_t headerSize = 40;
+    const QByteArray header = r.Part(place.HeaderOffset, headerSize).toByteArray() + QByteArray(8, 0);
+    return ReadDib(header, r.Part(place.PixelsOffset, place.PixelsSize));
+}
+
 bool PlayObject(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
     switch (type) {
     case emfCreatePen: {
@@ -136,8 +144,11 @@ bool PlayObject(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
     case emfCreateMonoBrush:
     case emfCreateDIBPatternBrush: {
         const auto brush = r.Next<TEmfPatternBrush>();
-        device.SetObject(brush.Index,
-                         {.Kind = TObject::Brush, .BrushValue = ReadEmfPicture(r, brush.Pattern)});
+        const QImage pattern =
+            type == emfCreateMonoBrush
+                ? ReadMonoPattern(r, brush.Pattern)
+                : ReadEmfPicture(r, brush.Pattern).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+        device.SetObject(brush.Index, {.Kind = TObject::Brush, .BrushValue = pattern});
         break;
     }
     case emfCreateFont: {

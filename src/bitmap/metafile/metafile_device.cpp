@@ -233,12 +233,20 @@ void TMetafileDevice::Draw(const QPainterPath& mapped, bool fill, bool stroke) {
             StrokeFigure(Painter(), mapped, pen);
 }
 
+QBrush TMetafileDevice::Colored(const QBrush& brush) {
+    QImage pattern = brush.textureImage();
+    if (pattern.format() != QImage::Format_Mono || !fWork.Take(int64_t(pattern.width()) * pattern.height()))
+        return brush;
+    pattern.setColorTable({State.TextColor.rgb(), State.BackColor.rgb()});
+    return pattern.convertToFormat(QImage::Format_RGB32);
+}
+
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
     if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped, !brush.gradient()))
         return;
     if (State.OpaqueBack && brush.style() >= Qt::HorPattern && brush.style() <= Qt::DiagCrossPattern)
         FillFigure(Painter(), mapped, State.BackColor);
-    FillFigure(Painter(), mapped, brush);
+    FillFigure(Painter(), mapped, Colored(brush));
 }
 
 }

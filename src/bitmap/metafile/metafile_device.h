@@ -107,7 +107,7 @@ public:
     struct TObject {
         enum TKind : uint8_t { Free, Pen, Brush, Font, Region, Other } Kind = Free;
         QPen PenValue;
-        QBrush BrushValue;
+        QBrush BrushValue; // one bit a pixel: in the colours that text and its background have at the time
         TMetafileFont FontValue;
         QPainterPath RegionValue; // logical
     };
@@ -159,6 +159,7 @@ private:
     static QPointF Nearby(QPointF p);
     QPen ScaledPen() const;
     void Draw(const QPainterPath& mapped, bool fill, bool stroke);
+    QBrush Colored(const QBrush& brush);
     void Fill(const QPainterPath& mapped, const QBrush& brush);
     QRegion PixelsOf(const QPainterPath& mapped);
     void CombineClip(const QRegion& pixels, int mode);

@@ -363,8 +363,31 @@ TMetafileHeader ReadWmfHeader(const QByteArray& file) {
     return header.Bounds.isEmpty() ? TMetafileHeader() : header;
 }
 
+// Office programs put their drawing in twice, the second time without what these records have no words for.
+// Empty unless all of the other one is there.
+static QByteArray EmfInComments(const QByteArray& file) {
+    constexpr uint16_t comment = 15;
+    constexpr uint32_t signature = 0x43464D57, emf = 1; // "WMFC"
+    QByteArray drawing;
+    uint32_t wholeSize = 0;
+    ForEachRecord(file, {}, [&](uint16_t function, TMetafileRecord r) {
+        if (function != wmfEscape || r.Size() < qsizetype(sizeof(TWmfEmfComment)))
+            return true;
+        const auto part = r.Next<TWmfEmfComment>();
+        if (part.Escape == comment && part.Signature == signature && part.Type == emf) {
+            drawing += r.Rest().first(std::min<qsizetype>(part.PartSize, r.Rest().size()));
+            wholeSize = part.WholeSize;
+        }
+        return true;
+    });
+    return drawing.size() == wholeSize ? drawing : QByteArray();
+}
+
 bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target,
              const TMetafileProgress& progress) {
+    const QByteArray emf = EmfInComments(file);
+    if (const TMetafileHeader ofEmf = ReadEmfHeader(emf); ofEmf.Kind != TMetafileHeader::Unreadable)
+        return PlayEmf(emf, ofEmf, painter, target, progress);
     // The window always fills the target: what the file says of the device's viewport was true of another
     // one.
     TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()), target, file.size());

@@ -52,6 +52,7 @@ enum TWmfRecord : uint16_t {
     wmfExtFloodFill = 0x0548,
     wmfRoundRect = 0x061C,
     wmfPatBlt = 0x061D,
+    wmfEscape = 0x0626,
     wmfCreateRegion = 0x06FF,
     wmfArc = 0x0817,
     wmfPie = 0x081A,
@@ -188,6 +189,15 @@ struct TWmfDibBlit {
     TWmfPoint Source;
     TWmfBox Target;
 };
+
+// A part of the same drawing in the other kind of records; its bytes follow.
+struct TWmfEmfComment {
+    uint16_t Escape, Size; // behind these two
+    uint32_t Signature, Type, Version;
+    uint16_t Checksum;
+    uint32_t Flags, PartCount, PartSize, BytesToCome, WholeSize;
+};
+static_assert(sizeof(TWmfEmfComment) == 38);
 
 #pragma pack(pop)
 
