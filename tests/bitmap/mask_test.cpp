@@ -329,6 +329,14 @@ TEST(MaskCopying, PutsTheShapeIntoTheAlpha) {
     image.CopyWithMask1(part, *mask, clNone);
     EXPECT_EQ(part.Pixels(1, 0).g, 255);
     EXPECT_EQ(part.Alpha(1, 0), 0);
+
+    TPXBitmap veil(20, 20, px32RGB);
+    veil.Fill(TRGBA{0, 0, 255, 100});
+    veil.SetAlphaLocation(iaRGBA);
+    veil.ReplaceAlphaChannel(nullptr);
+    veil.CopyWithMask1(part, *mask);
+    EXPECT_EQ(part.Alpha(9, 9), 100);
+    EXPECT_EQ(part.Alpha(0, 0), 40);
 }
 
 // ---- Showing ----

@@ -209,6 +209,22 @@ TEST(Painting, StretchRectToShowsTheWindowOfMeasuredValues) {
     }
 }
 
+TEST(Painting, StretchRectToShowsWhatIsAdjusted) {
+    for (const TPXPixelFormat format : {px24RGB, px48RGB})
+        for (const bool isTranslucent : {false, true}) {
+            TPXBitmap image(40, 30, RGB(90, 90, 90)), shown(40, 30, px24RGB), target(10, 10, px24RGB);
+            image.SetPixelFormat(format);
+            if (isTranslucent)
+                image.AlphaFillRect(0, 0, 39, 29, 100);
+            image.SetContrast(50);
+            image.RenderToTPXBitmap(shown, {0, 0, 40, 30}, {0, 0, 40, 30}, {.EnableAlpha = false});
+            image.StretchRectTo(target, {0, 0, 10, 10}, {0, 0, 40, 30}, rfTriangle);
+            EXPECT_NE(shown.Pixels(5, 5).g, 90);
+            EXPECT_NEAR(target.Pixels(5, 5).g, shown.Pixels(5, 5).g, 1) << int(format);
+            EXPECT_EQ(target.Alpha(5, 5), isTranslucent ? 100 : 255);
+        }
+}
+
 TEST(Painting, StretchRectToWritesTheAlphaToo) {
     TPXBitmap image(4, 4, px24RGB, clRed), target(6, 6, px24RGB, clWhite);
     image.StretchRectTo(target, {1, 1, 4, 4}, {0, 0, 4, 4}, rfNone, 128, 0.5);
@@ -295,6 +311,14 @@ TEST(Painting, AlphaInTheFourthByteSurvivesScaling) {
         marked.AssignImage(TPXBitmap(8, 8, clBlue));
         EXPECT_EQ(marked.Alpha(2, 2), 128);
     }
+
+    // One that has none shows the alpha that was there, and nothing of its own fourth byte.
+    TPXBitmap marked(image), opaque(8, 8, px32RGB);
+    marked.SetAlphaLocation(iaRGBA);
+    opaque.Fill(TRGBA{0, 0, 255, 0});
+    opaque.RemoveAlphaChannel();
+    marked.AssignImage(opaque);
+    EXPECT_EQ(marked.Alpha(2, 2), 128);
 }
 
 TEST(Painting, OntoCanvases) {

@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
+#include "bitmap/color_profile/icc.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
@@ -236,6 +237,24 @@ TEST(MultiBitmap, AGridIsSplitRowByRowWithItsPalette) {
     EXPECT_EQ(NumbersOf(list)[4], 77);
     EXPECT_EQ(list.ImageWidth(2), 40);
     EXPECT_EQ(list.AppendSplit(grid, 40, 25, 4), 4);
+}
+
+TEST(MultiBitmap, WhatBelongsToAPictureGoesAlongWithItsParts) {
+    TPXBitmap grid(8, 4, px32RGB);
+    grid.Fill(TRGBA{0, 0, 200, 40});
+    grid.SetAlphaLocation(iaRGBA);
+    grid.ReplaceAlphaChannel(nullptr);
+    grid.ColorProfile().Assign_AdobeRGB1998();
+    TPXMultiBitmap list, copy;
+    ASSERT_EQ(list.AppendSplit(grid, 4, 4), 2);
+    TPXBitmap cell;
+    list.CopyToPXBitmap(1, cell);
+    EXPECT_EQ(cell.Alpha(3, 3), 40);
+    EXPECT_EQ(cell.ColorProfile().Raw(), grid.ColorProfile().Raw());
+    list.SetImageDelayTime(1, 40);
+    copy.AppendImage(list);
+    EXPECT_EQ(copy.ImageDelayTime(0), 100);
+    EXPECT_EQ(copy.ImageDelayTime(1), 40);
 }
 
 TEST(MultiBitmap, AFolderGivesThePicturesThatTheOptionsLetThrough) {

@@ -190,8 +190,10 @@ void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alp
         FillRandomly(*noise.AlphaChannel(), 6);
         noise.AlphaChannel()->SyncFull();
     }
-    if (alpha == InFourthByte)
+    if (alpha == InFourthByte) {
         noise.SetAlphaLocation(iaRGBA);
+        noise.ReplaceAlphaChannel(nullptr);
+    }
     noise.SwitchTo(image);
 }
 

@@ -151,6 +151,16 @@ TEST(Resampling, AlphaChannelGoesAlong) {
     TPXBitmap opaque(100, 100, px24RGB, clRed);
     TPixolanProc(opaque).ResampleTo(bitmap, 32, 16, rfTriangle, false);
     EXPECT_EQ(bitmap.Alpha(4, 8), 255);
+
+    TPXBitmap veil(64, 64, px32RGB);
+    veil.Fill(TRGBA{0, 0, 255, 100});
+    veil.SetAlphaLocation(iaRGBA);
+    veil.ReplaceAlphaChannel(nullptr);
+    for (const TResampleFilter filter : {rfNone, rfWICNearestNeighbor, rfTriangle}) {
+        TPXBitmap smaller;
+        TPixolanProc(veil).ResampleTo(smaller, 32, 16, filter, false);
+        EXPECT_EQ(smaller.Alpha(4, 8), 100) << int(filter);
+    }
 }
 
 TEST(Resampling, ThreadsChangeNothing) {

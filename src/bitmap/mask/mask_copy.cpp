@@ -201,15 +201,14 @@ void TPXMask::CopyPXBitmapAlpha(TPXBitmap& dest, const TPXBitmap& source, bool d
 void TPXBitmap::CopyWithMask1(TPXBitmap& dest, TPXMask& sourceMask, std::optional<TColor> background) const {
     if (sourceMask.IsEmpty())
         return;
-    TRect box = sourceMask.Box();
-    int width = box.Right - box.Left + 1, height = box.Bottom - box.Top + 1;
-    if (!dest.Allocate(width, height, PixelFormat(), background ? *background : pxNoFill))
+    TPXBitmap part(*this, sourceMask.Box());
+    part.SetAlphaLocation(iaAlphaChannel);
+    dest.AssignEx(part, false);
+    if (background && !dest.Allocate(part.Width(), part.Height(), part.PixelFormat(), *background))
         return;
-    if (!background) {
-        CopyRectTo(dest, box.Left, box.Top, 0, 0, width, height);
+    if (!background)
         dest.AlphaChannel(); // the shape is in the alpha alone
-    }
-    sourceMask.CopyPXBitmap(dest, *this, true, false, true);
+    sourceMask.CopyPXBitmap(dest, part, true, true, true);
     dest.HasAlphaChannel(true);
 }
 

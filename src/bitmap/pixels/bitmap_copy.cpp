@@ -139,10 +139,11 @@ void TPXBitmap::AssignImage(const TPXBitmap& source) {
         return;
     if (const auto fitted = fEncapsulatedFromTBitmap ? FitForTBitmap(source) : nullptr)
         return AssignImage(*fitted);
-    if (source.PixelFormat() != px32RGB)
+    if (source.AlphaLocation() != iaRGBA)
         SetAlphaLocation(iaAlphaChannel); // the fourth bytes go
     TakeSizeOf(source);
     CopyRows(source, *this);
+    fAlphaLocation = source.AlphaLocation();
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);
     Changed();

@@ -79,8 +79,10 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
                 return true;
             });
         }
-        if (const auto& dictionary = list.GetImageInfo(source)->userDict)
-            ImageDictionary(idx)->Assign(*dictionary);
+        const TPXImageInfo& from = *list.GetImageInfo(source);
+        GetImageInfo(idx)->DTime = from.DTime;
+        if (from.userDict)
+            ImageDictionary(idx)->Assign(*from.userDict);
     }
 }
 
@@ -181,10 +183,7 @@ void TPXCustomMultiBitmap::SetImageRect(int idx, TBitmap& source, int x1, int y1
 }
 
 void TPXCustomMultiBitmap::SetImageRect(int idx, const TPXBitmap& source, int x1, int y1, int x2, int y2) {
-    TPXBitmap part(x2 - x1 + 1, y2 - y1 + 1, source.PixelFormat(), 0);
-    source.CopyPaletteTo(part);
-    source.CopyRectTo(part, x1, y1, 0, 0, part.Width(), part.Height(), true);
-    SetImage(idx, part);
+    SetImage(idx, TPXBitmap(source, TRect{x1, y1, x2, y2}));
 }
 
 // ---- Moving and deleting ----

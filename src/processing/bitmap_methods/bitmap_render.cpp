@@ -107,6 +107,11 @@ std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& bo
     return view;
 }
 
+// The filters make px24RGB of the others, and their settings mean something else there.
+bool KeepsFormatWhenScaled(const TPXBitmap& image) {
+    return TPXPixelFormats{px24RGB, px8g, px16g}.Has(image.PixelFormat()) || image.AlphaLocation() == iaRGBA;
+}
+
 // The pixels of `box` as they are stored, with the alpha `channel` if there is one.
 void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect& box, TPXBitmap& scaled,
                    TResampleFilter filter, const TRect& part) {
@@ -254,7 +259,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const bool hasAlphaInPixels = AlphaLocation() == iaRGBA;
     const bool usesChannel =
         options.EnableAlpha && !hasAlphaInPixels && HasAlphaChannel() && !AlphaChannelOpt()->Full();
-    const bool keepsFormat = format == px24RGB || format == px8g || format == px16g || hasAlphaInPixels;
+    const bool keepsFormat = KeepsFormatWhenScaled(*this);
     const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
     const bool isTranslucent = !keepsFormat && channel && MixesPixels(options.Filter);
@@ -270,7 +275,6 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         CopyAsShown(src, shown);
         ResampleTranslucent(shown, PieceOf(*channel, srcBox).get(), scaled, options.Filter, &part);
     } else if (format != px1g) {
-        // The filters make px24RGB of these, and their settings mean something else there.
         const auto piece =
             format == px8p && options.Filter == rfFastLinear ? PieceOf(*this, srcBox) : nullptr;
         if (piece && CanTakeMeans(*piece, scaled)) {
@@ -340,17 +344,27 @@ void TPXBitmap::StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TP
     if (!HasArea(dst) || !HasArea(src))
         return;
     if (filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
-        std::optional<TPXBitmap> piece;
-        if (src.x != 0 || src.y != 0 || !IsSize(src.width, src.height) || AlphaLocation() == iaRGBA) {
-            piece.emplace(src.width, src.height, PixelFormat());
-            CopyRectTo(*piece, src.x, src.y, 0, 0, src.width, src.height, true);
-            piece->fAlphaLocation = AlphaLocation();
-            piece->SetAlphaLocation(iaAlphaChannel);
-            piece->SetBlackValue(BlackValue());
-            piece->SetWhiteValue(WhiteValue());
+        const TRect box{src.x, src.y, src.x + src.width - 1, src.y + src.height - 1};
+        if (src.x != 0 || src.y != 0 || !IsSize(src.width, src.height))
+            return TPXBitmap(*this, box)
+                .StretchRectTo(dest, dst, {0, 0, src.width, src.height}, filter, transparency, opacity);
+        const bool keepsFormat = KeepsFormatWhenScaled(*this);
+        const auto channel = AlphaLocation() == iaRGBA ? nullptr : FittedAlphaChannel();
+        TPXBitmap scaled(dst.width, dst.height, keepsFormat ? PixelFormat() : px24RGB);
+        if (keepsFormat) {
+            StretchStored(*this, channel.get(), box, scaled, filter, {0, 0, -1, -1});
+            if (channel)
+                scaled.AlphaChannel()->SetFull(channel->Full());
+        } else if (PixelFormat() == px1g) {
+            ResampleBitmap(*this, scaled, filter);
+        } else {
+            TPXBitmap shown;
+            CopyAsShown(src, shown);
+            if (channel)
+                shown.ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*channel));
+            ResampleBitmap(shown, scaled, filter);
         }
-        TPXBitmap scaled(dst.width, dst.height, px24RGB);
-        ResampleBitmap(piece ? *piece : *this, scaled, filter);
+        CarrySettings(scaled, src, keepsFormat);
         scaled.StretchRectTo(dest, dst, {0, 0, dst.width, dst.height}, rfNone, transparency, opacity);
         return;
     }

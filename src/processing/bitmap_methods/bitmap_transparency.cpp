@@ -24,7 +24,7 @@ void TPXBitmap::ComposeOnto(TColor backgroundColor) {
 }
 
 void TPXBitmap::FeatherAlphaEdges(int featherDepth, bool quick) {
-    if (fIsAlpha || !HasAlphaChannel())
+    if (fIsAlpha)
         return;
     FeatherAlphaEdgesRect(*this, {0, 0, Width(), Height()}, featherDepth, !quick);
     Changed();

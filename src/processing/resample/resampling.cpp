@@ -302,6 +302,7 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
                                 !KeepsFormat(filter, source.PixelFormat())))
         return ResampleTranslucent(source, source.FittedAlphaChannel().get(), target, filter, nullptr,
                                    onPercent);
+    target.SetAlphaLocation(source.AlphaLocation());
     if (filter == rfNone) {
         ResampleNearest(source, target, onPercent);
     } else if (source.PixelFormat() == px1g) {
