@@ -3,10 +3,12 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QLineEdit>
+#include <QPainter>
 #include <QTimer>
 #include <gmock/gmock.h>
 
 #include "actions/button_lists.h"
+#include "actions/menus/button_icons.h"
 #include "actions/pxxActionsMulti.h"
 #include "layers/pxxRichEdit.h"
 #include "multiview/layer_mview.h"
@@ -48,6 +50,25 @@ TEST_F(PopupMenus, FollowWhatTheViewShows) {
     EXPECT_EQ(ActionOf(menu, 1007).text(), "Print...");
     EXPECT_EQ(Built({ivbMouseSelect, ivbImageEditRotate, ivbImageEditOther, ivbLayersEdit}),
               "1501 | 1020 1021 1505 |");
+}
+
+TEST_F(PopupMenus, PicturesOfWhatIsDisabledStepBack) {
+    for (const QColor ground : {QColor(240, 240, 240), QColor(40, 42, 44)}) {
+        QWidget widget;
+        widget.setPalette(QPalette(ground));
+        const QIcon icon = ButtonIcon(ImageIndexOf(2017), widget, 24, 0);
+        const auto contrast = [&](QIcon::Mode mode) {
+            QImage shown(24, 24, QImage::Format_RGB32);
+            shown.fill(ground);
+            QPainter(&shown).drawPixmap(0, 0, icon.pixmap({24, 24}, mode));
+            int sum = 0;
+            for (int y = 0; y < 24; ++y)
+                for (int x = 0; x < 24; ++x)
+                    sum += std::abs(qGray(shown.pixel(x, y)) - qGray(ground.rgb()));
+            return sum;
+        };
+        EXPECT_LT(contrast(QIcon::Disabled), 0.7 * contrast(QIcon::Normal)) << ground.lightness();
+    }
 }
 
 TEST_F(PopupMenus, TellTheViewWhichCommandWasChosen) {

@@ -63,6 +63,23 @@ TEST_F(Grid, MouseAndKeysSelect) {
     EXPECT_EQ(view.ViewY(), 20);
 }
 
+TEST_F(Grid, IsDarkOnADarkDesktop) {
+    AppendNumbered(view.PXMBitmap(), {10, 20});
+    view.SetSelectedImage(0);
+    QPalette palette(QColor(49, 50, 51));
+    palette.setColor(QPalette::Base, QColor(20, 22, 24));
+    palette.setColor(QPalette::Highlight, QColor(10, 60, 120));
+    const auto colorAt = [&](TPoint place) { return view.grab().toImage().pixelColor(place.X, place.Y); };
+    const TPoint beside{view.ClientWidth() - 2, view.ClientHeight() - 2},
+        selected{view.ImageRect(0).Left + 2, view.ImageRect(0).Top + 2};
+    EXPECT_EQ(colorAt(beside), QColor(Qt::white));
+    view.setPalette(palette);
+    EXPECT_EQ(colorAt(beside), palette.color(QPalette::Base));
+    EXPECT_EQ(colorAt(selected), palette.color(QPalette::Highlight));
+    view.SetBackground(clYellow); // the program's own stays
+    EXPECT_EQ(colorAt(beside), QColor(Qt::yellow));
+}
+
 TEST_F(Grid, AnotherWidthOrZoomKeepsThePlace) {
     AppendNumbered(view.PXMBitmap(), std::vector(200, 0));
     view.SetViewY(view.ImageRect(100).Top);

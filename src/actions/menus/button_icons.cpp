@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include <QCoreApplication>
+#include <QPainter>
 #include <QPixmap>
 #include <QWidget>
 
@@ -16,6 +17,17 @@ namespace {
 std::map<std::tuple<int, int, int, bool>, QIcon>& KeptIcons() {
     static std::map<std::tuple<int, int, int, bool>, QIcon> icons;
     return icons;
+}
+
+// Qt brightens what can't be clicked. On a dark ground that would make it stand out.
+QPixmap Faded(const QImage& picture) {
+    QImage faded(picture.size(), QImage::Format_ARGB32_Premultiplied);
+    faded.fill(Qt::transparent);
+    QPainter painter(&faded);
+    painter.setOpacity(0.35);
+    painter.drawImage(0, 0, picture);
+    painter.end();
+    return QPixmap::fromImage(faded);
 }
 
 bool SettingsChangeImages() {
@@ -38,7 +50,11 @@ QIcon ButtonIcon(int imageIndex, const QWidget& widget, int size, int hue,
                                       .OnAddImage = onAddImage,
                                       .Sender = sender};
     const auto load = [&] {
-        return QIcon(QPixmap::fromImage(LoadButtonImage(FirstIcon + imageIndex, imageIndex, options)));
+        const QImage picture = LoadButtonImage(FirstIcon + imageIndex, imageIndex, options);
+        QIcon icon(QPixmap::fromImage(picture));
+        if (options.Dark)
+            icon.addPixmap(Faded(picture), QIcon::Disabled);
+        return icon;
     };
     // What a handler makes of a picture may be different each time.
     if (onAddImage || SettingsChangeImages())

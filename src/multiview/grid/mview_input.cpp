@@ -134,6 +134,8 @@ bool TPXCustomMView::ContextPopup(TPoint mousePos) {
 
 // The hint has the texts of a cell at their full length.
 bool TPXCustomMView::event(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange)
+        Invalidate();
     if (event->type() != QEvent::ToolTip || !toolTip().isEmpty())
         return TPXView::event(event);
     const auto& help = *static_cast<QHelpEvent*>(event);

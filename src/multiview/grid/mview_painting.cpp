@@ -3,6 +3,7 @@
 #include <QStyle>
 
 #include "bitmap/pxxShellThumbnails.h"
+#include "foundation/pxxThemes.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
 #include "multiview/loading/entry_reader.h"
@@ -62,7 +63,10 @@ void TPXCustomMView::Paint() {
         fBackBuffer->Allocate(ClientWidth(), ClientHeight(), px24RGB);
     TBitmap& buffer = fBackBuffer->VclBitmap();
     buffer.Canvas().SetClip(QRegion(area.ToQt()));
-    DrawStyledBackground(buffer.Canvas(), &buffer, BaseBackground(), ClientRect(), {}, true);
+    TPXBackground background = BaseBackground();
+    background.Color = GetThemedColor(palette(), tcrEdit, background.Color);
+    background.GradientEndColor = GetThemedColor(palette(), tcrGradientBase, background.GradientEndColor);
+    DrawStyledBackground(buffer.Canvas(), &buffer, background, ClientRect(), {}, true);
 
     ++fPaintCount;
     const TGridLayout layout = Layout();
@@ -90,7 +94,13 @@ void TPXCustomMView::PaintCell(int idx, const TGridLayout& layout) {
     const TRect cell = ImageRect(idx);
     const bool inGrid = fDisplayMode == mdGrid, selected = inGrid && IsSelected(idx);
     const bool filled = selected || (inGrid && fFillThumbnail);
-    const TColor below = selected ? fSelectedColor : filled ? fCellColor : fBackground;
+    const TColor chosen = filled ? fCellColor : fBackground;
+    const TColor cellColor = GetThemedColor(palette(), tcrEdit, chosen);
+    // The view's own colour for it is made for light cells.
+    const TColor selectedColor = cellColor == chosen || IsDark(fSelectedColor)
+                                     ? fSelectedColor
+                                     : GetThemedColor(palette(), tcrGridSelectedCell, clHighlight);
+    const TColor below = selected ? selectedColor : cellColor;
     if (filled)
         Fill(canvas, cell, below);
 
@@ -166,15 +176,17 @@ void TPXCustomMView::PaintText(const QString& text, const TRect& box, const TFon
 
 void TPXCustomMView::PaintHeader(const TGridLayout& layout) {
     TCanvas& canvas = fBackBuffer->Canvas();
-    Fill(canvas, {0, 0, ClientWidth(), layout.Header}, clBtnFace);
-    Fill(canvas, {0, layout.Header - 1, ClientWidth(), layout.Header}, clSilver);
+    const TColor background = GetThemedColor(palette(), tcrPanel, clBtnFace);
+    Fill(canvas, {0, 0, ClientWidth(), layout.Header}, background);
+    Fill(canvas, {0, layout.Header - 1, ClientWidth(), layout.Header},
+         IsDark(background) ? clGray : clSilver);
     const TCellParts columns = PartsOf(-1, layout);
     for (TPXTextPos position : TextOrder) {
         const TRect& column = columns.Boxes[position];
         QString title = GetMViewColumnName(fDefaultText[position]);
         if (fSortOrder != pxsbNone && fSortOrder == SortKeyOfColumn(fDefaultText[position]))
             title += fSortOptions.Has(pxsDescending) ? u" ▼" : u" ▲";
-        PaintText(title, {column.Left, 0, column.Right, layout.Header}, fFonts[position], clBtnFace, false);
+        PaintText(title, {column.Left, 0, column.Right, layout.Header}, fFonts[position], background, false);
     }
 }
 
