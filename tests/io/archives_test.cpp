@@ -117,6 +117,18 @@ TEST_F(Archives, OnePictureIsFoundByNameByIndexOrAsTheFirst) {
     }
 }
 
+TEST_F(Archives, StepsPassWhatIsNoPicture) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Archive("album.zip"), true));
+    const std::pair<TPXIOSeekDestination, int> steps[] = {
+        {pxioSeekNext, 2},  {pxioSeekNext, 3},  {pxioSeekNext, 3}, {pxioSeekPrior, 2},
+        {pxioSeekPrior, 1}, {pxioSeekPrior, 1}, {pxioSeekLast, 3}, {pxioSeekFirst, 1}};
+    for (const auto& [step, shown] : steps) {
+        EXPECT_GE(io.Seek(step), 0);
+        EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, shown) << step;
+    }
+}
+
 TEST_F(Archives, TheSearchForAPictureCanBeStopped) {
     TPixolanIO io;
     int reached = 0;

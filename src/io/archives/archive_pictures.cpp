@@ -82,19 +82,48 @@ static bool IsPadding(const QByteArray& beginning) {
     return beginning.size() >= 4096 && beginning.count('\0') == beginning.size();
 }
 
+// Of the file that macOS keeps beside another one, under nearly the same name.
+static bool IsAppleDouble(QByteArrayView beginning) {
+    return beginning.startsWith(QByteArrayView("\x00\x05\x16\x07", 4));
+}
+
+// A name alone is no reason to unpack gigabytes of zeros.
+static bool LooksLikePicture(TIOFileType named, const QByteArray& beginning) {
+    return (named != 0 && !IsPadding(beginning) && !IsAppleDouble(beginning)) ||
+           PictureTypeOf(beginning) != 0;
+}
+
+static TIOFileType NamedPictureType(const T7zInArchive& archive, int index) {
+    return IfPicture(GetBuiltinFileTypeByExtension(archive.Item(index).Path, elWithRegistry));
+}
+
+int FindArchivedPicture(const QString& archiveFile, int index, int step) {
+    T7zInArchive archive(archiveFile, {});
+    for (; index >= 0 && index < archive.ItemCount(); index += step) {
+        if (archive.Item(index).Kind != TArchiveMember::File)
+            continue;
+        bool isPicture = false;
+        const auto lookAtBeginning = [&](int64_t, QByteArrayView piece) {
+            isPicture = LooksLikePicture(NamedPictureType(archive, index), piece.toByteArray());
+            return false;
+        };
+        archive.ExtractItem(index, lookAtBeginning, false);
+        if (isPicture)
+            return index;
+    }
+    return -1;
+}
+
 TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::function<bool()>& goesOn) {
     if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
         return {};
-    const TIOFileType named =
-        IfPicture(GetBuiltinFileTypeByExtension(archive.Item(index).Path, elWithRegistry));
+    const TIOFileType named = NamedPictureType(archive, index);
     QByteArray bytes;
     bool isWanted = true;
     const auto collect = [&](int64_t position, QByteArrayView piece) {
         bytes.truncate(position);
         bytes += piece;
-        // A name alone is no reason to unpack gigabytes of zeros.
-        return isWanted = (!goesOn || goesOn()) &&
-                          (position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0);
+        return isWanted = (!goesOn || goesOn()) && (position > 0 || LooksLikePicture(named, bytes));
     };
     archive.ExtractItem(index, collect, true);
     if (!isWanted)

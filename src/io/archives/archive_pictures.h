@@ -46,6 +46,9 @@ struct TArchivedPicture {
 // answers false, which is asked between the pieces of a member. Raises as ExtractItem does.
 TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::function<bool()>& goesOn = {});
 
+// The first member from `index` on that looks like a picture, in steps of 1 or -1; -1 when none does.
+int FindArchivedPicture(const QString& archiveFile, int index, int step);
+
 TPXFormatMethods ArchiveMethods();
 // Enters archives among the formats of both components.
 void RegisterArchiveFormat();

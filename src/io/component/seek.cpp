@@ -1,6 +1,8 @@
 // Steps through the pictures of a file.
 #include <algorithm>
 
+#include "io/archives/archive_paths.h"
+#include "io/archives/archive_pictures.h"
 #include "io/pixolanio.h"
 
 namespace pixolan {
@@ -17,6 +19,21 @@ static int SeekTarget(TPXIOSeekDestination destination, const TIOParams& params)
         return last;
     default:
         return 0;
+    }
+}
+
+// An archive may hold anything between its pictures. Where no further one comes, the present one stays.
+static int PassOtherMembers(const QString& fileName, int target, TPXIOSeekDestination destination,
+                            int present) {
+    const std::optional<TArchivePath> path = SplitArchivePath(fileName, true);
+    if (!path || !path->InnerPath.isEmpty())
+        return target;
+    const bool isBackwards = destination == pxioSeekPrior || destination == pxioSeekLast;
+    try {
+        const int picture = FindArchivedPicture(path->ArchiveFile, target, isBackwards ? -1 : 1);
+        return picture >= 0 ? picture : present;
+    } catch (const EPX7zException&) {
+        return target; // loading will say why
     }
 }
 
@@ -39,6 +56,7 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) 
     WaitThreads(false);
     int index = SeekTarget(destination, Params());
     const QString name = fileName.isEmpty() ? Params().Filename : fileName;
+    index = PassOtherMembers(name, index, destination, Params().ImageIndex());
     if (fPixolanView)
         fPixolanView->DoImageSeek(destination, name, index);
     if (fileName.isEmpty()) {
