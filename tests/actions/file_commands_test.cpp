@@ -11,9 +11,12 @@
 #include "dialogs/iopreviews.h"
 #include "io/editing/way_back.h"
 #include "pdf/pdf_viewer.h"
+#include "platform/controls/cursors.h"
+#include "platform/desktop/message_box.h"
 #include "support/full_disk.h"
 #include "support/test_data.h"
 #include "viewer/brushes/brush_tool.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -800,6 +803,27 @@ TEST_F(FileCommands, APictureThatCannotBeReadMakesNoLayerAndIsTold) {
         EXPECT_EQ(Complaints().size(), 1) << byDialog;
         EXPECT_EQ(view.LayersCount(), 1);
     }
+}
+
+TEST_F(FileCommands, TheMouseTellsWhetherTheProgramOrTheUserIsAwaited) {
+    TPixolanView view;
+    ShowPicture(view);
+    const hand::TInDialog<QMessageBox> user([](QMessageBox& question) {
+        EXPECT_EQ(ScreenCursor(), crDefault);
+        question.accept();
+    });
+    const auto seesHourglass = [&](const std::function<bool()>& work) {
+        TCursor seen = crDefault;
+        view.IO().OnProgress = [&](void*, int) {
+            if (seen == crDefault)
+                ShowMessageBox(nullptr, QMessageBox::Question, "", "Go on?");
+            seen = ScreenCursor();
+        };
+        return work() && seen == crHourGlass && ScreenCursor() == crDefault;
+    };
+    EXPECT_TRUE(seesHourglass([&] { return SavePicture(view, Path("a.png")); }));
+    EXPECT_TRUE(seesHourglass([&] { return OpenPicture(view, {Path("a.png")}); }));
+    EXPECT_GT(user.Count, 0);
 }
 
 TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {

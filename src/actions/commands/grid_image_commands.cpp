@@ -22,6 +22,7 @@
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "processing/pixolanproc.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -205,6 +206,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
     if (!AutoSaveChanges || name.isEmpty() || name.contains(u"::"))
         return;
     try {
+        const TControlScope hourglass = WithHourglass();
         Require(CanAutoSaveChanges(&view), "The file holds more than this picture.");
         Require(!view.HasFileChanged(idx), "The file has been changed meanwhile.");
         save(idx, name);
@@ -264,6 +266,7 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     TPixolanMView* grid = ReadyForProcessing(view);
     if (!grid)
         return false;
+    const TControlScope hourglass = WithHourglass(); // a HEIF photograph takes a while to be read, too
     const auto transform = TJpegTransform(fRow.value);
     const bool isTurnOnly = !AutoSaveChanges || !DiffersFromFile(*grid, CurrentIndex(*grid));
     Guarded(view, [&] { Turn(grid->Proc(), transform); });

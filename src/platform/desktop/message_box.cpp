@@ -3,6 +3,8 @@
 #include <QAbstractButton>
 #include <QPointer>
 
+#include "platform/desktop/windows.h"
+
 namespace pixolan {
 
 QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
@@ -14,6 +16,7 @@ QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon ic
     if (QAbstractButton* discard = box->button(QMessageBox::Discard);
         discard && discard->shortcut().isEmpty())
         discard->setText(u'&' + discard->text());
+    const TOwnCursors cursors;
     const int answer = box->exec();
     if (!box)
         return QMessageBox::Cancel;

@@ -92,6 +92,7 @@ bool ExecuteModal(QDialog& dialog) {
     if (auto* files = qobject_cast<QFileDialog*>(&dialog))
         LetNothingBeDeleted(*files);
     const TParentGuard guard(dialog);
+    const TOwnCursors cursors;
     TPlainQuestions plain;
     dialog.installEventFilter(&plain);
     return dialog.exec() == QDialog::Accepted && !guard.IsParentGone();

@@ -3,6 +3,7 @@
 
 #include <QObject>
 
+#include "platform/controls/cursors.h"
 #include "platform/geometry.h"
 
 class QDialog;
@@ -40,6 +41,18 @@ public:
 private:
     bool fIsParentGone = false;
     QObject fWhileHere;
+};
+
+// While a question is open, the program doesn't wait for its work, but for the user.
+class TOwnCursors {
+public:
+    TOwnCursors() { SetScreenCursor(crDefault); }
+    TOwnCursors(const TOwnCursors&) = delete;
+    TOwnCursors& operator=(const TOwnCursors&) = delete;
+    ~TOwnCursors() { SetScreenCursor(fBefore); }
+
+private:
+    const TCursor fBefore = ScreenCursor();
 };
 
 // True when the user has confirmed. A window that goes while its dialog is open cancels it and doesn't free

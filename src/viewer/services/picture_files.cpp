@@ -22,6 +22,7 @@
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/layer_points.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -65,6 +66,8 @@ bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TT
     std::exception_ptr raised;
     bool inLine = false;
     try {
+        // Some encoders work for seconds and tell nothing in between.
+        const TControlScope hourglass = WithHourglass();
         inLine = view.IO().FollowWork(work, [awaited](TPXWorkOutcome outcome) {
             if (awaited)
                 awaited->Settle(outcome);
