@@ -140,11 +140,14 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     statusBar()->clearMessage();
     if (exists)
         KeepDepth(fileName, frame);
+    const TFailureReasons reasons;
     const bool loaded = exists && ShowFile(fView, fileName, frame);
     MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
     Say(fNotice, {});
     if (!loaded)
         ShowFailure(fileName, exists ? fView.IO().FailureText() : "There is no such file.");
+    else if (!reasons.Texts.isEmpty()) // a part of it is there
+        statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     const bool isDocument = fView.IsPdfViewerEnabled();
     SetUpWheel(isDocument);
     // Beside a selected text, the one for selections would offer to delete the page.
@@ -344,7 +347,7 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
     if (!modified())
         return true;
     const auto answer =
-        ShowMessageBox(this, QMessageBox::Question, "Workbench", "Save the changes to the " + what + "?",
+        ShowMessageBox(this, QMessageBox::Question, "Workbench", "Save the changes to " + what + "?",
                        QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
     if (answer == QMessageBox::Save)
         save();
@@ -357,7 +360,8 @@ bool TEditorWindow::MayDiscardPicture() {
         const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));
         return fView.Modified() && (!isEmpty || fView.IsPdfViewerEnabled());
     };
-    return MayDiscard("picture", isChanged, [this] {
+    const QString name = FileName().isEmpty() ? "the picture" : ExtractFileName(FileName());
+    return MayDiscard(name, isChanged, [this] {
         if (fView.IsPdfViewerEnabled())
             Run<TPixolanViewSave>(fView);
         else if (!Run<TPixolanViewLayersSave>(fView))
@@ -367,7 +371,7 @@ bool TEditorWindow::MayDiscardPicture() {
 
 bool TEditorWindow::MayDiscardNotes() {
     return MayDiscard(
-        "notes", [this] { return fNotes.Modified(); }, [this] { fNotes.PromptToSave(); });
+        "the notes", [this] { return fNotes.Modified(); }, [this] { fNotes.PromptToSave(); });
 }
 
 }

@@ -106,6 +106,33 @@ void TEditorWindow::FollowFolder() {
     };
 }
 
+// Folders lie between them.
+int TEditorWindow::PictureAfter(int entry, int step) {
+    do
+        entry += step;
+    while (fFolder.GetImageType(entry) == pxftFolder);
+    return entry < fFolder.ImageCount() ? std::max(entry, -1) : -1;
+}
+
+int TEditorWindow::PictureFor(const TPXAction& seek) {
+    if (dynamic_cast<const TPixolanViewSeekFirst*>(&seek))
+        return PictureAfter(-1, 1);
+    if (dynamic_cast<const TPixolanViewSeekLast*>(&seek))
+        return PictureAfter(fFolder.ImageCount(), -1);
+    return PictureAfter(fFolder.SelectedImage(), dynamic_cast<const TPixolanViewSeekNext*>(&seek) ? 1 : -1);
+}
+
+// As a click does.
+void TEditorWindow::Choose(int entry) {
+    fFolder.SetSelectedImage(entry);
+    CallHandler(fFolder.OnImageSelect, fFolder, entry);
+}
+
+void TEditorWindow::ChooseNeighbour(int step) {
+    if (const int entry = PictureAfter(fFolder.SelectedImage(), step); entry >= 0)
+        Choose(entry);
+}
+
 void TEditorWindow::OpenSelected(const QString& fileName) {
     if (fileName != fFolder.SelectedFilename())
         return; // the user has gone on

@@ -187,7 +187,8 @@ void TEditorWindow::SetUpMouse() {
 
 // Away from oneself means up the page, and nearer to what the mouse points at.
 void TEditorWindow::SetUpWheel(bool forDocument) {
-    const TPXMouseWheelParams zoom{.InvertDirection = true, .Action = pxmwZoom, .ZoomPosition = pxmwMouse},
+    const TPXMouseWheelParams zoom{
+        .InvertDirection = true, .Action = pxmwZoom, .Value = 20, .ZoomPosition = pxmwMouse},
         scroll{.Action = pxmwVScroll};
     fView.MouseWheelParams = forDocument ? scroll : zoom;
     fView.MouseWheelParamsAlt = zoom;
@@ -210,6 +211,13 @@ void TEditorWindow::SetUpKeys() {
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
         handled = shift.IsEmpty() && fView.InteractionState() == pxisNone && TakeKey(key);
     };
+    // Whoever leaves a text by Escape wants to keep its words.
+    fView.OnTextEditorKeyDown = [](TPixolanView& view, uint16_t& key, TShiftState) {
+        if (key != VK_ESCAPE)
+            return;
+        key = 0;
+        view.LayersCancelEditor(true);
+    };
     // Documents know these keys themselves.
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown || (key != VK_PRIOR && key != VK_NEXT) || fView.IsPdfViewerEnabled())
@@ -217,7 +225,7 @@ void TEditorWindow::SetUpKeys() {
         if (fView.IO().Params().ImageCount() > 1)
             fView.IO().Seek(key == VK_PRIOR ? pxioSeekPrior : pxioSeekNext);
         else
-            fFolder.SelectSeek(key == VK_PRIOR ? iskLeft : iskRight);
+            ChooseNeighbour(key == VK_PRIOR ? -1 : 1);
     };
     // Where nothing in the picture is selected, Delete means its file. The folder asks first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
@@ -238,6 +246,8 @@ bool TEditorWindow::TakeKey(int key) {
             fView.Deselect();
         else if (!IsMouseAtRest())
             RestMouse();
+        else if (fView.LayersCurrent() > 0)
+            fView.SetLayersCurrentEx(0, true, true, true);
         else if (isFullScreen())
             fFullScreen.trigger();
         else
@@ -247,7 +257,7 @@ bool TEditorWindow::TakeKey(int key) {
     if ((key != VK_LEFT && key != VK_RIGHT) || fView.Selected() || fView.LayersCurrent() > 0 ||
         fView.CanScroll() || fView.IsPdfViewerEnabled())
         return false;
-    fFolder.SelectSeek(key == VK_LEFT ? iskLeft : iskRight);
+    ChooseNeighbour(key == VK_LEFT ? -1 : 1);
     return true;
 }
 
@@ -279,7 +289,7 @@ static void PasteWords(TPixolanView& view) {
     view.LayersActivateTextEditor(view.LayersCurrent());
     if (editor())
         editor()->PasteAsPlainText(); // as large as the picture needs it, not as its page had it
-    view.LayersCancelEditor(true);    // so Escape takes back what is typed from now on, and not these words
+    view.LayersCancelEditor(true);    // what is typed from now on is a step of its own
     view.LayersActivateTextEditor(view.LayersCurrent());
 }
 
@@ -306,6 +316,10 @@ void TEditorWindow::SteerCommands() {
                                       this, 0, [this] { return ClipboardHasOnlyWords(fView); });
     };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
+        if (dynamic_cast<TPixolanViewBaseSeek*>(&command) && command.FindTarget() == &fView) {
+            SteerSeek(command);
+            handled = SeeksInFolder();
+        }
         auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
         if (!paste)
             return;
@@ -329,9 +343,30 @@ void TEditorWindow::SteerCommands() {
             handled = !BringUpToDate(); // the folder's menu turns files, also that of the open picture
         } else if (dynamic_cast<TPixolanViewBaseSeek*>(&command)) {
             fView.SetPlaying(false);
+            if ((handled = command.FindTarget() == &fView && SeeksInFolder()))
+                Choose(PictureFor(command));
         }
     };
     fView.OnActionExecute = [this](TPXView&, QObject& command, int) { FollowCommand(command); };
+}
+
+// A photograph has no other frames. Who looks for the next one means the next file.
+bool TEditorWindow::SeeksInFolder() {
+    return !fView.IsPdfViewerEnabled() && fView.IO().Params().ImageCount() <= 1;
+}
+
+void TEditorWindow::SteerSeek(TPXAction& command) {
+    const QString place = "in the folder";
+    if (command.Hint().contains(place) != SeeksInFolder()) {
+        command.UpdateLanguage();
+        if (SeeksInFolder()) {
+            command.SetCaption(command.Caption().replace("Frame", "Picture"));
+            command.SetHint(QString(command.Hint()).replace("frame of this image", "picture " + place));
+        }
+    }
+    const int entry = PictureFor(command);
+    if (SeeksInFolder())
+        command.setEnabled(entry >= 0 && entry != fFolder.SelectedImage());
 }
 
 static bool ChoosesTool(const QObject& command) {
@@ -366,12 +401,15 @@ void TEditorWindow::FollowCommand(QObject& command) {
     if (pastes)
         fView.setFocus();
     if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0 &&
-        fView.CurrentLayer()->Kind() == pxlkImage) {
-        RestMouse();
-        TPixolanViewMouseEditLayers edit;
-        edit.SetPixolanView(&fView);
-        edit.Execute();
-    }
+        fView.CurrentLayer()->Kind() == pxlkImage)
+        EditLayers();
+}
+
+void TEditorWindow::EditLayers() {
+    RestMouse();
+    TPixolanViewMouseEditLayers edit;
+    edit.SetPixolanView(&fView);
+    edit.Execute();
 }
 
 }

@@ -174,6 +174,14 @@ void TEditorWindow::AddLayerList() {
     fLayers.SetStyle(pxmsFlatAndWide);
     fLayers.SetEnableMultiSelect(true);
     fLayers.PopupMenus = {pxmvDefault, pxmvSelection};
+    // Who chooses a text or a pasted picture here wants to move it, or goes on with his tool.
+    fLayers.OnImageSelect = [this](TPXCustomMView&, int entry) {
+        const bool isUpon = fLayers.LayerOfEntry(entry) > 0;
+        if (isUpon && IsMouseAtRest())
+            EditLayers();
+        else if (!isUpon && fView.MouseInteractLayers().Has(mlMoveLayers))
+            RestMouse();
+    };
     auto* remove = new TPixolanViewLayersRemoveCurrent(this);
     remove->BindTo(&fView);
     remove->setShortcut(Qt::Key_Delete);
@@ -219,6 +227,11 @@ void TEditorWindow::AddMenus() {
                             std::function<void(QMenu&)> more = {}) {
         QMenu* menu = menuBar()->addMenu(title);
         connect(menu, &QMenu::aboutToShow, [=, this] {
+            // Whoever has just written a text goes on with the picture.
+            if (buttons.Has(ivbImageEditRotate) && fView.IsEmpty() && fView.LayersCurrent() > 0) {
+                fView.LayersCancelEditor(true);
+                fView.SetLayersCurrentEx(0, true, true, true);
+            }
             BuildViewPopupMenu(*menu, fView, buttons, 0);
             // The library adds the turns of a document's view to any menu.
             if (!buttons.Has(ivbImageZoom))

@@ -27,6 +27,8 @@ class QToolBar;
 
 namespace pixolan {
 
+class TPXAction;
+
 // The settings that an editor of photographs wants. Before the first component is made.
 void SetEditorDefaults();
 
@@ -76,7 +78,10 @@ private:
     void SetUpKeys();
     bool TakeKey(int key);
     void SteerCommands();
+    bool SeeksInFolder();
+    void SteerSeek(TPXAction& command);
     void FollowCommand(QObject& command);
+    void EditLayers();
     void TellUseOfTool();
     bool PastesAsLayer();
     bool HasCopiedSelection();
@@ -85,6 +90,10 @@ private:
     void AddFolder();
     void FollowFolder();
     void OpenSelected(const QString& fileName);
+    int PictureAfter(int entry, int step); // or before it; -1 where the folder ends
+    int PictureFor(const TPXAction& seek);
+    void Choose(int entry);
+    void ChooseNeighbour(int step);
     void FollowFile(const QString& oldName, const QString& newName);
     int ShownEntry(); // of the picture's own file, or -1
     void MarkShownFile();

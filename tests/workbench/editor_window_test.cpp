@@ -1,9 +1,11 @@
 // What a hand expects of the workbench, without a screen.
-#include <QFile>
+#include <QDir>
+#include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QWheelEvent>
 
+#include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxToolbars.h"
 #include "support/test_data.h"
@@ -87,8 +89,16 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_TRUE(view.IsEmpty());
     EXPECT_TRUE(window.windowTitle().startsWith("damaged.jpg - ")) << window.windowTitle().toStdString();
     EXPECT_TRUE(Notice().startsWith("damaged.jpg can't be opened.\n\n")) << Notice().toStdString();
-    EXPECT_GT(Notice().size(), 35) << "the reason";
+    EXPECT_TRUE(Notice().endsWith("The file is empty")) << Notice().toStdString();
     EXPECT_FALSE(view.Modified());
+
+    // Who sees grey below a half photograph is told that it isn't the whole.
+    Put("half.jpg", clRed);
+    QFile half(folder.filePath("half.jpg"));
+    half.resize(half.size() / 2);
+    EXPECT_TRUE(window.Open(half.fileName()));
+    EXPECT_TRUE(window.statusBar()->currentMessage().startsWith("half.jpg: The data is damaged"))
+        << window.statusBar()->currentMessage().toStdString();
 
     window.GoTo(folder.filePath("2.png"));
     EXPECT_TRUE(WaitUntil([&] { return Notice().isEmpty(); }));
@@ -113,6 +123,17 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Click({500, 400});
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
+
+    // Escape leaves it with its words, then its tool, then the text itself.
+    hand.Click({300, 600});
+    hand.Key(Qt::Key_B, "B", view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.TextEditingLayer(), -1);
+    EXPECT_EQ(view.LayersCount(), 3);
+    hand.Key(Qt::Key_Escape);
+    hand.Key(Qt::Key_Escape);
+    EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
+    EXPECT_EQ(view.LayersCurrent(), 0);
 }
 
 TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
@@ -147,6 +168,22 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     hand.Key(Qt::Key_Right);
     Rest();
     EXPECT_EQ(Shown(), TRGB{.r = 255});
+}
+
+TEST_F(EditorWindow, ButtonsForFramesLeadFromAPhotographToTheNextOne) {
+    QDir(folder.path()).mkdir("0");
+    window.Folder().RefreshFileList();
+    ASSERT_TRUE(WaitUntil([&] { return window.Folder().ImageCount() == 3; }));
+    TPixolanViewSeekNext next;
+    TPixolanViewSeekPrior prior;
+    next.SetPixolanView(&view);
+    prior.SetPixolanView(&view);
+    EXPECT_TRUE(next.Execute());
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
+    EXPECT_FALSE(next.Execute());
+    EXPECT_TRUE(prior.Execute());
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
+    EXPECT_FALSE(prior.Execute()) << "there is only a folder before it";
 }
 
 TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {

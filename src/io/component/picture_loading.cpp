@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <optional>
 
+#include <QFileInfo>
+
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
@@ -205,6 +207,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
         });
         if (replaced && isDamaged)
             ReportFailureReason("The data is damaged, and a part of the picture may be missing");
+        if (const QFileInfo file(fileName); !replaced && file.isFile() && file.size() == 0)
+            ReportFailureReason("The file is empty");
     });
 }
 
