@@ -14,12 +14,12 @@ TPXImageEffect& TPixolanProc::IPDialogParams() {
 QString TPixolanProc::ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply) {
     const bool isOwn = &target == CurrentBitmap();
     const QString caption = LookupMsgWord(PXMsg_ImageEffects);
-    if (isOwn)
-        SaveImageUndo(caption, 0);
+    TUnfinished change = isOwn ? BeginImageChange(caption, 0) : TUnfinished();
     SetProgressTask(pxtProcessing);
     const TPXUse kept = Keep(this);
     TPXUse use = Occupy(this), imageUse = Occupy(&target);
     const QString applied = apply();
+    change.Commit();
     use.reset();
     imageUse.reset();
     if (isOwn && fAutoUndo && !applied.isEmpty() && UndoCaptions(0) == caption)

@@ -205,6 +205,8 @@ public:
     void Update() override;
     void UpdateNoPaint();
     void UnlockUpdateEx(); // without an update
+    // The same until the end of a scope: nobody hears of what changes meanwhile before the next update.
+    [[nodiscard]] TControlScope HeldNotices();
     virtual void UpdateExtents();
     bool IsInUpdate() const { return fUpdating; }
     TPXHAlign ImageHorizAlignment() const { return fImageHorizAlignment; }
@@ -1281,6 +1283,9 @@ private:
     bool OnlyViewingByMouse() const;
     int PointGripSize() const { return (fLayersGripStyle.Size * 3 + 2) / 4; }
     TPXGrip GripOfLayerAt(int layer, int x, int y);
+    void DrawAllOnBackground();
+    void CropBackgroundTo(const TRect& wanted, int fillAlpha, bool allowReduce, bool allowEnlarge);
+    void ResampleLayers(double factor, TResampleFilter filter);
     void ChangeUnlockedLayers(bool selectedOnly, const std::function<void(int index, TPXLayer&)>& change);
     // With all that the layer measures, when it is given how it was `before` (see ScaleLayer).
     TPXLayer* SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width, double height,

@@ -58,7 +58,9 @@ public:
     TPXMask* SelectionMask() override { return &fDocument.Mask; }
     bool HasLayers() override { return true; }
     int LayersCurrent() override { return fDocument.Current; }
-    QUuid LayerIdentity(int index) override { return fDocument.Identities[size_t(index)]; }
+    QUuid LayerIdentity(int index) override {
+        return index < 3 ? fDocument.Identities[size_t(index)] : QUuid();
+    }
     bool HasLayer(const QUuid& layer) override { return LayerBitmap(layer) != nullptr; }
     TPXBitmap* LayerBitmap(const QUuid& layer) override {
         for (size_t i = 0; i < 3; ++i)

@@ -15,17 +15,17 @@ TPixolanProc::TOperation::TOperation(TOperation&& other) noexcept
       fKeptProc(std::move(other.fKeptProc)), fProcUse(std::move(other.fProcUse)),
       fImageUse(std::move(other.fImageUse)), fBitmap(std::exchange(other.fBitmap, nullptr)),
       fCopy(std::move(other.fCopy)), fRegion(other.fRegion), fMask(std::move(other.fMask)),
-      fUndoStep(std::exchange(other.fUndoStep, 0)), fAnalysis(other.fAnalysis) {}
+      fChange(std::move(other.fChange)), fAnalysis(other.fAnalysis) {}
 
 TPixolanProc::TOperation::~TOperation() {
     if (!fProc || fProcLife.expired())
         return;
+    if (IsAbandoned(fProc->fPXBitmap)) // there is nothing to bring back
+        fChange.Commit();
+    const TPXUse image = Keep(fProc->fPXBitmap);
     fProcUse.reset();
-    if (fUndoStep != 0 && !IsAbandoned(fProc->fPXBitmap)) {
-        const TPXUse image = Keep(fProc->fPXBitmap);
-        fImageUse.reset();
-        fProc->CallOffFailed(fUndoStep);
-    }
+    fImageUse.reset();
+    fChange.CallOff();
     fProc->FollowView();
     fProc->SetProgressTask(pxtUnknown);
 }
@@ -42,7 +42,7 @@ void TPixolanProc::TOperation::Commit() {
         throw EControlDestroyed();
     if (fCopy && !fAnalysis)
         fProc->PutBack(*fCopy, *fMask);
-    fUndoStep = 0; // the change is made, whatever its listeners raise
+    fChange.Commit(); // the change is made, whatever its listeners raise
     fBitmap = nullptr;
     fCopy.reset();
     // The handlers that hear of the end may load and work again.
@@ -99,20 +99,14 @@ void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
 // The snapshot is taken when the format is known to be accepted, and before the image is converted to it.
 TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats allowed,
                                                                  const TCaption& caption, int operation,
-                                                                 TPXTask task) {
+                                                                 TPXTask task, TPXUndoSource source) {
     CheckFree(this);
     CheckActiveLayerBitmap();
     CheckFree(fPXBitmap);
     TOperation begun;
     if (!AcceptsFormat(allowed))
         return begun;
-    const int step = fLastUndoId + 1;
-    if (operation != pxopNoUndo)
-        SaveImageUndo(caption.Text, operation);
-    else
-        PrepareChangeWithoutUndo();
-    if (UndoCount() > 0 && GetUndoInfo(0).Id == step)
-        begun.fUndoStep = step;
+    begun.fChange = BeginImageChange(caption, operation, source);
     if (PrepareProcBitmap(allowed))
         Open(begun, task);
     return begun;
@@ -154,8 +148,9 @@ bool TPixolanProc::ProcessLevels(TPXPixelFormats allowed, const TCaption& captio
 }
 
 bool TPixolanProc::ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
-                                     const std::function<void(TPXBitmap&)>& work, TPXTask task) {
-    TOperation begun = BeginWholeImageProcessing(allowed, caption, operation, task);
+                                     const std::function<void(TPXBitmap&)>& work, TPXTask task,
+                                     TPXUndoSource source) {
+    TOperation begun = BeginWholeImageProcessing(allowed, caption, operation, task, source);
     if (!begun)
         return false;
     const TKeptPalettes kept(!fAutoConvertFormat);
@@ -188,25 +183,12 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
     CheckActiveLayerBitmap();
     if (!fView || !fView->LiesAmongLayers())
         return ProcessWholeImage({}, caption, operation, work, task);
-    CheckFree(this);
-    CheckFree(fPXBitmap);
-    const int step = fLastUndoId + 1;
-    if (fAutoUndo)
-        SaveUndo(caption.Text, pxuFullLayer, true, operation);
-    bool isDone = false;
-    const TControlScope onFailure = TEventSource::AtEnd([&] {
-        if (!isDone)
-            CallOffFailed(step);
-    });
     // Whoever hears of the change finds all layers in their places.
     const auto change = [&](TPXBitmap& bitmap) {
-        const auto workOnIt = [&] {
-            work(bitmap);
-            isDone = true;
-        };
+        const auto workOnIt = [&] { work(bitmap); };
         fView ? place(*fView, workOnIt) : workOnIt();
     };
-    return ProcessWholeImage({}, {}, pxopNoUndo, change, task);
+    return ProcessWholeImage({}, caption, operation, change, task, pxuFullLayer);
 }
 
 // ---- Measuring ----

@@ -3,12 +3,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include <QByteArray>
 #include <QUuid>
 
 #include "foundation/pxxDefs.h"
+#include "platform/events.h"
 #include "platform/graphics/colors.h"
 
 namespace pixolan {
@@ -57,14 +59,18 @@ public:
 
     // The image was edited: the view resets the effects chain of its bitmap and paints anew.
     virtual void ImageEdited() = 0;
-    // Before an undo step is saved, an undo or a redo: what the user is still typing becomes a step of its
-    // own before the latter two.
+    // Before a change, an undo or a redo: what the user is still typing becomes a step of its own before the
+    // latter two.
     virtual void StepBegins() {}
     virtual void EndEditing() {}
     // An operation works on the polygon that the user is still clicking together as it stands.
     virtual void EndSelecting() {}
+    // Until the end of the scope nobody hears of a change, and then only when the view is updated.
+    [[nodiscard]] virtual TControlScope HeldNotices() { return {std::weak_ptr<const void>(), {}}; }
     // An undo or redo has ended.
     virtual void UndoneOrRedone() = 0;
+    // All is as it was before an operation that has ended early.
+    virtual void CalledOff() {}
     virtual void SetProgressTask(TPXTask) {}
 
     virtual TColor Background() = 0;

@@ -328,7 +328,7 @@ void TPXCursorToolInteraction::DropStroke() {
     if (const TPXUndoInfo step = fParent.Proc().GetUndoInfo(0);
         stroke->UndoStep == step.Operation && picture && picture->PixelFormat() != stroke->PictureFormat &&
         fParent.Proc().CallOff(step.Id))
-        return fParent.ImageChange(4);
+        return;
     if (stroke->UndoStep)
         TakeBackUndoStep(fParent, *stroke->UndoStep);
     if (picture && picture->IsSize(stroke->PictureRect.Right, stroke->PictureRect.Bottom) &&

@@ -4,8 +4,7 @@
 
 #include "foundation/pxwords.h"
 #include "layers/model/layer_look.h"
-#include "processing/component/undo.h"
-#include "viewer/pixolanview.h"
+#include "viewer/layers/layers_undo.h"
 
 namespace pixolan {
 
@@ -37,29 +36,29 @@ bool HasRotation(TPXLayer& layer) {
     return (layer.Kind() == pxlkImage || layer.Kind() == pxlkPolyline) && layer.Rotate() != 0;
 }
 
-bool SaveStepFor(TPixolanView& view, bool (*needsFixing)(TPXLayer&), TMsgLanguageWords caption,
-                 TPXOperation operation) {
-    for (int i = 0; i < view.LayersCount(); ++i)
-        if (needsFixing(view.GetLayer(i))) {
-            view.SaveLayersUndo(loAutoUndoChangesByUser, caption, pxuObjectsAndLayers, operation);
-            return true;
-        }
-    return false;
+void FixWhere(TPixolanView& view, bool (*needsFixing)(TPXLayer&), TMsgLanguageWords caption,
+              TPXOperation operation, void (TPixolanView::*fix)(int layer)) {
+    int first = 0;
+    while (first < view.LayersCount() && !needsFixing(view.GetLayer(first)))
+        ++first;
+    if (first == view.LayersCount())
+        return;
+    const bool savesUndo = view.WantsLayersUndo(loAutoUndoChangesByUser);
+    ChangeInSteps(view, savesUndo, caption, pxuObjectsAndLayers, operation, [&] {
+        for (int i = first; i < view.LayersCount(); ++i)
+            if (needsFixing(view.GetLayer(i)))
+                (view.*fix)(i);
+    });
 }
 
 }
 
 void FixRotationsByItself(TPixolanView& view) {
-    if (SaveStepFor(view, HasRotation, PXMsg_RotateLayers, pxopRotateLayers))
-        view.LayersFixRotations(pxliAll);
+    FixWhere(view, HasRotation, PXMsg_RotateLayers, pxopRotateLayers, &TPixolanView::LayersFixRotations);
 }
 
 void FixBordersByItself(TPixolanView& view) {
-    if (!SaveStepFor(view, HasSpareBorder, PXMsg_ResizeLayers, pxopResizeLayers))
-        return;
-    for (int i = 1; i < view.LayersCount(); ++i)
-        if (HasSpareBorder(view.GetLayer(i)))
-            view.LayersFixBorders(i);
+    FixWhere(view, HasSpareBorder, PXMsg_ResizeLayers, pxopResizeLayers, &TPixolanView::LayersFixBorders);
 }
 
 }

@@ -1,4 +1,4 @@
-// Undo steps that the view saves for itself.
+// How commands on layers begin, and the undo steps that the view saves for itself.
 #pragma once
 
 #include "foundation/pxwords.h"
@@ -7,9 +7,29 @@
 
 namespace pixolan {
 
-// The owner hears of it, and may destroy the view then: see `TCustomControl::Fire`.
-inline void SaveUndoStep(TPixolanView& view, const QString& caption, TPXUndoSource source, int operation) {
-    view.Fire(std::function([&] { view.Proc().SaveUndo(caption, source, true, operation); }));
+using TChanging = TPixolanProc::TChanging;
+
+// What the command must commit: see `TPixolanProc::TUnfinished`. The owner hears of the undo step, and may
+// destroy the view then: see `TEventSource::Fire`.
+inline TPixolanProc::TUnfinished BeginLayersChange(TPixolanView& view, bool savesUndo,
+                                                   const TPixolanProc::TCaption& caption,
+                                                   TPXUndoSource source, int operation,
+                                                   TChanging changing = TChanging::AtOnce) {
+    return view.Fire(std::function(
+        [&] { return view.Proc().BeginChange(caption, source, operation, savesUndo, changing); }));
+}
+
+// The whole of a command that changes one thing after the other. Nobody hears of it before all is done.
+inline void ChangeInSteps(TPixolanView& view, bool savesUndo, const TPixolanProc::TCaption& caption,
+                          TPXUndoSource source, int operation, const std::function<void()>& work) {
+    TPixolanProc::TUnfinished change =
+        BeginLayersChange(view, savesUndo, caption, source, operation, TChanging::InSteps);
+    {
+        const TControlScope silence = view.HeldNotices();
+        work();
+        change.Commit();
+    }
+    view.Update();
 }
 
 // A step for what may still be called off: a dialog, or text that is being typed. Until it is kept it pushes

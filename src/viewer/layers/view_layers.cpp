@@ -202,8 +202,7 @@ bool TPixolanView::WantsLayersUndo(TPXLayerOption who) {
 
 void TPixolanView::SaveLayersUndo(TPXLayerOption who, TMsgLanguageWords caption, TPXUndoSource source,
                                   TPXOperation operation) {
-    if (WantsLayersUndo(who))
-        SaveUndoStep(*this, LookupMsgWord(caption), source, operation);
+    BeginLayersChange(*this, WantsLayersUndo(who), caption, source, operation).Commit();
 }
 
 // Settings

@@ -59,15 +59,10 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
     if (layer == 0 || LayersOf(layer).empty() || (how.DestType != pxlkImage && how.DestType != pxlkPolyline))
         return;
     LayersCancelEditor(true);
-    if (how.DoSaveUndo)
-        SaveUndoStep(*this,
-                     LookupMsgWord(how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer
-                                                                : PXMsg_ConvertToImageLayer),
-                     pxuObjectsAndLayers, pxopConvertLayers);
-    const TControlScope lock = LockedUpdate();
+    const TMsgLanguageWords caption =
+        how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer : PXMsg_ConvertToImageLayer;
     TLayers gone;
-    const TControlScope current = AtEnd([this] { StackChanged(fLayersCurrent, true); });
-    ChangeLayers(layer, [&](int index, TPXLayer& each) {
+    const auto convert = [&](int index, TPXLayer& each) {
         if (std::unique_ptr<TPXLayer> converted = Converted(each, how)) {
             gone.push_back(std::exchange(fLayers[size_t(index)], std::move(converted)));
         } else if (how.DestType == pxlkImage && how.ConvertImages) {
@@ -78,8 +73,12 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
             each.InvalidateCache();
         }
         return true;
+    };
+    ChangeInSteps(*this, how.DoSaveUndo, caption, pxuObjectsAndLayers, pxopConvertLayers, [&] {
+        const TControlScope current = AtEnd([this] { StackChanged(fLayersCurrent, true); });
+        ChangeLayers(layer, convert);
+        LayersWillChange();
     });
-    LayersWillChange();
 }
 
 void TPixolanView::LayersConvertToImageLayers(int layer, double qualityFactor, bool cropAlpha,
@@ -137,21 +136,26 @@ void TPixolanView::MakeCurrentLayerUpright() {
     };
     if (IsCurrentLayerUpright())
         return;
-    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_RotateLayers, pxuFullLayer, pxopRotateLayers);
+    TPixolanProc::TUnfinished change =
+        BeginLayersChange(*this, WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_RotateLayers, pxuFullLayer,
+                          pxopRotateLayers, TChanging::InSteps);
     if (IsCurrentLayerUpright()) // a handler has seen to it
-        return;
+        return change.Commit();
     TPXMask selection;
     if (fSelected)
         selection.Assign(fSelectionMask.get());
     const QTransform before = toPicture();
-    if (CurrentLayer()->Rotate() != 0) {
-        LayersFixRotations(fLayersCurrent);
-    } else {
-        fPXBitmap->Flip(CurrentLayer()->Flip());
+    {
+        const TControlScope silence = HeldNotices();
+        if (CurrentLayer()->Rotate() != 0)
+            LayersFixRotations(fLayersCurrent);
+        else
+            fPXBitmap->Flip(CurrentLayer()->Flip());
         CurrentLayer()->SetFlip(fdNone);
         CurrentLayer()->InvalidateCache();
-        Update();
+        change.Commit();
     }
+    Update();
     if (selection.IsEmpty())
         return;
     PrepareSelecting();

@@ -79,8 +79,8 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     };
     if (leaving().empty())
         return;
-    if (saveUndo && Proc().AutoUndo())
-        SaveUndoStep(*this, LookupMsgWord(PXMsg_RemoveLayer), pxuObjectsAndLayers, pxopRemoveLayer);
+    TPixolanProc::TUnfinished removal = BeginLayersChange(
+        *this, saveUndo && Proc().AutoUndo(), PXMsg_RemoveLayer, pxuObjectsAndLayers, pxopRemoveLayer);
     // Handlers have been called.
     std::vector<int> going = leaving();
     if (going.empty())
@@ -99,6 +99,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
             SwapBackgroundProps(LayerAt(0), LayerAt(next));
         }
     }
+    removal.Commit();
     const auto below = std::lower_bound(going.begin(), going.end(), fLayersCurrent) - going.begin();
     const int current = fLayersCurrent - int(below);
     const TLayers gone = TakeLayers(going);
@@ -115,6 +116,7 @@ void TPixolanView::LayersClear(bool clearLayer0) {
     std::vector<int> upper = LayersOf(pxliAll);
     upper.erase(upper.begin());
     const TLayers gone = TakeLayers(upper);
+    fModified |= !gone.empty();
     if (clearLayer0)
         ResetBackground(*fLayers.front());
     StackChanged(0, false);
@@ -180,8 +182,8 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     if (std::is_sorted(order.begin(), order.end()) || !CanBeBackground(LayerAt(order.front())))
         return;
 
-    if (saveUndo && Proc().AutoUndo())
-        SaveUndoStep(*this, LookupMsgWord(PXMsg_ArrangeLayers), pxuObjectsAndLayers, pxopArrangeLayers);
+    TPixolanProc::TUnfinished arrangement = BeginLayersChange(
+        *this, saveUndo && Proc().AutoUndo(), PXMsg_ArrangeLayers, pxuObjectsAndLayers, pxopArrangeLayers);
     if (LayersCount() != count)
         return;
     const bool changesBackground = swapBackgroundProps && order.front() != 0;
@@ -194,6 +196,7 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     } else if (changesBackground) {
         SwapBackgroundProps(LayerAt(0), LayerAt(order.front()));
     }
+    arrangement.Commit();
     const int current = int(std::find(order.begin(), order.end(), fLayersCurrent) - order.begin());
     const std::vector<int> selected = LayersOf(pxliSelected);
     fLayers = TakeLayers(order);
@@ -212,9 +215,10 @@ void TPixolanView::LayersSetPropertiesEx(int layer, const QStringList& lines, bo
                                          const QString& undoText) {
     if (LayersOf(layer).empty())
         return;
-    if (saveUndo && Proc().AutoUndo())
-        SaveUndoStep(*this, undoText.isEmpty() ? LookupMsgWord(PXMsg_SetLayerProperties) : undoText, pxuLayer,
-                     pxopLayerProperties);
+    BeginLayersChange(*this, saveUndo && Proc().AutoUndo(),
+                      undoText.isEmpty() ? LookupMsgWord(PXMsg_SetLayerProperties) : undoText, pxuLayer,
+                      pxopLayerProperties)
+        .Commit();
     ChangeLayers(layer, [&](int, TPXLayer& each) {
         each.SetProperties(lines);
         return true;

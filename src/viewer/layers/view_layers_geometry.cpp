@@ -11,6 +11,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_scaling.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/tool_support.h"
 
@@ -70,47 +71,51 @@ void TPixolanView::LayersRepositionAll(int moveX, int moveY, bool selectedOnly, 
     const auto moved = [](double position, int move) {
         return move >= TPXLayer::AlignNear ? move : position + move;
     };
-    ChangeUnlockedLayers(selectedOnly, [&](int index, TPXLayer& layer) {
+    const auto reposition = [&](int index, TPXLayer& layer) {
         if (sizing)
             SetLayerBounds(index, pxlResizing, layer.PosXD(), layer.PosYD(),
                            std::max(layer.WidthD() + moveX, 1.0), std::max(layer.HeightD() + moveY, 1.0));
         else
             SetLayerBounds(index, pxlMoving, moved(layer.PosXD(), moveX), moved(layer.PosYD(), moveY),
                            layer.WidthD(), layer.HeightD());
-    });
+    };
+    ChangeInSteps(*this, false, {}, pxuLayer, pxopMoveLayers,
+                  [&] { ChangeUnlockedLayers(selectedOnly, reposition); });
 }
 
 void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations) {
     LayersCancelEditor(true);
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_RotateLayers, fixRotations ? pxuObjectsAndLayers : pxuLayer,
-                   pxopRotateLayers);
-    const TControlScope lock = LockedUpdate();
-    ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) { TurnAsSeen(layer, degrees); });
-    if (fixRotations)
-        LayersFixRotations(selectedOnly ? pxliSelected : pxliAll);
+    const TPXUndoSource source = fixRotations ? pxuObjectsAndLayers : pxuLayer;
+    const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
+    ChangeInSteps(*this, savesUndo, PXMsg_RotateLayers, source, pxopRotateLayers, [&] {
+        ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) { TurnAsSeen(layer, degrees); });
+        if (fixRotations)
+            LayersFixRotations(selectedOnly ? pxliSelected : pxliAll);
+    });
 }
 
 void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
                                  bool scalePosition) {
     LayersCancelEditor(true);
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_ResizeLayers, fixSizes ? pxuObjectsAndLayers : pxuLayer,
-                   pxopResizeLayers);
     const auto scaled = [&](double position, double size, double factor) {
         const double newSize = std::max(size * factor, 1.0);
         if (size > 1 && newSize > 1)
             position = scalePosition ? std::nearbyint(position * factor) : position + (size - newSize) / 2;
         return std::pair{position, newSize};
     };
-    const TControlScope lock = LockedUpdate();
-    ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
-        if (IsEmptyBackground(layer))
-            return;
-        const auto [x, width] = scaled(layer.PosXD(), layer.WidthD(), horizontal);
-        const auto [y, height] = scaled(layer.PosYD(), layer.HeightD(), vertical);
-        layer.SetBounds(x, y, width, height);
+    const TPXUndoSource source = fixSizes ? pxuObjectsAndLayers : pxuLayer;
+    const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
+    ChangeInSteps(*this, savesUndo, PXMsg_ResizeLayers, source, pxopResizeLayers, [&] {
+        ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
+            if (IsEmptyBackground(layer))
+                return;
+            const auto [x, width] = scaled(layer.PosXD(), layer.WidthD(), horizontal);
+            const auto [y, height] = scaled(layer.PosYD(), layer.HeightD(), vertical);
+            layer.SetBounds(x, y, width, height);
+        });
+        if (fixSizes)
+            LayersFixSizes(selectedOnly ? pxliSelected : pxliAll);
     });
-    if (fixSizes)
-        LayersFixSizes(selectedOnly ? pxliSelected : pxliAll);
     ImageChange(3);
 }
 
@@ -170,11 +175,15 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
     };
     if ((!allowReduce && !allowEnlarge) || rectOfLayers().IsEmpty())
         return;
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop);
-    const TControlScope lock = LockedUpdate();
+    const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
+    ChangeInSteps(*this, savesUndo, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop,
+                  [&] { CropBackgroundTo(rectOfLayers(), fillAlpha, allowReduce, allowEnlarge); });
+}
+
+void TPixolanView::CropBackgroundTo(const TRect& wanted, int fillAlpha, bool allowReduce, bool allowEnlarge) {
     TPXLayer& background = LayerAt(0);
     TPXBitmap& bitmap = *background.Bitmap();
-    const TRect old = background.LayerRect(), wanted = rectOfLayers();
+    const TRect old = background.LayerRect();
     // What each side grows by.
     const auto allowed = [&](int grown) { return (grown < 0 ? allowReduce : allowEnlarge) ? grown : 0; };
     const TEdges add{allowed(old.Left - wanted.Left), allowed(old.Top - wanted.Top),
@@ -209,11 +218,19 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     if (newDPI <= 0 || oldDpi.X <= 0 || oldDpi.Y <= 0)
         return;
     LayersCancelEditor(true);
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_Resolution, pxuObjectsAndLayers, pxopResample);
     const double factor = newDPI / oldDpi.Y;
-    const TControlScope lock = LockedUpdate();
-    fProgressTask = pxtProcessing;
-    const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
+    const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
+    ChangeInSteps(*this, savesUndo, PXMsg_Resolution, pxuObjectsAndLayers, pxopResample, [&] {
+        fProgressTask = pxtProcessing;
+        const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
+        ResampleLayers(factor, filter);
+        if (!IO().Params().HasDICOM_PixelSpacing()) // that follows the pixels
+            SetDPI(RoundCoordinate(oldDpi.X * factor), newDPI);
+    });
+    CallBitmapChangeEvents(pxctGeneral);
+}
+
+void TPixolanView::ResampleLayers(double factor, TResampleFilter filter) {
     ChangeLayers(pxliAll, [&](int index, TPXLayer& layer) {
         const bool followsBitmap = layer.Kind() == pxlkImage && layer.IsOriginalSize();
         ScaleLayer(layer, factor, factor, index == 0 ? TDPoint(layer.PosXD(), layer.PosYD()) : TDPoint());
@@ -229,9 +246,6 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
         }
         return true;
     });
-    if (!IO().Params().HasDICOM_PixelSpacing()) // that follows the pixels
-        SetDPI(RoundCoordinate(oldDpi.X * factor), newDPI);
-    CallBitmapChangeEvents(pxctGeneral);
 }
 
 void TPixolanView::MakePixelsSquare() {

@@ -117,9 +117,9 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     if (setUp)
         setUp(*layer);
     GiveOwnIdentity(*layer);
-    if (wanted.DoSaveUndo)
-        SaveUndoStep(*this, LookupMsgWord(NewLayerCaption(wanted.Kind)), pxuObjectsAndLayers,
-                     NewLayerOperation(wanted.Kind));
+    TPixolanProc::TUnfinished insertion =
+        BeginLayersChange(*this, wanted.DoSaveUndo, NewLayerCaption(wanted.Kind), pxuObjectsAndLayers,
+                          NewLayerOperation(wanted.Kind));
     const bool isNewSheet = wanted.Kind == pxlkImage && !wanted.SrcBitmap;
     const double pixelHeight = isNewSheet || wanted.PixelHeight == 0 ? fPixelHeight : wanted.PixelHeight;
     if (choosesPlace)
@@ -138,6 +138,7 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     if (position == 0 && (layer->Kind() != pxlkImage || layer->IsMask()))
         for (position = 1; splitsMask();)
             ++position;
+    insertion.Commit();
     fLayers.insert(fLayers.begin() + position, std::move(layer));
     if (position <= fTextEditingLayer && fTextEditingLayer < FirstPdfObject)
         ++fTextEditingLayer;

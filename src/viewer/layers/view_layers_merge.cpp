@@ -8,6 +8,7 @@
 #include "io/pixolanio.h"
 #include "processing/component/undo.h"
 #include "viewer/layers/layer_pixels.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -36,7 +37,9 @@ static std::vector<TPXUse> OccupyPictures(std::span<const TMaskedLayer> layers) 
 void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll) {
     WaitForImageReady();
     LayersCancelEditor(true);
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers);
+    TPixolanProc::TUnfinished merge =
+        BeginLayersChange(*this, WantsLayersUndo(loAutoUndoChangesByCode), PXMsg_MergeLayers,
+                          pxuObjectsAndLayers, pxopMergeLayers);
     std::vector<int> merged;
     for (const int index : indexes)
         if (!GetLayer(index).IsMask() && std::find(merged.begin(), merged.end(), index) == merged.end())
@@ -69,6 +72,7 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     const std::vector<int> going = WithMasks(removeUpper ? merged : std::vector{merged.front()});
     const int below = int(std::lower_bound(going.begin(), going.end(), merged.front()) - going.begin());
     const int place = onBackground && removeUpper ? 0 : merged.front() - below;
+    merge.Commit();
     const TLayers gone = TakeLayers(going);
     fLayers.insert(fLayers.begin() + place, std::move(result));
     if (jointMask)
@@ -127,7 +131,12 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
         return;
     }
     WaitForImageReady();
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers);
+    const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
+    ChangeInSteps(*this, savesUndo, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers,
+                  [this] { DrawAllOnBackground(); });
+}
+
+void TPixolanView::DrawAllOnBackground() {
     const TPXRectangle place = LayersRect(false, false);
     TPXBitmap flat;
     {
@@ -138,7 +147,6 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
             throw LayersChangedMeanwhile();
         TakeWhatIsSaidOf(LayerAt(0), {place.x, place.y}, flat);
     }
-    const TControlScope lock = LockedUpdate();
     LayersClear(true);
     fPXBitmap->AssignEx(flat, false);
     LayerAt(0).SetBounds(place.x, place.y, 0, 0);

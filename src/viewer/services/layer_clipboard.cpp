@@ -155,12 +155,14 @@ int TPixolanProc::PasteLayersFromClipboard() {
     if (const std::optional<TSize> source = SourceOfLayers(layers)) {
         {
             const TControlScope lock = view->LockedUpdate();
-            if (fAutoUndo && view->LayerOptions().Has(loAutoUndoChangesByUser))
-                SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteLayers);
+            TUnfinished paste =
+                BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteLayers,
+                            view->WantsLayersUndo(loAutoUndoChangesByUser), TChanging::AtOnce);
             view->MakePixelsSquare();
             TMemoryStream stream(layers);
             const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
+            paste.Commit();
             BringOntoPicture(*view, first, *source);
             UncoverOriginal(*view, first);
             // They were copied together, and are moved together.
@@ -173,15 +175,17 @@ int TPixolanProc::PasteLayersFromClipboard() {
         return view->LayersCurrent();
     }
 
-    const std::unique_ptr<TPXBitmap> picture = PasteBitmapFromClipboard();
+    std::unique_ptr<TPXBitmap> picture = PasteBitmapFromClipboard();
     if (!picture)
         return -1;
     view->BringFromElsewhere(*picture);
     // Of the whole stack: undoing takes the layer away again.
     if (fAutoUndo)
         SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteImage);
-    const int index = view->LayersAddEx(
-        {.SrcBitmap = picture.get(), .AssignDefaults = false, .PixelHeight = ClipboardPixelHeight()});
+    const int index = view->LayersAddEx({.SrcBitmap = picture.release(),
+                                         .DoCopyBitmap = false,
+                                         .AssignDefaults = false,
+                                         .PixelHeight = ClipboardPixelHeight()});
     Update();
     return index;
 }

@@ -47,10 +47,12 @@ public:
     void StepBegins() override { fView.RememberSaved(); }
     void EndEditing() override { fView.LayersCancelEditor(true); }
     void EndSelecting() override { fView.CloseOpenPolygon(); }
+    TControlScope HeldNotices() override { return fView.HeldNotices(); }
     void UndoneOrRedone() override {
         fView.Update();
         fView.ImageChange(4);
     }
+    void CalledOff() override { UndoneOrRedone(); }
     void RepaintAround(TPoint center, int radius) override {
         const TPXLayer& layer = *fView.CurrentLayer();
         const auto [x, y] = layer.BitmapToScreen(center);
@@ -77,7 +79,7 @@ public:
         return params ? params->PixelHeightOnScreen() : 1;
     }
     void TurnPicture(const TPXTurn& turn, const std::function<void()>& change) override {
-        const TControlScope lock = LockedPlaces();
+        const TControlScope silence = HeldNotices();
         const TLayerRef turned(fView, fView.LayersCurrent());
         MakeSquareToTurn(*turned.Bitmap(), PixelHeight(), turn.Angle);
         const TPXLayer& before = *turned.Layer();
@@ -108,7 +110,7 @@ public:
             fLayersOnTurned.Follow(turn, whole, CoveredRect(*layer));
     }
     void FramePicture(TDPoint corner, double rotation, const std::function<void()>& change) override {
-        const TControlScope lock = LockedPlaces();
+        const TControlScope silence = HeldNotices();
         const TLayerRef framed(fView, fView.LayersCurrent());
         const TPXLayer& before = *framed.Layer();
         const bool isScaled = !before.IsOriginalSize();
@@ -146,7 +148,7 @@ public:
         }
     }
     void ResizePicture(const std::function<void()>& change) override {
-        const TControlScope lock = LockedPlaces();
+        const TControlScope silence = HeldNotices();
         const TLayerRef resized(fView, fView.LayersCurrent());
         const TDPoint before(resized.Layer()->Width(), resized.Layer()->Height());
         const TRect whole = CoveredRect(*resized.Layer());
@@ -204,18 +206,16 @@ public:
             fView.GetLayer(i).SaveToStream(stream, true, Uncompressed, MemoryLayerVersion);
     }
     void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) override {
-        BringBack([&] {
-            while (stream.Position() < stream.Size()) {
-                const TPXLayerHeader header = ReadLayerHeader(stream, true);
-                const int64_t next = stream.Position() + header.Size;
-                if (TPXLayer* layer = LayerOf(header.Guid);
-                    layer && layer->Kind() == header.Kind && !IsMovedBack(*layer, stream, header.Size))
-                    layer->LoadFromStream(stream);
-                stream.SetPosition(next);
-            }
-            if (loadMore)
-                loadMore();
-        });
+        while (stream.Position() < stream.Size()) {
+            const TPXLayerHeader header = ReadLayerHeader(stream, true);
+            const int64_t next = stream.Position() + header.Size;
+            if (TPXLayer* layer = LayerOf(header.Guid);
+                layer && layer->Kind() == header.Kind && !IsMovedBack(*layer, stream, header.Size))
+                layer->LoadFromStream(stream);
+            stream.SetPosition(next);
+        }
+        if (loadMore)
+            loadMore();
     }
     void SaveLayers(TStream& stream) override {
         const TIOParams* params = PictureParams();
@@ -223,16 +223,14 @@ public:
         fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
     void LoadLayers(TStream& stream) override {
-        BringBack([&] {
-            const auto dpi = stream.ReadValue<TDPoint>();
-            const TSize before = PictureSize();
-            if (!LoadLayersKeepingParams(fView, stream, false))
-                TPXLayerRecord::RaiseCorrupt();
-            // A resolution goes with the pixels that it counts. That of an X-ray does so by itself.
-            if (TIOParams* params = PictureParams();
-                params && dpi != TDPoint() && PictureSize() != before && !params->HasDICOM_PixelSpacing())
-                params->SetExactDpi(dpi.X, dpi.Y);
-        });
+        const auto dpi = stream.ReadValue<TDPoint>();
+        const TSize before = PictureSize();
+        if (!LoadLayersKeepingParams(fView, stream, false))
+            TPXLayerRecord::RaiseCorrupt();
+        // A resolution goes with the pixels that it counts. That of an X-ray does so by itself.
+        if (TIOParams* params = PictureParams();
+            params && dpi != TDPoint() && PictureSize() != before && !params->HasDICOM_PixelSpacing())
+            params->SetExactDpi(dpi.X, dpi.Y);
     }
 
 private:
@@ -297,25 +295,7 @@ private:
         return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
     }
 
-    TControlScope LockedPlaces() {
-        fView.LockUpdate();
-        return fView.AtEnd([&view = fView] { view.UnlockUpdateEx(); });
-    }
-
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
-
-    // What listeners raise when all is back doesn't count as a failure to bring it back.
-    void BringBack(const std::function<void()>& load) {
-        bool isBack = false;
-        try {
-            const TControlScope lock = fView.LockedUpdate();
-            load();
-            isBack = true;
-        } catch (const std::exception&) {
-            if (!isBack)
-                throw;
-        }
-    }
 
     TPXLayer* LayerOf(const QUuid& guid) {
         for (int i = 0; i < fView.LayersCount(); ++i)

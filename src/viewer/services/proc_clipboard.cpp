@@ -121,7 +121,7 @@ bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
     if (action == TClipboardAction::Copy)
         return true;
     const bool isCut = action == TClipboardAction::Cut;
-    SaveImageUndo(LookupMsgWord(isCut ? PXMsg_Cut : PXMsg_Clear), isCut ? pxopCutImage : pxopClear);
+    BeginImageChange(isCut ? PXMsg_Cut : PXMsg_Clear, isCut ? pxopCutImage : pxopClear).Commit();
     if (TPixolanView* viewer = ViewerOf(*this)) {
         viewer->Blank(/*keepsFile=*/true);
     } else {
@@ -150,8 +150,8 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
         return true;
 
     const bool isCut = action == TClipboardAction::Cut;
-    SaveImageUndo(LookupMsgWord(isCut ? PXMsg_CutSelection : PXMsg_DeleteSelection),
-                  isCut ? pxopCutSelection : pxopDeleteSelection);
+    TUnfinished cut = BeginImageChange(isCut ? PXMsg_CutSelection : PXMsg_DeleteSelection,
+                                       isCut ? pxopCutSelection : pxopDeleteSelection);
     if (!PrepareProcBitmap({}, false))
         return false;
     TPXBitmap& image = *fPXBitmap;
@@ -169,6 +169,7 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
             alpha->SyncFull();
         }
     }
+    cut.Commit();
     Update();
     return true;
 }
@@ -209,7 +210,7 @@ bool TPixolanProc::DoPasteFromClipboard() {
     const auto pasted = PrepareProcBitmap({}) ? PastedFor(*this) : nullptr;
     if (!pasted)
         return false;
-    SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPasteImage);
+    TUnfinished paste = BeginImageChange(PXMsg_Paste, pxopPasteImage);
     if (!PrepareProcBitmap({}, false)) // a handler may have removed the layer
         return false;
     CheckLegacyBitmap(pasted->PixelFormat());
@@ -220,6 +221,7 @@ bool TPixolanProc::DoPasteFromClipboard() {
     turns.Picture = ++lastPicture;
     pasted->SetTurns(turns);
     fPXBitmap->AssignEx(*pasted, false);
+    paste.Commit();
     Update();
     return true;
 }
@@ -263,9 +265,9 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
     size = {std::max(size.Width, 1), std::max(size.Height, 1)};
     ResampleBitmapInPlace(*pasted, size, rfNone);
 
-    SaveImageUndo(LookupMsgWord(PXMsg_Paste), canStretch || !maintainAspectRatio
-                                                  ? pxopPasteIntoSelectionStretched
-                                                  : pxopPasteIntoSelectionFitted);
+    TUnfinished paste =
+        BeginImageChange(PXMsg_Paste, canStretch || !maintainAspectRatio ? pxopPasteIntoSelectionStretched
+                                                                         : pxopPasteIntoSelectionFitted);
     if (!PrepareProcBitmap({}, false))
         return false;
     AdaptToImage(*pasted, *fPXBitmap, fAutoConvertFormat);
@@ -283,6 +285,7 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
         pasted->CopyRectTo(*fPXBitmap, 0, 0, selection.Rect.Left, selection.Rect.Top, size.Width, size.Height,
                            true);
     }
+    paste.Commit();
     Update();
     return true;
 }
@@ -302,7 +305,7 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
     const TRect area = ClipToBitmap({x, y, x + pasted->Width(), y + pasted->Height()}, *fPXBitmap);
     TPXBitmap piece(*pasted, {area.Left - x, area.Top - y, area.Right - x - 1, area.Bottom - y - 1});
 
-    SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPointPaste);
+    TUnfinished paste = BeginImageChange(PXMsg_Paste, pxopPointPaste);
     if (!PrepareProcBitmap({}, false))
         return false;
     TPXBitmap& image = *fPXBitmap;
@@ -315,6 +318,7 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
         PutBelow(piece, image, {area.Left, area.Top});
     }
     piece.CopyWithMask2(image, covered);
+    paste.Commit();
     Update();
     return true;
 }

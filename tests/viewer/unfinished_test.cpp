@@ -1,0 +1,191 @@
+// What ends early leaves nothing behind: pictures, layers, undo steps and what there is to save are as
+// before.
+#include <gtest/gtest.h>
+
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TOperation {
+    const char* Name;
+    std::function<void(TPixolanView&)> Run;
+};
+
+std::vector<TOperation> OnPixels() {
+    std::vector<TOperation> operations;
+    const auto add = [&](const char* name, void (*run)(TPixolanProc&)) {
+        operations.push_back({name, [run](TPixolanView& view) { run(view.Proc()); }});
+    };
+    add("Negative", [](TPixolanProc& p) { p.Negative(); });
+    add("GammaCorrect", [](TPixolanProc& p) { p.GammaCorrect(2, {pxcRed}); });
+    add("Contrast", [](TPixolanProc& p) { p.Contrast(20); });
+    add("HistAutoEqualize", [](TPixolanProc& p) { p.HistAutoEqualize(); });
+    add("HSLvar", [](TPixolanProc& p) { p.HSLvar(10, 20, 30); });
+    add("Colorize", [](TPixolanProc& p) { p.Colorize(90, 50, 1); });
+    add("ConvertToGray", [](TPixolanProc& p) { p.ConvertToGray(); });
+    add("ConvertTo", [](TPixolanProc& p) { p.ConvertTo(16, pxDithering); });
+    add("ConvertToBWThreshold", [](TPixolanProc& p) { p.ConvertToBWThreshold(100); });
+    add("SetTransparentColors", [](TPixolanProc& p) { p.SetTransparentColors(clBlack, clWhite, 9); });
+    add("Blur", [](TPixolanProc& p) { p.Blur(3); });
+    add("UnsharpMask", [](TPixolanProc& p) { p.UnsharpMask(3, 1, 0); });
+    add("MedianFilter", [](TPixolanProc& p) { p.MedianFilter(3, 3, 0, 0, 1, 0, mfMedianFilter); });
+    add("Maximum", [](TPixolanProc& p) { p.Maximum(2); });
+    add("EdgeDetect_Sobel", [](TPixolanProc& p) { p.EdgeDetect_Sobel(); });
+    add("Swirl", [](TPixolanProc& p) { p.Swirl(1); });
+    add("Pixelize", [](TPixolanProc& p) { p.Pixelize(7, false); });
+    add("AddSoftShadow", [](TPixolanProc& p) { p.AddSoftShadow(5, 4, 4); });
+    add("Fill", [](TPixolanProc& p) { p.Fill(clRed, 0.5); });
+    add("Rotate", [](TPixolanProc& p) { p.Rotate(17); });
+    add("RotateAndCrop", [](TPixolanProc& p) { p.RotateAndCrop(17); });
+    add("Flip", [](TPixolanProc& p) { p.Flip(fdHorizontal); });
+    add("Crop", [](TPixolanProc& p) { p.Crop(10, 10, 90, 90); });
+    add("Resample", [](TPixolanProc& p) { p.Resample(1.3, rfLanczos3); });
+    add("ImageResizeBorders", [](TPixolanProc& p) { p.ImageResizeBorders(9, 9, 9, 9); });
+    return operations;
+}
+
+std::vector<TOperation> OnLayers() {
+    return {
+        {"LayersMerge", [](TPixolanView& v) { v.LayersMerge(TPXArrayOfInteger{}); }},
+        {"LayersMergeAll", [](TPixolanView& v) { v.LayersMergeAll(false); }},
+        {"LayersRemove", [](TPixolanView& v) { v.LayersRemove(0); }},
+        {"LayersArrange", [](TPixolanView& v) { v.LayersArrange(0, 1, false); }},
+        {"LayersAdd", [](TPixolanView& v) { v.LayersAdd(*v.GetLayer(0).Bitmap(), 5, 5); }},
+        {"LayersCropBackground", [](TPixolanView& v) { v.LayersCropBackground(false, 255, true, true); }},
+        {"LayersRotateAll", [](TPixolanView& v) { v.LayersRotateAll(30, false, true); }},
+        {"LayersSizeAll", [](TPixolanView& v) { v.LayersSizeAll(1.5, 1.5, false, true, true); }},
+        {"LayersRepositionAll", [](TPixolanView& v) { v.LayersRepositionAll(5, 5, false, false, false); }},
+        {"LayersConvertToImageLayers", [](TPixolanView& v) { v.LayersConvertToImageLayers(pxliAll); }},
+        {"ChangeResolution", [](TPixolanView& v) { v.ChangeResolution(2 * v.DpiY(), rfLinear); }},
+    };
+}
+
+struct TState {
+    QStringList Layers;
+    std::vector<int> Undo, Redo; // the steps
+    bool IsModified = false;
+
+    bool operator==(const TState&) const = default;
+};
+
+TState StateOf(TPixolanView& view) {
+    TState state;
+    for (int i = 0; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        QStringList properties;
+        layer.GetProperties(properties);
+        state.Layers << properties;
+        if (layer.Kind() == pxlkImage)
+            state.Layers << layer.Bitmap()->GetHash(QCryptographicHash::Md5, 0, true)
+                         << QString::number(layer.Bitmap()->PixelFormat());
+    }
+    state.Layers << QString::number(view.DpiX()) << QString::number(view.LayersCurrent());
+    for (int i = 0; i < view.Proc().UndoCount(); ++i)
+        state.Undo.push_back(view.Proc().GetUndoInfo(i).Id);
+    for (int i = 0; i < view.Proc().RedoCount(); ++i)
+        state.Redo.push_back(view.Proc().GetRedoInfo(i).Id);
+    state.IsModified = view.Modified();
+    return state;
+}
+
+struct TPhotograph : TPXBitmap {
+    TPhotograph(int width, int height) : TPXBitmap(width, height, px24RGB) {
+        GradientFill(clNavy, clYellow, gdVertical); // each row that was changed shows
+        FillRect(width / 3, 0, width / 2, height - 1, clGreen);
+    }
+};
+
+// A photograph with a picture, a figure and a text upon it, and a step to either side.
+void Prepare(TPixolanView& view, bool hasUndo, bool isModified) {
+    constexpr int size = 50;
+    view.Assign(TPhotograph(4 * size, 3 * size));
+    TPhotograph tile(2 * size, size);
+    view.LayersAdd(tile, size / 4, size / 4);
+    view.GetLayer(1).SetRotate(20);
+    view.LayersAdd(pxsEllipse, Bounds(size, size, size, size), clNavy, 3, clAqua);
+    view.LayersAdd(QStringLiteral("Words"), 14, clBlack, QString(), TFontStyles{}, size, size);
+    view.SetLayersCurrent(0);
+    view.Update();
+    view.Proc().SetUndoLimit(5);
+    view.Proc().SetAutoUndo(true);
+    view.Proc().Negative();
+    view.Proc().Flip(fdHorizontal);
+    view.Proc().Undo();
+    view.Proc().SetAutoUndo(hasUndo);
+    if (hasUndo)
+        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.SetModified(isModified);
+}
+
+template <typename Work>
+bool Fails(Work work) {
+    try {
+        work();
+    } catch (const std::exception&) {
+        return true;
+    }
+    return false;
+}
+
+template <typename Check>
+void ForAll(Check check) {
+    for (const auto& operations : {OnPixels(), OnLayers()})
+        for (const TOperation& operation : operations)
+            for (const bool hasUndo : {true, false})
+                for (const bool isModified : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << operation.Name << (hasUndo ? ", undo" : "")
+                                                    << (isModified ? ", modified" : ""));
+                    TPixolanView view;
+                    Prepare(view, hasUndo, isModified);
+                    check(view, operation);
+                }
+}
+
+}
+
+TEST(Unfinished, WorkThatAHandlerCallsOffLeavesNothing) {
+    int calledOff = 0;
+    ForAll([&](TPixolanView& view, const TOperation& operation) {
+        const TState before = StateOf(view);
+        int calls = 0;
+        view.SetOnProgress([&](void*, int percent) {
+            if (percent >= 20 && percent < 100)
+                throw EPXException("Cancelled");
+        });
+        view.OnLayerMoveSize = [&](auto&&...) {
+            if (++calls == 2)
+                throw EPXException("Cancelled");
+        };
+        if (!Fails([&] { operation.Run(view); }))
+            return;
+        ++calledOff;
+        EXPECT_TRUE(StateOf(view) == before);
+        EXPECT_EQ(view.ProgressTask(), pxtUnknown);
+    });
+    EXPECT_GT(calledOff, 80);
+}
+
+// By the user, who goes on while another operation shows its progress.
+TEST(Unfinished, WorkThatIsRefusedLeavesNothing) {
+    int refused = 0;
+    ForAll([&](TPixolanView& view, const TOperation& operation) {
+        TState before;
+        bool isRefused = false, isTried = false;
+        view.SetOnProgress([&](void*, int percent) {
+            if (percent < 20 || percent == 100 || std::exchange(isTried, true))
+                return;
+            before = StateOf(view);
+            isRefused = Fails([&] { operation.Run(view); });
+            if (isRefused) {
+                EXPECT_TRUE(StateOf(view) == before);
+            }
+        });
+        const bool isBroken = Fails([&] { view.Proc().Blur(3); }); // its layer may have been removed
+        EXPECT_TRUE(isTried && !(isBroken && isRefused));
+        refused += isRefused;
+    });
+    EXPECT_GT(refused, 100);
+}
