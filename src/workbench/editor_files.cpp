@@ -73,8 +73,10 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
     }
     if (!Open(name, frame) && name != fFailedFile)
         return; // the user stays with the picture
-    fFolder.SetFolder(place.absolutePath());
-    fFolder.SetSelectedImage(fFolder.FilenameToIndex(name));
+    Afterwards([=, this, folder = place.absolutePath()] {
+        fFolder.SetFolder(folder);
+        fFolder.SetSelectedImage(fFolder.FilenameToIndex(name));
+    });
     fView.setFocus();
 }
 
@@ -331,6 +333,8 @@ void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
 // be asked whether to save: a key that waits would answer.
 bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
+    if (type == QEvent::Paint && watched == &fView && !fHasPainted)
+        QMetaObject::invokeMethod(this, &TEditorWindow::ShowTheRest, Qt::QueuedConnection);
     if (type == QEvent::ShortcutOverride || type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||
         type == QEvent::Drop) {
         fMayLeave = false;

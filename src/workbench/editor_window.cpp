@@ -95,15 +95,29 @@ TEditorWindow::~TEditorWindow() {
     TActionList::Instance().OnUpdate = TActionList::Instance().OnExecute = {};
 }
 
+void TEditorWindow::Afterwards(std::function<void()> work) {
+    fAfterwards.push_back(std::move(work));
+    if (fHasPainted)
+        ShowTheRest();
+}
+
+void TEditorWindow::ShowTheRest() {
+    fHasPainted = true;
+    for (const auto& work : std::exchange(fAfterwards, {}))
+        work();
+}
+
 // They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
 void TEditorWindow::AddToolbars() {
     const auto add = [this](const QString& title, TPixolanViewButtons buttons) {
         auto* toolbar = new TPixolanViewToolbar(this);
         toolbar->setWindowTitle(title);
+        toolbar->SetLockUpdate(true);
         toolbar->SetAttachedPixolanView(&fView);
         toolbar->SetButtons(buttons);
-        toolbar->setMinimumHeight(39); // a document leaves some empty
+        toolbar->setMinimumHeight(39); // a document leaves some empty, and at first all are
         addToolBar(toolbar);
+        Afterwards([toolbar] { toolbar->SetLockUpdate(false); });
         return toolbar;
     };
     const TPixolanViewButtons editing = PXGlobalSettings().ImageEditingToolbar().Buttons();
@@ -114,7 +128,6 @@ void TEditorWindow::AddToolbars() {
     picture->OnAddButton = [this](void*, int, int id, bool& include) {
         include = include || (fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID));
     };
-    picture->UpdateToolbar(true);
     picture->OnActionExecute = [this](void*, int id, bool& handled) {
         if ((handled = id == OpenID))
             AskAndOpen();
@@ -413,17 +426,20 @@ void TEditorWindow::ShowState() {
         fFrames.setValue(index);
     }
 
+    // A page has none but those that are drawn upon it.
+    if (fHasPainted)
+        ShowStateOfTools(isDocument ? fView.LayersCount() > 1 : !isEmpty);
+}
+
+void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     // Without any mode a drag would do nothing.
     if (fView.MouseInteractGeneral().IsEmpty() && fView.MouseInteractLayers().IsEmpty())
         RestMouse();
-    // A page has none but those that are drawn upon it.
-    const bool hasLayers = isDocument ? fView.LayersCount() > 1 : !isEmpty;
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
-    fCropTool.setEnabled(!isDocument);
+    fCropTool.setEnabled(!fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
     const std::pair modes(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
     if (std::exchange(fShownModes, modes) != modes)
         TellUseOfTool();
 }
-
 }

@@ -51,6 +51,11 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    // Whoever opens a photograph wants to see it. What the eye doesn't need before that waits until the view
+    // has been painted.
+    void Afterwards(std::function<void()> work);
+    void ShowTheRest();
+
     // The window
     void AddToolbars();
     QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control);
@@ -65,6 +70,7 @@ private:
     void AddStatusBar();
     void GoToFrame(int frame);
     void ShowState();
+    void ShowStateOfTools(bool hasLayers);
     // In the place of what can't be shown, as long as there is something to say.
     static QLabel& AddNotice(QWidget& control);
     static void Say(QLabel& notice, const QString& text);
@@ -136,7 +142,9 @@ private:
     QAction& fCropTool = *new QAction("Crop Tool", this);
     QAction& fFullScreen = *new QAction("Full &Screen", this);
     QAction& fQuit = *new QAction("&Quit", this);
-    QMenu fTools; // commands of which only the hints are wanted
+    std::vector<std::function<void()>> fAfterwards;
+    bool fHasPainted = false; // the view, for the first time
+    QMenu fTools;             // commands of which only the hints are wanted
     std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
     QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
     TPXFileDragDrop fDrops;
