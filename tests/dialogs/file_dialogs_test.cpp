@@ -5,6 +5,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QInputDialog>
@@ -179,7 +180,10 @@ TEST_F(FileDialogs, NameAndDefaultChooseTheFirstType) {
 TEST_F(FileDialogs, SeveralFilesComeAsAList) {
     const QStringList files{Save("a|b.png", 2, 2), Save("c.png", 2, 2)};
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        ChooseType(window, "JPEG"); // the list hides them
         TypeName(window, "\"a|b.png\" \"c.png\"");
+        EXPECT_TRUE(
+            Child<QDialogButtonBox>(window, "buttonBox").button(QDialogButtonBox::Open)->isEnabled());
         Confirm(window);
     });
     EXPECT_EQ(TPixolanMIO().ExecuteOpenDialog({.InitialDir = folder.path()}, true), files);

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include <QDialogButtonBox>
 #include <QEvent>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTimer>
 #include <QTreeView>
 
@@ -52,12 +55,23 @@ void AddSidePanel(QFileDialog& dialog, QWidget* panel) {
     new TNameColumn(columns, 15 * digit);
 }
 
+// Qt takes a file that the chosen type hides for a missing one, though Enter opens it.
+static void EnableButtonForTypedFile(QFileDialog& dialog) {
+    const QStringList names = dialog.selectedFiles();
+    QPushButton* open = dialog.findChild<QDialogButtonBox*>("buttonBox")->button(QDialogButtonBox::Open);
+    if (open && !names.isEmpty() &&
+        std::ranges::all_of(names, [](const QString& name) { return QFileInfo(name).isFile(); }))
+        open->setEnabled(true);
+}
+
 void WatchSelection(QFileDialog& dialog, std::function<void()> changed) {
     auto* timer = new QTimer(&dialog);
     timer->setSingleShot(true);
     timer->callOnTimeout(&dialog, [&dialog, changed] {
-        if (dialog.isVisible())
-            changed();
+        if (!dialog.isVisible())
+            return;
+        EnableButtonForTypedFile(dialog);
+        changed();
     });
     const auto restart = [timer] { timer->start(0); };
     QObject::connect(&dialog, &QFileDialog::currentChanged, timer, restart);
