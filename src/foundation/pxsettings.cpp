@@ -10,9 +10,7 @@
 #include <QPointer>
 #include <QWidget>
 
-#include "foundation/pxwords.h"
-#include "foundation/tasks/questions.h"
-#include "platform/desktop/dialogs.h"
+#include "foundation/desktop/passwords.h"
 #include "platform/events.h"
 #include "platform/text/text.h"
 
@@ -222,30 +220,7 @@ void TPXGlobalSettings::UpdateLanguage() {
 
 std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, const QString& fileName,
                                                                   TIOFileType fileType) {
-    if (fileType != ioPDF && fileType != ioPlugInArchive)
-        return std::nullopt;
-    auto given = [](const QString& password) {
-        return password.isEmpty() ? std::nullopt : std::optional(password);
-    };
-    // Whoever waits for the answer may be gone before it comes.
-    const auto request = [=, this]() -> std::optional<QString> {
-        for (const TPXPasswordEvent& ask : HandlersOf(&TPXGlobalSettings::OnPassword)) {
-            QString password;
-            bool handled = false;
-            CallHandler(ask, sender, fileName, fileType, password, handled);
-            if (handled)
-                return given(password);
-        }
-        if (!AutoPromptForPassword() || !CanShowDialogs())
-            return std::nullopt;
-        const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
-        return given(ExecutePasswordDialog(FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
-                                           LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "))
-                         .value_or(QString()));
-    };
-    // Handlers may show a dialog, too. On a thread of the program's own they are called there.
-    const auto& ask = QuestionsOfThisThread();
-    return ask ? ask(request) : request();
+    return AskForPassword(sender, fileName, fileType, false);
 }
 
 void TPXGlobalSettings::CopyPXStatusToClipboard(bool status, bool plugInLog) const {

@@ -9,6 +9,7 @@
 #include <QThreadPool>
 
 #include "codecs/guard.h"
+#include "foundation/desktop/passwords.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "params/io_params.h"
@@ -112,7 +113,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
         } catch (const EPdfPassword&) {
             const std::optional<QString> next =
                 requests < MostPasswordRequests
-                    ? PXGlobalSettings().RequestDocumentPassword(this, fileName, ioPDF)
+                    ? AskForPassword(this, fileName, ioPDF, /*wasWrong=*/requests > 0)
                     : std::nullopt;
             if (!next || *next == tried)
                 throw;

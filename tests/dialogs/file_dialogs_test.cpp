@@ -182,8 +182,7 @@ TEST_F(FileDialogs, SeveralFilesComeAsAList) {
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
         ChooseType(window, "JPEG"); // the list hides them
         TypeName(window, "\"a|b.png\" \"c.png\"");
-        EXPECT_TRUE(
-            Child<QDialogButtonBox>(window, "buttonBox").button(QDialogButtonBox::Open)->isEnabled());
+        EXPECT_TRUE(Child<QDialogButtonBox>(window, "buttonBox").button(QDialogButtonBox::Open)->isEnabled());
         Confirm(window);
     });
     EXPECT_EQ(TPixolanMIO().ExecuteOpenDialog({.InitialDir = folder.path()}, true), files);

@@ -5,13 +5,14 @@
 
 #include <QApplication>
 #include <QClipboard>
-#include <QDialog>
+#include <QInputDialog>
 #include <QLineEdit>
 #include <QTimer>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "foundation/desktop/passwords.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "foundation/pxwords.h"
@@ -147,16 +148,19 @@ TEST_F(Settings, TheFirstHandlerThatDecidesGivesThePassword) {
 
 TEST_F(Settings, ThePromptHidesThePassword) {
     bool masked = false;
-    QTimer::singleShot(0, [&masked] {
+    QString prompt;
+    QTimer::singleShot(0, [&] {
         QWidget* dialog = QApplication::activeModalWidget();
         ASSERT_NE(dialog, nullptr);
         auto* edit = dialog->findChild<QLineEdit*>();
         masked = edit && edit->echoMode() == QLineEdit::Password;
+        prompt = static_cast<QInputDialog*>(dialog)->labelText();
         edit->setText(QStringLiteral("typed"));
         static_cast<QDialog*>(dialog)->accept();
     });
-    EXPECT_EQ(fSettings.RequestDocumentPassword(nullptr, {}, ioPlugInArchive), QStringLiteral("typed"));
+    EXPECT_EQ(AskForPassword(nullptr, "/home/me/a.zip", ioPlugInArchive, true), QStringLiteral("typed"));
     EXPECT_TRUE(masked);
+    EXPECT_EQ(prompt, "The password is wrong.\na.zip\nSpecify Password: ");
 }
 
 struct TToolbar : IPXAutomaticToolbar {

@@ -9,6 +9,7 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/desktop/passwords.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "io/pxxSevenZip.h"
@@ -197,8 +198,8 @@ void T7zInArchive::ExtractItem(int index, const TReceiver& receive, bool prompt)
     };
     if (opensWith(QString(fPassword)) || std::ranges::any_of(RememberedPasswords(), opensWith))
         return;
-    while (prompt) {
-        const auto given = PXGlobalSettings().RequestDocumentPassword(this, fFileName, ioPlugInArchive);
+    for (bool wasWrong = false; prompt; wasWrong = true) {
+        const auto given = AskForPassword(this, fFileName, ioPlugInArchive, wasWrong);
         // A handler that always gives the same would never end.
         if (!given || tried.contains(*given))
             break;

@@ -8,6 +8,7 @@
 #include <QFontDialog>
 #include <QFontInfo>
 #include <QInputDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QThread>
 
@@ -123,6 +124,8 @@ QString ExecuteFolderDialog(const QString& title, const QString& folder, bool al
 static std::optional<QString> Ask(QInputDialog& dialog, const QString& title, const QString& prompt) {
     dialog.setWindowTitle(title);
     dialog.setLabelText(prompt);
+    if (auto* label = dialog.findChild<QLabel*>())
+        label->setTextFormat(Qt::PlainText); // see message_box.h
     // As wide as its fields alone it would cut off the title, which is often bold and shares its line with
     // buttons.
     QFont font = dialog.font();

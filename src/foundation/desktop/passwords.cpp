@@ -1,0 +1,50 @@
+#include "foundation/desktop/passwords.h"
+
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
+#include "foundation/tasks/questions.h"
+#include "platform/desktop/dialogs.h"
+#include "platform/events.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+static QString AskUser(const QString& fileName, TIOFileType fileType, bool wasWrong) {
+    const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
+    QStringList prompt;
+    if (wasWrong)
+        prompt += QStringLiteral("The password is wrong.");
+    if (!fileName.isEmpty())
+        prompt += ExtractFileName(fileName);
+    prompt += LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": ");
+    return ExecutePasswordDialog(FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
+                                 prompt.join(u'\n'))
+        .value_or(QString());
+}
+
+std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIOFileType fileType,
+                                      bool wasWrong) {
+    if (fileType != ioPDF && fileType != ioPlugInArchive)
+        return std::nullopt;
+    auto given = [](const QString& password) {
+        return password.isEmpty() ? std::nullopt : std::optional(password);
+    };
+    // Whoever waits for the answer may be gone before it comes.
+    const auto request = [=]() -> std::optional<QString> {
+        for (const TPXPasswordEvent& ask : TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnPassword)) {
+            QString password;
+            bool handled = false;
+            CallHandler(ask, sender, fileName, fileType, password, handled);
+            if (handled)
+                return given(password);
+        }
+        if (!PXGlobalSettings().AutoPromptForPassword() || !CanShowDialogs())
+            return std::nullopt;
+        return given(AskUser(fileName, fileType, wasWrong));
+    };
+    // Handlers may show a dialog, too. On a thread of the program's own they are called there.
+    const auto& ask = QuestionsOfThisThread();
+    return ask ? ask(request) : request();
+}
+
+}

@@ -1,0 +1,15 @@
+// Passwords of documents and archives.
+#pragma once
+
+#include <optional>
+
+#include "foundation/pxsettings.h"
+
+namespace pixolan {
+
+// As `RequestDocumentPassword` of the settings. With `wasWrong` the user is told that the last one didn't
+// open the file.
+std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIOFileType fileType,
+                                      bool wasWrong);
+
+}
