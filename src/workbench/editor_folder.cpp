@@ -45,12 +45,28 @@ void TEditorWindow::AddFolder() {
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
     }
-    // A click here opens a document, and the next thing is to search it. The view knows the key itself.
-    auto* find = new TPXPdfViewerFindDialog(this);
-    find->BindTo(&fView);
-    find->setShortcut(QKeySequence::Find);
-    find->setShortcutContext(Qt::WidgetShortcut);
-    fFolder.addAction(find);
+    // A click here opens a picture, and the next thing is to look closely, or to search a document. The view
+    // knows these keys itself.
+    const auto addForView = [this](TPXAction* command, const QList<QKeySequence>& keys) {
+        command->BindTo(&fView);
+        command->setShortcuts(keys);
+        command->setShortcutContext(Qt::WidgetShortcut);
+        fFolder.addAction(command);
+    };
+    addForView(new TPXPdfViewerFindDialog(this), {QKeySequence::Find});
+    addForView(new TPixolanViewZoomIn(this), {QKeySequence("Ctrl++"), QKeySequence("Ctrl+=")});
+    addForView(new TPixolanViewZoomOut(this), {QKeySequence("Ctrl+-")});
+    addForView(new TPixolanViewZoomFullSize(this), {QKeySequence("Ctrl+0")});
+    auto* enter = new QAction(&fFolder);
+    enter->setShortcuts({Qt::Key_Return, Qt::Key_Enter});
+    enter->setShortcutContext(Qt::WidgetShortcut);
+    connect(enter, &QAction::triggered, [this] {
+        if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder)
+            fFolder.SetFolder(fFolder.SelectedFilename());
+        else
+            fView.setFocus();
+    });
+    fFolder.addAction(enter);
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
     resizeDocks({dock}, {250}, Qt::Horizontal);
     auto* name = new QLabel;

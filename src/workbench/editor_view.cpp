@@ -91,6 +91,10 @@ void TEditorWindow::SetUpView() {
     fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
     fView.SetLayersCropped(true);
+    TPXGripStyle grips;
+    grips.Size = qRound(grips.Size * devicePixelRatioF()); // in the screen's own pixels
+    fView.SetSelectionGripStyle(grips);
+    fView.SetLayersGripStyle(grips);
     fView.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
     // Whoever has written a text and presses Delete doesn't mean the photograph below it.
     fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
@@ -238,8 +242,8 @@ void TEditorWindow::SetUpKeys() {
     };
 }
 
-// Escape gives up one thing after the other. The arrows go on to the next picture when there is nothing in
-// this one that they could move.
+// Escape gives up one thing after the other. The arrows move what is selected, else the part that one looks
+// at, else they go on to the next picture.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
         if (fView.Selected())
@@ -254,10 +258,15 @@ bool TEditorWindow::TakeKey(int key) {
             return false;
         return true;
     }
-    if ((key != VK_LEFT && key != VK_RIGHT) || fView.Selected() || fView.LayersCurrent() > 0 ||
-        fView.CanScroll() || fView.IsPdfViewerEnabled())
+    const int across = (key == VK_RIGHT) - (key == VK_LEFT), down = (key == VK_DOWN) - (key == VK_UP);
+    if ((across == 0 && down == 0) || fView.Selected() || fView.LayersCurrent() > 0 ||
+        fView.IsPdfViewerEnabled())
         return false;
-    ChooseNeighbour(key == VK_LEFT ? -1 : 1);
+    if (fView.CanScroll())
+        fView.SetViewXY(fView.ViewX() + across * fView.ClientWidth() / 10,
+                        fView.ViewY() + down * fView.ClientHeight() / 10);
+    else if (across != 0)
+        ChooseNeighbour(across);
     return true;
 }
 

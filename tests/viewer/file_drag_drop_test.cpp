@@ -55,6 +55,10 @@ TEST(FileDragDrop, KeysAndHandlersChooseTheEffect) {
     EXPECT_EQ(dropped, QStringList({"/a b/100%.png", "/c.png"}));
     EXPECT_EQ(Drop(control, files, Qt::ShiftModifier), Qt::MoveAction);
     EXPECT_EQ(Drop(control, files, Qt::ShiftModifier, Qt::CopyAction), Qt::IgnoreAction);
+    // All that a file manager may tell of what it offers.
+    dropped.clear();
+    EXPECT_EQ(Drop(control, files, {}, Qt::MoveAction), Qt::MoveAction);
+    EXPECT_EQ(dropped.size(), 2);
     EXPECT_EQ(Drop(control, text), Qt::IgnoreAction);
     dragDrop.AllowURLs = true;
     EXPECT_EQ(Drop(control, text), Qt::CopyAction);

@@ -165,8 +165,10 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
     // Of a photograph that one looks at closely, they show another part.
     view.SetZoom(100);
+    const int before = view.ViewX();
     hand.Key(Qt::Key_Right);
     Rest();
+    EXPECT_GE(view.ViewX(), before + 50);
     EXPECT_EQ(Shown(), TRGB{.r = 255});
 }
 

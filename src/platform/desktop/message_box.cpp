@@ -11,6 +11,7 @@ QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon ic
                                            const QString& text, QMessageBox::StandardButtons buttons,
                                            QMessageBox::StandardButton preset) {
     const QPointer<TMessageBox> box = new TMessageBox(icon, title, text, buttons, parent);
+    box->setTextFormat(Qt::PlainText); // there are names of files in it
     box->setDefaultButton(preset);
     // To save and to cancel there are Enter and Escape.
     if (QAbstractButton* discard = box->button(QMessageBox::Discard);

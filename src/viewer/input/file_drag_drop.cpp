@@ -58,10 +58,14 @@ TPXDropEffect TPXFileDragDrop::EffectAt(const QDropEvent& event) const {
     return effect;
 }
 
-// False when the source doesn't offer the effect.
+// False when the source doesn't offer the effect. Of another program only the action is known that it proposes,
+// and file managers propose to move. They leave that to the target, which may copy as well.
 bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) {
     const Qt::DropAction action = ToDropAction(effect);
-    const bool accepted = action != Qt::IgnoreAction && event.possibleActions().testFlag(action);
+    Qt::DropActions offered = event.possibleActions();
+    if (!event.source() && offered.testFlag(Qt::MoveAction))
+        offered |= Qt::CopyAction;
+    const bool accepted = action != Qt::IgnoreAction && offered.testFlag(action);
     event.setDropAction(accepted ? action : Qt::IgnoreAction);
     event.setAccepted(accepted);
     return accepted;
@@ -143,7 +147,8 @@ TPXDragResult TPXFileDragDrop::InitiateDragging(const QStringList& files, TPXFil
     Qt::DropActions allowed;
     allowed.setFlag(Qt::CopyAction, actions.Has(pxdaCopy) || actions.IsEmpty());
     allowed.setFlag(Qt::MoveAction, actions.Has(pxdaMove) || actions.IsEmpty());
-    switch (drag->exec(allowed)) {
+    // Qt would move them: a picture that is shown to another program must not leave its folder.
+    switch (drag->exec(allowed, allowed.testFlag(Qt::CopyAction) ? Qt::CopyAction : Qt::MoveAction)) {
     case Qt::CopyAction:
         return pxdDropCopy;
     case Qt::MoveAction:
