@@ -148,7 +148,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     Say(fNotice, {});
     if (!loaded)
         ShowFailure(fileName, exists ? fView.IO().FailureText() : "There is no such file.");
-    else if (!reasons.Texts.isEmpty()) // a part of it is there
+    else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of it is there
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     const bool isDocument = fView.IsPdfViewerEnabled();
     SetUpWheel(isDocument);
