@@ -82,17 +82,6 @@ static bool IsPadding(const QByteArray& beginning) {
     return beginning.size() >= 4096 && beginning.count('\0') == beginning.size();
 }
 
-// Of the file that macOS keeps beside another one, under nearly the same name.
-static bool IsAppleDouble(QByteArrayView beginning) {
-    return beginning.startsWith(QByteArrayView("\x00\x05\x16\x07", 4));
-}
-
-// A name alone is no reason to unpack gigabytes of zeros.
-static bool LooksLikePicture(TIOFileType named, const QByteArray& beginning) {
-    return (named != 0 && !IsPadding(beginning) && !IsAppleDouble(beginning)) ||
-           PictureTypeOf(beginning) != 0;
-}
-
 static TIOFileType NamedPictureType(const T7zInArchive& archive, int index) {
     return IfPicture(GetBuiltinFileTypeByExtension(archive.Item(index).Path, elWithRegistry));
 }
@@ -100,14 +89,19 @@ static TIOFileType NamedPictureType(const T7zInArchive& archive, int index) {
 int FindArchivedPicture(const QString& archiveFile, int index, int step) {
     T7zInArchive archive(archiveFile, {});
     for (; index >= 0 && index < archive.ItemCount(); index += step) {
-        if (archive.Item(index).Kind != TArchiveMember::File)
+        const TArchiveMember& member = archive.Item(index);
+        if (member.Kind != TArchiveMember::File)
             continue;
-        bool isPicture = false;
+        // Beside "a.jpg" macOS keeps "._a.jpg", which is none. Only what isn't called a picture is looked
+        // into: that may take a pass over all members before it.
+        bool isPicture =
+            NamedPictureType(archive, index) != 0 && !ExtractFileName(member.Path).startsWith("._");
         const auto lookAtBeginning = [&](int64_t, QByteArrayView piece) {
-            isPicture = LooksLikePicture(NamedPictureType(archive, index), piece.toByteArray());
+            isPicture = PictureTypeOf(piece.toByteArray()) != 0;
             return false;
         };
-        archive.ExtractItem(index, lookAtBeginning, false);
+        if (!isPicture)
+            archive.ExtractItem(index, lookAtBeginning, false);
         if (isPicture)
             return index;
     }
@@ -123,7 +117,9 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::fun
     const auto collect = [&](int64_t position, QByteArrayView piece) {
         bytes.truncate(position);
         bytes += piece;
-        return isWanted = (!goesOn || goesOn()) && (position > 0 || LooksLikePicture(named, bytes));
+        // A name alone is no reason to unpack gigabytes of zeros.
+        return isWanted = (!goesOn || goesOn()) &&
+                          (position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0);
     };
     archive.ExtractItem(index, collect, true);
     if (!isWanted)

@@ -114,6 +114,7 @@ bool TPixolanView::Seek(TPXIOSeekDestination destination, bool navigateLayers) {
     }
     if (navigateLayers && (LayersCount() > 1 || IsLayerEditingMode()))
         return SelectLayerByUser(back ? PreviousLayer : NextLayer, {}) >= 0;
+    const TControlScope hourglass = WithHourglass();
     return IO().Seek(destination) >= 0;
 }
 
