@@ -1,6 +1,11 @@
 #include "platform/engines/svg_engine.h"
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include <QBuffer>
+#include <QColor>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 
@@ -30,10 +35,11 @@ TEST(SvgEngine, AnElementIsDrawnAloneInItsPlaceAndLook) {
         <g transform='translate(10 10)' opacity='0.5'><rect id='a' width='20' height='20' fill='lime'/></g>)"));
     EXPECT_EQ(drawing->Size(), QSizeF(200, 100));
     EXPECT_EQ(drawing->PaintedArea("a"), QRectF(20, 20, 40, 40));
-    const QImage part = drawing->Draw({400, 200}, {30, 30, 100, 100}, "a");
+    const QImage part =
+        drawing->Draw({400, 200}, {30, 30, 100, 100}, "a").convertToFormat(QImage::Format_ARGB32);
     EXPECT_EQ(part.size(), QSize(100, 100));
     EXPECT_EQ(part.pixel(9, 9), None);
-    EXPECT_EQ(part.pixel(10, 10), qRgba(0, 255, 0, 128)) << "straight, with the fading of its group";
+    EXPECT_EQ(part.pixel(10, 10), qRgba(0, 255, 0, 128)) << "with the fading of its group";
     EXPECT_EQ(part.pixel(90, 90), None);
 }
 
@@ -85,5 +91,33 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
     EXPECT_EQ(Drawn(Document("<rect width='100' height='50' fill='green'/>")).pixel(9, 9), Green);
 }
 
+// They take turns with few processes, while one of them keeps its own busy.
+TEST(SvgEngine, ThreadsGetTheirOwnDrawingsAndDontWaitForOneWithoutEnd) {
+    const auto draw = [](const QByteArray& document) {
+        return Engine<ISvgEngine>().Draw(document, {10, 10}, {10, 10});
+    };
+    std::vector<std::jthread> threads;
+    std::atomic<int> wrong = 0, drawn = 0, drawnMeanwhile = 0;
+    threads.emplace_back([&] {
+        EXPECT_THROW(
+            draw(Document("<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
+                          QByteArray("<rect width='100' height='50' filter='url(#f)'/>").repeated(5000))),
+            EPlatformError);
+        drawnMeanwhile = drawn.load();
+    });
+    constexpr int Threads = 8, Drawings = 20;
+    for (int i = 0; i < Threads; ++i)
+        threads.emplace_back([&, i] {
+            for (int j = 0; j < Drawings; ++j, ++drawn) {
+                const QRgb color = qRgb(20 * i, 10 * j, 99);
+                wrong += draw(Document("<rect width='100' height='50' fill='" +
+                                       QColor(color).name().toLatin1() + "'/>"))
+                             .pixel(5, 5) != color;
+            }
+        });
+    threads.clear();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(drawnMeanwhile, Threads * Drawings);
+}
 }
 }

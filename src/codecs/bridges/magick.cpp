@@ -13,6 +13,7 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "layers/svg/svg_document.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "platform/engines/magick_engine.h"
@@ -74,7 +75,7 @@ static QByteArrayList CodersOf(const TMagickFormat& format) {
 
 // The library would open whatever a drawing names as a picture, with any of its coders.
 static void RefuseLinkedPictures(const QByteArray& svg) {
-    QXmlStreamReader xml(svg.startsWith("\x1F\x8B") ? InflateBounded(svg.constData(), svg.size()) : svg);
+    QXmlStreamReader xml(UnpackSVG(svg));
     xml.setNamespaceProcessing(false);
     while (!xml.atEnd())
         if (xml.readNext() == QXmlStreamReader::StartElement &&

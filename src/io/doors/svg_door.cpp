@@ -11,6 +11,7 @@
 #include "io/formats/file_formats.h"
 #include "layers/model/layer_host.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_document.h"
 #include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
@@ -40,9 +41,7 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
         return drawer->ReadFunction(load.Stream, load.Bitmap, load.Params, load.Progress);
     // It starts while the document is read.
     const bool isDrawn = load.Bitmap && drawer && IsEngineAvailable<ISvgEngine>();
-    QByteArray bytes = load.Stream.ReadBytes(BytesLeft(load.Stream));
-    if (bytes.startsWith("\x1F\x8B"))
-        bytes = InflateBounded(bytes.constData(), bytes.size());
+    const QByteArray bytes = UnpackSVG(load.Stream.ReadBytes(BytesLeft(load.Stream)));
     TMemoryStream document(bytes);
     TPXSVGParser parser;
     parser.ProcessDefines = true;

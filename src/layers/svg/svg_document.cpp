@@ -3,7 +3,9 @@
 #include <QRegularExpression>
 #include <QXmlStreamReader>
 
+#include "foundation/storage/zlib_streams.h"
 #include "layers/svg/svg_style_sheet.h"
+#include "platform/files/streams.h"
 
 namespace pixolan {
 
@@ -286,6 +288,15 @@ QString TSVGDocument::Content(const TSVGElement& element) const {
         if (!Describes(child))
             content += Content(child);
     return content + QLatin1String("</") + element.Name + u'>';
+}
+
+QByteArray UnpackSVG(const QByteArray& file) {
+    constexpr int64_t largest = 64 << 20;
+    if (!file.startsWith("\x1F\x8B"))
+        return file;
+    TMemoryStream packed(file);
+    TInflatingStream stream(packed, file.size());
+    return stream.ReadBytes(std::min(stream.Size(), largest));
 }
 
 QString GetSVGAttribute(const QString& element, QStringView name) {

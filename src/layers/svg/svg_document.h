@@ -65,6 +65,9 @@ private:
     mutable bool fHasIds = false;
 };
 
+// Of a file: drawings may be compressed as a whole.
+QByteArray UnpackSVG(const QByteArray& file);
+
 // Of the first element in a text; empty when there is none.
 QString GetSVGAttribute(const QString& element, QStringView name);
 QString GetSVGInnerText(const QString& element);

@@ -6,10 +6,10 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
-#include "foundation/storage/zlib_streams.h"
 #include "foundation/tasks/progress.h"
 #include "layers/pxxSVG.h"
 #include "layers/rich_text/rich_text.h"
+#include "layers/svg/svg_document.h"
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_drawing_levels.h"
 #include "layers/svg/svg_pictures.h"
@@ -67,16 +67,6 @@ bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
         alpha->SyncFull();
     return true;
 }
-
-// Drawings may be compressed as a whole.
-QByteArray Unpacked(QByteArray file) {
-    constexpr int64_t largest = 64 << 20;
-    if (!file.startsWith("\x1F\x8B"))
-        return file;
-    TMemoryStream packed(file);
-    TInflatingStream stream(packed, file.size());
-    return stream.ReadBytes(std::min(stream.Size(), largest));
-}
 }
 
 void TPXSVGParser::Reset() {
@@ -96,7 +86,7 @@ TRect TPXSVGParser::SvgViewBox() const {
 
 QString TPXSVGParser::ReadText(const QString& fileName, TStream* stream) {
     if (stream)
-        return DecodeTextFile(Unpacked(stream->ReadBytes(stream->Size() - stream->Position())));
+        return DecodeTextFile(UnpackSVG(stream->ReadBytes(stream->Size() - stream->Position())));
     TFileStream file(fileName, fmOpenRead);
     return ReadText(fileName, &file);
 }

@@ -242,7 +242,9 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
     constexpr int softEdge = 1;
     const QRect part =
         painted.toAlignedRect().adjusted(-softEdge, -softEdge, softEdge, softEdge) & QRect({}, fPage);
-    return {part.isEmpty() ? QImage() : fDrawing->Draw(fPage, part, id), part.topLeft()};
+    if (part.isEmpty())
+        return {};
+    return {fDrawing->Draw(fPage, part, id).convertToFormat(QImage::Format_ARGB32), part.topLeft()};
 }
 
 }

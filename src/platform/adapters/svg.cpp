@@ -22,8 +22,8 @@ constexpr TEngineName Reader{"svg_reader", ISvgEngine::cName.Package};
 
 class TSvgDrawing final : public ISvgDrawing {
 public:
-    TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn)
-        : fUnsent(document), fBytes(document.size()), fGoesOn(goesOn) {}
+    TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn, bool hasOneQuestion = false)
+        : fUnsent(document), fBytes(document.size()), fGoesOn(goesOn), fProcess(Reader, hasOneQuestion) {}
 
     QSizeF Size() override {
         if (!fSize)
@@ -35,12 +35,13 @@ public:
         if (size.isEmpty() || part.isEmpty())
             return {};
         auto* bytes = new QByteArray(Ask(TSvgQuestion::Draw, element, size, part));
-        QImage image(
-            reinterpret_cast<uchar*>(bytes->data()), part.width(), part.height(), 4 * part.width(),
-            QImage::Format_ARGB32_Premultiplied, [](void* data) { delete static_cast<QByteArray*>(data); },
-            bytes);
-        image.convertTo(QImage::Format_ARGB32);
-        return image;
+        return {reinterpret_cast<uchar*>(bytes->data()),
+                part.width(),
+                part.height(),
+                4 * part.width(),
+                QImage::Format_ARGB32_Premultiplied,
+                [](void* data) { delete static_cast<QByteArray*>(data); },
+                bytes};
     }
 
     QRectF PaintedArea(const QString& element) override {
@@ -73,7 +74,7 @@ private:
     QByteArray fUnsent; // the document, until the first question takes it along
     const int64_t fBytes;
     const std::function<bool()> fGoesOn;
-    TReaderProcess fProcess{Reader};
+    TReaderProcess fProcess;
     std::optional<QSizeF> fSize;
 };
 
@@ -96,7 +97,7 @@ public:
     QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
                 const std::function<bool()>& goesOn) override {
         return UnlessMissing(
-            [&] { return TSvgDrawing(document, goesOn).Draw(size, QRect({}, picture), {}); });
+            [&] { return TSvgDrawing(document, goesOn, true).Draw(size, QRect({}, picture), {}); });
     }
 
 private:

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <chrono>
 #include <cmath>
+#include <condition_variable>
 #include <csignal>
 #include <cstring>
 #include <mutex>
@@ -40,6 +42,8 @@ struct TNotice {
     TContent Content = TContent::Request;
     int64_t Size = 0;
     TReaderLimits Limits = {}; // of a request
+    // Of a request: no other one is about its document. Of its answer: that is closed.
+    bool IsLast = false;
 };
 
 bool Send(int socket, const TNotice& notice) {
@@ -188,6 +192,7 @@ struct TReaderProcess::TProcess {
     int Memory = -1;
     std::optional<TSharedArea> Area;
     bool IsAtWork = false;
+    bool HasDocument = false;
     QDeadlineTimer Patience; // with its work
     bool IsClosing = false; // its last document
     bool IsNew = true;
@@ -202,8 +207,10 @@ public:
         return *instance;
     }
 
-    std::unique_ptr<TProcess> Take(TEngineName reader) {
-        const std::lock_guard locked(fLock);
+    std::unique_ptr<TProcess> Take(TEngineName reader, bool isBrief) {
+        std::unique_lock locked(fLock);
+        if (isBrief)
+            WaitForTurn(locked);
         KeepReadyOnes();
         if (fWaiting.empty())
             return std::make_unique<TProcess>(reader);
@@ -221,22 +228,41 @@ public:
         // Whoever needs it will learn it.
     }
 
-    void Return(std::unique_ptr<TProcess> process) {
+    void Return(std::unique_ptr<TProcess> process, bool isBrief) {
         constexpr size_t Most = 2;
         constexpr TReaderLimits ForClosing{1, int64_t(1) << 32};
         const std::lock_guard locked(fLock);
+        if (isBrief) {
+            --fBriefOnes;
+            fTurnEnds.notify_one();
+        }
         if (process->IsAtWork || fWaiting.size() >= Most ||
-            !Send(process->Socket, {TContent::Close, 0, ForClosing}))
+            (process->HasDocument && !Send(process->Socket, {TContent::Close, 0, ForClosing})))
             return;
         process->Area->Shrink();
-        process->IsClosing = true;
+        process->IsClosing = process->HasDocument;
         fWaiting.push_back(std::move(process));
     }
 
 private:
+    using TClock = std::chrono::steady_clock;
+
+    // Most icons are drawn in less time than a process needs to start. So the threads that draw a folder of
+    // them share what there is, and only when that takes long another one is started, and then the next.
+    void WaitForTurn(std::unique_lock<std::mutex>& locked) {
+        constexpr std::chrono::milliseconds Patience{200};
+        const auto isOneReady = [&] { return !fWaiting.empty() && !fWaiting.back()->IsNew; };
+        if (fBriefOnes++ == 0)
+            fCrowdedSince = TClock::now();
+        while (fBriefOnes > 1 && !isOneReady() && TClock::now() < fCrowdedSince + Patience)
+            fTurnEnds.wait_until(locked, fCrowdedSince + Patience);
+        if (!isOneReady())
+            fCrowdedSince = TClock::now();
+    }
+
     // A new one may still be starting, but one that has read a document must have got rid of it.
     void KeepReadyOnes() {
-        constexpr int Patience = 10; // milliseconds
+        constexpr int Patience = 20; // milliseconds
         std::erase_if(fWaiting, [](const std::unique_ptr<TProcess>& process) {
             if (!process->IsClosing)
                 return !process->Waits(0);
@@ -248,7 +274,10 @@ private:
     }
 
     std::mutex fLock;
-    std::vector<std::unique_ptr<TProcess>> fWaiting;
+    std::vector<std::unique_ptr<TProcess>> fWaiting; // a new one first
+    std::condition_variable fTurnEnds;
+    int fBriefOnes = 0;               // with those that wait
+    TClock::time_point fCrowdedSince; // or since the last one was started
 };
 
 TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(reader) {
@@ -295,22 +324,23 @@ void TReaderProcess::Prepare(TEngineName reader) {
     TPool::Instance().Prepare(reader, 0);
 }
 
-TReaderProcess::TReaderProcess(TEngineName reader) : fProcess(TPool::Instance().Take(reader)) {}
+TReaderProcess::TReaderProcess(TEngineName reader, bool isBrief)
+    : fIsBrief(isBrief), fProcess(TPool::Instance().Take(reader, isBrief)) {}
 
 TReaderProcess::~TReaderProcess() {
-    TPool::Instance().Return(std::move(fProcess));
+    TPool::Instance().Return(std::move(fProcess), fIsBrief);
 }
 
 void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limits,
                            const QByteArray& document) {
     fProcess->Area->Write(request, document);
-    fProcess->IsAtWork = true;
+    fProcess->IsAtWork = fProcess->HasDocument = true;
     // It ends itself before, unless somebody has stopped it.
     constexpr int Grace = 10;
     const int seconds = MostSecondsInAll(limits);
     fProcess->Patience =
         seconds > 0 ? QDeadlineTimer((seconds + Grace) * qint64(1000)) : QDeadlineTimer::Forever;
-    if (!Send(fProcess->Socket, {TContent::Request, request.size() + document.size(), limits}))
+    if (!Send(fProcess->Socket, {TContent::Request, request.size() + document.size(), limits, fIsBrief}))
         fProcess->RaiseEnded();
 }
 
@@ -327,6 +357,7 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     if (notice.Content == TContent::TimeIsUp)
         throw EReaderEnded(QStringLiteral("reading it takes too long"));
     fProcess->IsAtWork = false;
+    fProcess->HasDocument = !notice.IsLast;
     // Whoever opened this document wants to see it before the next one is thought of.
     constexpr int TimeToSeeIt = 1000; // milliseconds
     if (std::exchange(fProcess->IsNew, false))
@@ -394,6 +425,7 @@ void ServeRequests(IReader& reader) {
     // What a document leaves behind counts towards the limits of the next one.
     constexpr int64_t MostLeft = 256 << 20;
     const int64_t mostAddresses = AddressSpace() + MostLeft;
+    const auto close = [&] { return reader.Forget() && AddressSpace() <= mostAddresses; };
     TSharedArea area(STDOUT_FILENO);
     TNotice notice;
     while (Receive(STDIN_FILENO, notice)) {
@@ -403,7 +435,7 @@ void ServeRequests(IReader& reader) {
         try {
             if (notice.Content == TContent::Close) {
                 content = TContent::Closed;
-                if (!reader.Forget() || AddressSpace() > mostAddresses)
+                if (!close())
                     break;
             } else {
                 answer = reader.Answer(area.Read(notice.Size));
@@ -413,8 +445,9 @@ void ServeRequests(IReader& reader) {
             content = TContent::Error;
         }
         area.Write(answer);
+        const bool isClosed = notice.IsLast && close();
         SetLimits({0, notice.Limits.Memory});
-        if (!Send(STDIN_FILENO, {content, answer.size()}))
+        if (!Send(STDIN_FILENO, {content, answer.size(), {}, isClosed}))
             break;
     }
     _exit(0);

@@ -71,8 +71,9 @@ public:
     // Starts one that waits for the next document, unless there is one.
     static void Prepare(TEngineName reader);
 
-    // One that waits already, or a new one. Raises when none can be started.
-    explicit TReaderProcess(TEngineName reader);
+    // One that waits already, or a new one. Raises when none can be started. `isBrief`: there is one request
+    // about the document, and most take less time than to start a process. Such documents take turns.
+    explicit TReaderProcess(TEngineName reader, bool isBrief = false);
     // Whatever it does, nobody waits for it.
     ~TReaderProcess();
     TReaderProcess(const TReaderProcess&) = delete;
@@ -91,6 +92,7 @@ private:
     class TPool;
     struct TProcess;
 
+    const bool fIsBrief;
     std::unique_ptr<TProcess> fProcess;
 };
 

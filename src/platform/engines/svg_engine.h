@@ -24,9 +24,10 @@ public:
     // In pixels, 96 an inch. Empty when the document has none and fills whatever it is given.
     virtual QSizeF Size() = 0;
 
-    // `part` of the drawing, in Format_ARGB32, when the whole fills `size` pixels, as far as its proportions
-    // allow. The paper is transparent. `element` is the id of the only element to be drawn, with what it
-    // holds: it lies and looks as in the document, also by the groups around it. Empty: all of them.
+    // `part` of the drawing, in Format_ARGB32_Premultiplied, when the whole fills `size` pixels, as far as
+    // its proportions allow. The paper is transparent. `element` is the id of the only element to be drawn,
+    // with what it holds: it lies and looks as in the document, also by the groups around it. Empty: all of
+    // them.
     virtual QImage Draw(QSizeF size, const QRect& part, const QString& element = {}) = 0;
     // Where that leaves colour, in pixels of `Size`.
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
