@@ -325,10 +325,8 @@ void TEditorWindow::SteerCommands() {
                                       this, 0, [this] { return ClipboardHasOnlyWords(fView); });
     };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
-        if (dynamic_cast<TPixolanViewBaseSeek*>(&command) && command.FindTarget() == &fView) {
-            SteerSeek(command);
-            handled = SeeksInFolder();
-        }
+        if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
+            handled = SteerSeek(command);
         auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
         if (!paste)
             return;
@@ -352,7 +350,7 @@ void TEditorWindow::SteerCommands() {
             handled = !BringUpToDate(); // the folder's menu turns files, also that of the open picture
         } else if (dynamic_cast<TPixolanViewBaseSeek*>(&command)) {
             fView.SetPlaying(false);
-            if ((handled = command.FindTarget() == &fView && SeeksInFolder()))
+            if ((handled = SeeksInFolder(command)))
                 Choose(PictureFor(command));
         }
     };
@@ -360,22 +358,27 @@ void TEditorWindow::SteerCommands() {
 }
 
 // A photograph has no other frames. Who looks for the next one means the next file.
-bool TEditorWindow::SeeksInFolder() {
-    return !fView.IsPdfViewerEnabled() && fView.IO().Params().ImageCount() <= 1;
+bool TEditorWindow::SeeksInFolder(const TPXAction& seek) {
+    return seek.FindTarget() == &fView && !fView.IsPdfViewerEnabled() &&
+           fView.IO().Params().ImageCount() <= 1;
 }
 
-void TEditorWindow::SteerSeek(TPXAction& command) {
+// True when it leads through the folder, and then it says so.
+bool TEditorWindow::SteerSeek(TPXAction& seek) {
     const QString place = "in the folder";
-    if (command.Hint().contains(place) != SeeksInFolder()) {
-        command.UpdateLanguage();
-        if (SeeksInFolder()) {
-            command.SetCaption(command.Caption().replace("Frame", "Picture"));
-            command.SetHint(QString(command.Hint()).replace("frame of this image", "picture " + place));
+    const bool inFolder = SeeksInFolder(seek);
+    if (seek.Hint().contains(place) != inFolder) {
+        seek.UpdateLanguage();
+        if (inFolder) {
+            seek.SetCaption(seek.Caption().replace("Frame", "Picture"));
+            seek.SetHint(QString(seek.Hint()).replace("frame of this image", "picture " + place));
         }
     }
-    const int entry = PictureFor(command);
-    if (SeeksInFolder())
-        command.setEnabled(entry >= 0 && entry != fFolder.SelectedImage());
+    if (inFolder) {
+        const int entry = PictureFor(seek);
+        seek.setEnabled(entry >= 0 && entry != fFolder.SelectedImage());
+    }
+    return inFolder;
 }
 
 static bool ChoosesTool(const QObject& command) {

@@ -281,7 +281,10 @@ void TEditorWindow::AddMenus() {
     connect(&fFullScreen, &QAction::triggered, this, &TEditorWindow::ShowOnlyPicture);
     fQuit.setShortcut(QKeySequence("Ctrl+Q"));
     connect(&fQuit, &QAction::triggered, this, &QWidget::close);
-    addActions({&fFullScreen, &fQuit});
+    auto* saveAs = new TPixolanViewLayersPromptToSave(this);
+    saveAs->BindTo(&fView);
+    saveAs->setShortcut(QKeySequence("Ctrl+Shift+S")); // as in most programs, beside that of the library
+    addActions({&fFullScreen, &fQuit, saveAs});
 }
 
 void TEditorWindow::CompleteFileMenu(QMenu& menu) {

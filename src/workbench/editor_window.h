@@ -84,8 +84,8 @@ private:
     void SetUpKeys();
     bool TakeKey(int key);
     void SteerCommands();
-    bool SeeksInFolder();
-    void SteerSeek(TPXAction& command);
+    bool SeeksInFolder(const TPXAction& seek);
+    bool SteerSeek(TPXAction& seek);
     void FollowCommand(QObject& command);
     void EditLayers();
     void TellUseOfTool();
