@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <stdexcept>
 
 namespace pixolan {
 
@@ -23,9 +24,17 @@ public:
 
     constexpr Bits ToBits() const { return fBits; }
     constexpr bool IsEmpty() const { return fBits == 0; }
-    constexpr bool Has(E value) const { return (fBits >> unsigned(value)) & 1; }
-    constexpr void Include(E value) { fBits = Bits(fBits | (Bits(1) << unsigned(value))); }
-    constexpr void Exclude(E value) { fBits = Bits(fBits & ~(Bits(1) << unsigned(value))); }
+    constexpr bool Has(E value) const { return HasPlaceFor(value) && ((fBits >> unsigned(value)) & 1); }
+    // Raises std::out_of_range for a value that would share its bit with another.
+    constexpr void Include(E value) {
+        if (!HasPlaceFor(value))
+            throw std::out_of_range("The set has no place for this value");
+        fBits = Bits(fBits | (Bits(1) << unsigned(value)));
+    }
+    constexpr void Exclude(E value) {
+        if (Has(value))
+            fBits = Bits(fBits ^ (Bits(1) << unsigned(value)));
+    }
 
     friend constexpr TSet operator+(TSet a, TSet b) { return FromBits(Bits(a.fBits | b.fBits)); }
     friend constexpr TSet operator-(TSet a, TSet b) { return FromBits(Bits(a.fBits & ~b.fBits)); }
@@ -33,6 +42,8 @@ public:
     friend constexpr bool operator==(TSet, TSet) = default;
 
 private:
+    static constexpr bool HasPlaceFor(E value) { return unsigned(value) < 8 * sizeof(Bits); }
+
     Bits fBits = 0;
 };
 

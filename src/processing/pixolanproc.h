@@ -663,9 +663,10 @@ public:
                        const TCompareOptions& options);
     double CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale);
 
-    // The angle that `Rotate` straightens the page with.
+    // The angle that `Rotate` straightens the page with. By edges a black block on the page isn't taken for a
+    // line, but the black margin of a scanner is: that has to be cut off before.
     double SkewDetection(int resampleWidth = 600, int angleRange = 30, double precision = 0.1,
-                         bool edgeDetect = false);
+                         bool edgeDetect = true);
     double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
     int CalcOrientation(); // 0 for lines that run across, else 90
     // Boxes that include their right and bottom.

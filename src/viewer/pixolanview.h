@@ -1213,7 +1213,7 @@ private:
     TPoint ToSelectionPoint(int givenX, int givenY); // points lie between pixels
     TPoint ToSelectedPixel(int givenX, int givenY);
     TPoint SelectionPointToScreen(TPoint point);
-    TSize Unzoomed(int width, int height) const;
+    TSize Unzoomed(int width, int height);
     struct TSelectionShape {
         TPXShape Shape = pxsRectangle;
         int Angle = 0;

@@ -128,7 +128,7 @@ enum TPXMouseInteractItem : uint8_t {
     miColorPicker, miRetouchTool, miSmoothZoom, miAdjustBlackWhite, miPdfSelectText, miPdfSelectRgn,
     miDblClickZoom, miTransformTool, miPdfSelectObject, miPdfSelectAnnotation, miSpaceBarToScroll
 };
-using TPXMouseInteract = TSet<TPXMouseInteractItem, uint32_t>;
+using TPXMouseInteract = TSet<TPXMouseInteractItem, uint64_t>;
 
 enum TPXMouseInteractLayerItem : uint8_t {
     mlMoveLayers, mlResizeLayers, mlRotateLayers, mlCreateImageLayers, mlCreateShapeLayers, mlCreateLineLayers,

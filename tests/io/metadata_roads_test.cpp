@@ -1022,6 +1022,21 @@ TEST_F(MetadataRoads, AnElectronMicroscopesScaleStaysUntilThePictureIsResized) {
     }
 }
 
+TEST_F(MetadataRoads, APictureOfAMicroscopeIsAsLongAfterEveryResizeWithoutAViewToo) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(320, 240, clWhite);
+    io.Params().SetExactDpi(50'800, 50'800); // 2 pixels a micron
+    TPixolanProc proc(*io.PXBitmap());
+    for (const int width : {160, 40, 80}) {
+        proc.Resample(width, -1, rfLinear);
+        io.SaveToFile(Path("cells.tif"), 0);
+        TIOParams saved;
+        ASSERT_TRUE(saved.Read(Path("cells.tif"), ioTIFF));
+        EXPECT_EQ(saved.DpiX(), 50'800 * width / 320);
+        EXPECT_EQ(saved.DpiY(), 50'800 * width / 320);
+    }
+}
+
 // Microscopes describe their pictures at length.
 TEST_F(MetadataRoads, AJpeg2000FileKeepsItsXml) {
     const QByteArray xml = "<?xml version=\"1.0\"?><scan><shelf>C 12</shelf></scan>";

@@ -124,6 +124,14 @@ TEST_F(LayerPainting, ATurnedMagnifierKeepsItsSize) {
     EXPECT_TRUE(glass.PointOverLayer(80, 10, true, 0));
 }
 
+TEST_F(LayerPainting, AMagnifierShowsWhatLiesBelowItOnAResizedBackground) {
+    view.PXBitmap()->FillRect(20, 20, 30, 30, clBlue);
+    view.GetLayer(0).SetBounds(0, 0, 320, 320);
+    TPXImageLayer& glass = AddPicture({40, 40}, clBlack, Bounds(30, 30, 40, 40)); // around (50, 50)
+    glass.Magnify = {true, 4, pxmRectangle, pxmBackgroundLayer};
+    EXPECT_EQ(Painted(glass, 50, 50), 0xFF);
+}
+
 TEST_F(LayerPainting, AHugeLayerIsNotRenderedAtItsFullZoom) {
     const auto shape =
         LayerWith(pxlkShape, "Shape=4|Width=900000|Height=900000|FillColor=clBlue|BorderWidth=0", &view);

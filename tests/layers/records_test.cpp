@@ -86,7 +86,8 @@ TEST(LayerRecords, AnOldLineRunsThroughItsBox) {
     record.replace(record.size() - 27, 8, QByteArray(9, 'x')).remove(186, 24).remove(121, 1);
     record.replace(0, 8, Bytes(int(record.size()), 8500)).replace(28, 8, Bytes(40, 200));
     record.replace(59, 8, Bytes(10, 20)).replace(97, 8, Bytes(90.0));
-    TPXLineLayer line(nullptr);
+    TPixolanView view;
+    TPXLineLayer line(&view);
     ASSERT_EQ(Load(line, record), "");
     EXPECT_EQ(line.LinePoint1().X, 30);
     EXPECT_NEAR(line.LineLength(), 200, 1);

@@ -296,6 +296,9 @@ TEST_F(RichEdit, PicturesAndFilesComeOutAgain) {
     edit.InsertImage(picture, true);
     EXPECT_EQ(edit.Text(), "");
     edit.SetAllowObjects(true);
+    for (const char* name : {"/nowhere.png", "/dev/null"})
+        edit.InsertImage(QString(name), true);
+    EXPECT_EQ(edit.Text(), "");
     edit.InsertImage(picture, true);
     QApplication::clipboard()->setText("mine");
     TPXBitmap saved;

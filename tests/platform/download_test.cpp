@@ -66,17 +66,21 @@ TEST(Download, AReplyThatIsTooLongEndsIt) {
         }
 }
 
-TEST(Download, AProxyGetsALoginOnlyWhereThereIsOne) {
-    TServer proxy{{"http://example.invalid/a", "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx"}};
+TEST(Download, AProxyGetsALoginInTheFormThatItAsksFor) {
     const auto noProxy = qgetenv("no_proxy");
-    qunsetenv("no_proxy");
-    for (const char* user : {"", "joe"}) {
-        TMemoryStream stream;
-        TDownloadOptions options;
-        options.ProxyAddress = proxy.Url("");
-        options.ProxyUser = user;
-        EXPECT_TRUE(DownloadURLToStream("http://example.invalid/a", stream, options));
-        EXPECT_EQ(proxy.LastRequest().contains("Proxy-Authorization"), *user != 0);
+    for (const QByteArray form : {"Basic", "Digest"}) {
+        TServer proxy{{"http://example.invalid/a", "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx"}};
+        proxy.AsksForLogin("407 Login\r\nProxy-Authenticate: " + form);
+        qunsetenv("no_proxy");
+        for (const char* user : {"", "joe"}) {
+            TMemoryStream stream;
+            TDownloadOptions options;
+            options.ProxyAddress = proxy.Url("");
+            options.ProxyUser = user;
+            EXPECT_EQ(DownloadURLToStream("http://example.invalid/a", stream, options).has_value(),
+                      *user != 0);
+            EXPECT_EQ(proxy.LastRequest().contains("Proxy-Authorization: " + form), *user != 0);
+        }
     }
     qputenv("no_proxy", noProxy);
 }
@@ -86,6 +90,7 @@ TEST(Download, ALoginGoesOnlyToTheHostThatItIsFor) {
     const QByteArray elsewhere = other.Url("/a").replace("127.0.0.1", "localhost").toLatin1();
     TServer named{
         {"/moved", "HTTP/1.1 302 Found\r\nLocation: " + elsewhere + "\r\nContent-Length: 0\r\n\r\n"}};
+    named.AsksForLogin("401 Login\r\nWWW-Authenticate: Basic");
     TMemoryStream stream;
     ASSERT_TRUE(DownloadURLToStream(named.Url("/moved").replace("//", "//joe:secret@"), stream, {}));
     EXPECT_TRUE(named.LastRequest().contains("Authorization"));

@@ -29,6 +29,16 @@ TEST(Skew, IsTheAngleThatStraightensThePage) {
     }
 }
 
+// Its diagonal has more black pixels than any line of letters.
+TEST(Skew, ABlackBlockIsNoLine) {
+    TPXBitmap page;
+    MakePage(page, 0);
+    page.FillRect(80, 40, 350, 260, clBlack);
+    TPixolanProc proc(page);
+    proc.ConvertToBWThreshold(128);
+    EXPECT_NEAR(proc.SkewDetection(), 0, 0.15);
+}
+
 TEST(Skew, OrientationSurvivesATilt) {
     for (double tilt : {-9.0, 2.0, 4.4}) {
         // Thin strokes like those of letters make the columns rough.

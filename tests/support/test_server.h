@@ -47,6 +47,11 @@ public:
     std::atomic<bool> BreaksOff = false;
 
     QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
+    // In place of a reply, until a request has one: "401 Login\r\nWWW-Authenticate: Basic".
+    void AsksForLogin(const QByteArray& question) {
+        std::lock_guard lock(fMutex);
+        fQuestion = "HTTP/1.1 " + question + " realm=\"x\", nonce=\"1\"\r\nContent-Length: 0\r\n\r\n";
+    }
     QByteArray LastRequest() {
         std::lock_guard lock(fMutex);
         return fLastRequest;
@@ -61,7 +66,8 @@ private:
             {
                 std::lock_guard lock(fMutex);
                 fLastRequest = QByteArray(request, qMax<ssize_t>(length, 0));
-                const QByteArray found = fReplies[path];
+                const bool isAsked = !fQuestion.isEmpty() && !fLastRequest.contains("uthorization: ");
+                const QByteArray found = isAsked ? fQuestion : fReplies[path];
                 const QByteArray reply =
                     found.isEmpty() || found.startsWith("HTTP") ? found : PieceOf(found, fLastRequest);
                 const qsizetype piece = MillisecondsPerKilobyte > 0 ? 1024 : reply.size();
@@ -101,7 +107,7 @@ private:
 
     std::map<QByteArray, QByteArray> fReplies;
     std::mutex fMutex;
-    QByteArray fLastRequest;
+    QByteArray fLastRequest, fQuestion;
     int fSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     int fPort = 0;
     std::thread fThread;

@@ -128,8 +128,11 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
     piece.AlphaChannel()->Fill(51);
     piece.AlphaChannel()->FillRect(0, 0, 1, 3, 0);
     piece.CopyToClipboard();
-    for (const TPXPixelFormat format : {px24RGB, px8g, px16g, px48RGB}) {
+    for (const TPXPixelFormat format :
+         {px1g, px8g, px16g, px32f, px24RGB, px32RGB, px48RGB, pxCMYK, pxCIELab}) {
         SCOPED_TRACE(int(format));
+        const int shinesThrough = format == px1g ? 255 : 204;
+        const int slack = format == pxCMYK ? 24 : 1; // inks have no pure black
         TPixolanView view;
         TPXBitmap& image = *view.GetPXBitmap();
         image.Allocate(30, 20, clWhite);
@@ -140,9 +143,11 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
         view.Select(2, 2, 7, 5);
         ASSERT_TRUE(view.Proc().SelPasteFromClip(true));
         ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));
-        for (const auto& [x, y, level, alpha] :
-             {std::tuple(3, 3, 255, 255), {5, 3, 204, 255}, {19, 11, 204, 255}, {21, 11, 0, 51}}) {
-            EXPECT_NEAR(image.Pixels(x, y).g, level, 1) << x;
+        for (const auto& [x, y, level, alpha] : {std::tuple(3, 3, 255, 255),
+                                                 {5, 3, shinesThrough, 255},
+                                                 {19, 11, shinesThrough, 255},
+                                                 {21, 11, 0, 51}}) {
+            EXPECT_NEAR(image.Pixels(x, y).g, level, slack) << x;
             EXPECT_EQ(image.Alpha(x, y), alpha) << x;
         }
     }

@@ -38,6 +38,21 @@ TEST_F(PictureTools, ThePictureFollowsEachGripOfATransform) {
     EXPECT_FALSE(transform.Selected());
 }
 
+TEST_F(PictureTools, ACornerPulledInwardsFoldsNothingOver) {
+    view.SetMouseInteractGeneral({miTransformTool});
+    for (const int count : {8, 12}) {
+        view.TransformTool().SetGripCount(count);
+        Drag({{60, 60}, {240, 240}});
+        Drag({{60, 60}, {120, 120}});
+        // Red is the column that a pixel came from.
+        for (int y = 40; y < 240; y += 10)
+            for (int x = 40; x < 230; ++x)
+                ASSERT_GE(Picture().Pixels(x + 1, y).r + 1, Picture().Pixels(x, y).r)
+                    << count << ": " << x << ' ' << y;
+        Key(Qt::Key_Escape);
+    }
+}
+
 TEST_F(PictureTools, NoDraftOfATurnOutlivesItsDrag) {
     const auto picture = Pattern(800, 600);
     TPXRotateToolInteraction& rotate = view.RotateTool();

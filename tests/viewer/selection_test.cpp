@@ -75,6 +75,18 @@ TEST_F(Selection, DraggedFiguresCoverThePixelsUnderTheDragAtEveryZoom) {
     }
 }
 
+TEST_F(Selection, AnEllipseFollowsTheMouseOnAStretchedLayer) {
+    TPXBitmap picture(200, 200, clRed);
+    view.SetLayersCurrent(view.LayersAdd(picture, 50, 50));
+    view.CurrentLayer()->SetBounds(50, 50, 400, 200);
+    view.SetMouseInteractGeneral({miSelectCircle});
+    Drag({{250, 150}, {300, 180}});
+    EXPECT_NEAR(Box().Left, 75, 1);
+    EXPECT_NEAR(Box().Right, 125, 1);
+    EXPECT_NEAR(Box().Top, 70, 1);
+    EXPECT_NEAR(Box().Bottom, 130, 1);
+}
+
 TEST_F(Selection, ShiftAddsCtrlSubtractsAndAClickDeselects) {
     view.SetMouseInteractGeneral({miSelect});
     int changes = 0;

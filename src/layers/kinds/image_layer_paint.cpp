@@ -88,11 +88,11 @@ void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
     const TRect seen = Bounds(centerX - width / 2, centerY - height / 2, width, height);
     if (Magnify.Source == pxmBackgroundLayer) {
         glass.SetPixelFormat(px24RGB);
-        const TPXBitmap& below = *fOwner->GetLayer(0).Bitmap();
-        const int x = fOwner->XScr2Bmp(seen.Left);
-        const int y = fOwner->YScr2Bmp(seen.Top);
-        const int w = fOwner->XScr2Bmp(seen.Right) - x + 1;
-        const int h = fOwner->YScr2Bmp(seen.Bottom) - y + 1;
+        TPXLayer& background = fOwner->GetLayer(0);
+        const TPXBitmap& below = *background.Bitmap();
+        const auto [x, y] = background.ScreenToBitmap(TPoint{seen.Left, seen.Top});
+        const auto [right, bottom] = background.ScreenToBitmap(TPoint{seen.Right, seen.Bottom});
+        const int w = right - x + 1, h = bottom - y + 1;
         if (x >= 0 && y >= 0 && x < below.Width() - w && y < below.Height() - h) {
             glass.Fill(0.0);
             below.RenderToTPXBitmapEx(glass, {0, 0, glass.Width(), glass.Height()}, {x, y, w, h}, true, 255,

@@ -94,7 +94,8 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Whole(fPosX, TruncCoordinate(fPosX));
     record.Whole(fPosY, TruncCoordinate(fPosY));
     if (!isCompared) {
-        UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
+        if (!record.IsReading())
+            UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
         record.Field(fClientAreaBox);
     }
     bool isCropped = record.IsReading() || IsMemoryVersion(version) ? fCropped : IsCroppedInFiles(*this);

@@ -77,8 +77,13 @@ void TPXRichEdit::InsertImage(const TPXBitmap& bitmap, bool sizeable) {
 }
 
 void TPXRichEdit::InsertImage(const QString& fileName, bool sizeable) {
-    if (TPXBitmap bitmap; fAllowObjects && bitmap.Read(fileName))
-        InsertImage(bitmap, sizeable);
+    TPXBitmap bitmap;
+    try {
+        bitmap.Read(fileName);
+    } catch (const EFileError&) {
+        return; // like a file that is no picture
+    }
+    InsertImage(bitmap, sizeable);
 }
 
 bool TPXRichEdit::SaveSelectedImage(TPXBitmap& dest) const {

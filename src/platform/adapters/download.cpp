@@ -105,6 +105,9 @@ std::optional<QString> TCurlEngine::Download(const QString& url, TStream& destin
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFOFUNCTION, &ReportProgress);
     set(CURLOPT_XFERINFODATA, &transfer);
+    // Passwords go only to who asks for them, in the safest form that he knows.
+    set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
+    set(CURLOPT_PROXYAUTH, CURLAUTH_ANY);
     const QByteArray proxy = options.ProxyAddress.toUtf8();
     const QByteArray user = options.ProxyUser.toUtf8();
     const QByteArray password = options.ProxyPassword.toUtf8();

@@ -85,10 +85,10 @@ public:
         cv::solve(system, targets, fWeights, cv::DECOMP_SVD);
     }
 
-    cv::Vec2f operator()(QPointF point) const {
-        cv::Vec2d sum;
+    QPointF operator()(QPointF point) const {
+        QPointF sum;
         for (int k = 0; k < fWeights.rows; ++k)
-            sum += Basis(k, point / fScale) * cv::Vec2d(fWeights(k, 0), fWeights(k, 1));
+            sum += Basis(k, point / fScale) * QPointF(fWeights(k, 0), fWeights(k, 1));
         return sum;
     }
 
@@ -107,14 +107,48 @@ private:
     cv::Mat1d fWeights;
 };
 
+// Takes each of some points to its partner. A single spline folds the plane where one is pulled far; small
+// steps after one another don't.
+class TSmoothWay {
+public:
+    TSmoothWay(std::span<const QPointF> from, std::span<const QPointF> to, double scale) {
+        const auto length = [](QPointF way) { return std::hypot(way.x(), way.y()); };
+        double farthest = 0, nearest = scale;
+        for (size_t i = 0; i < from.size(); ++i) {
+            farthest = std::max(farthest, length(to[i] - from[i]));
+            for (size_t k = 0; k < i; ++k)
+                if (const double distance = length(from[i] - from[k]); distance > 0)
+                    nearest = std::min(nearest, distance);
+        }
+        constexpr double SmallPart = 0.25, MostSteps = 20;
+        const int count = int(std::clamp(farthest / (nearest * SmallPart), 1.0, MostSteps));
+        const auto placesAfter = [&](int step) {
+            std::vector<QPointF> places;
+            for (size_t i = 0; i < from.size(); ++i)
+                places.push_back(from[i] + (to[i] - from[i]) * step / count);
+            return places;
+        };
+        for (int step = 0; step < count; ++step)
+            fSteps.emplace_back(placesAfter(step), placesAfter(step + 1), scale);
+    }
+
+    cv::Vec2f operator()(QPointF point) const {
+        for (const TThinPlateSpline& step : fSteps)
+            point = step(point);
+        return {float(point.x()), float(point.y())};
+    }
+
+private:
+    std::vector<TThinPlateSpline> fSteps;
+};
+
 struct TBorder {
     int Mode;
     cv::Scalar Value;
 };
 
-// The spline is evaluated at the corners of small cells; within them it is as good as linear.
-void WarpBySpline(const cv::Mat& source, cv::Mat& result, const TThinPlateSpline& sourceOf,
-                  const TBorder& border) {
+// The way is followed from the corners of small cells; within them it is as good as linear.
+void WarpBySpline(const cv::Mat& source, cv::Mat& result, const TSmoothWay& sourceOf, const TBorder& border) {
     constexpr int Cell = 8, BandHeight = 32 * Cell;
     for (int top = 0; top < source.rows; top += BandHeight) {
         const int height = std::min(BandHeight, source.rows - top);

@@ -60,8 +60,13 @@ TPoint TPixolanView::SelectionPointToScreen(TPoint point) {
     return CurrentLayer()->BitmapToScreen(point);
 }
 
-TSize TPixolanView::Unzoomed(int width, int height) const {
-    return {TruncCoordinate(width * 100.0 / fZoomX), TruncCoordinate(height * 100.0 / fZoomY)};
+// The box of the ellipse that has these radii on the screen.
+TSize TPixolanView::Unzoomed(int width, int height) {
+    constexpr double Rounding = 1e-6;
+    const auto place = [this](double x, double y) { return CurrentLayer()->ExactScreenToBitmap({x, y}); };
+    const TDPoint from = place(0, 0), across = place(width, 0), down = place(0, height);
+    return {TruncCoordinate(std::hypot(across.X - from.X, down.X - from.X) + Rounding),
+            TruncCoordinate(std::hypot(across.Y - from.Y, down.Y - from.Y) + Rounding)};
 }
 
 // Right and bottom included.

@@ -70,9 +70,7 @@ public:
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
     }
-    bool LiesAmongLayers() override {
-        return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1 || IsOfMicroscope();
-    }
+    bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1; }
     // Asked anew: the view learns of a change when all is done.
     double PixelHeight() override {
         TIOParams* params = fView.CurrentLayer()->LiesAmongLayers() ? nullptr : PictureParams();
@@ -161,7 +159,7 @@ public:
         // The shorter side is within a pixel of what the longer one's factor gives.
         const bool isRounded =
             std::abs(layer->Width() * before.Y - layer->Height() * before.X) < std::max(before.X, before.Y);
-        bool isMeasured = IsOfMicroscope();
+        bool isMeasured = false;
         for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i) {
             TPXLayer& each = fView.GetLayer(i);
             isMeasured |= each.IsRuler() && each.RulerUnits() != pxuPixels;
@@ -257,10 +255,6 @@ private:
         return {picture.Width(), picture.Height()};
     }
     TIOParams* PictureParams() { return fView.IO().ParamsOf(*fView.GetLayer(0).Bitmap()); }
-    bool IsOfMicroscope() {
-        const TIOParams* params = PictureParams();
-        return params && params->IsOfMicroscope();
-    }
 
     // As far as there is room for that part of the layer.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {

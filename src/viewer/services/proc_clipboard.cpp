@@ -229,8 +229,7 @@ bool TPixolanProc::DoPasteFromClipboard() {
 // The picture shines through the soft edge of a piece, and doesn't become translucent there.
 static void PutBelow(TPXBitmap& piece, const TPXBitmap& image, TPoint corner) {
     const TPXPixelFormat format = image.PixelFormat();
-    constexpr TPXPixelFormats ThatShineThrough{px24RGB, px8g, px16g, px48RGB};
-    if (!IsTranslucent(piece) || !ThatShineThrough.Has(format))
+    if (!IsTranslucent(piece) || format == px8p)
         return;
     const TPXBitmap own(piece);
     TPXBitmap both(image, {corner.X, corner.Y, corner.X + piece.Width() - 1, corner.Y + piece.Height() - 1});
@@ -238,6 +237,8 @@ static void PutBelow(TPXBitmap& piece, const TPXBitmap& image, TPoint corner) {
     piece.SetPixelFormat(px24RGB);
     both.MergeWithAlpha(piece, 0, 0);
     both.AlphaChannel()->SyncFull();
+    if (format == px1g)
+        TPixolanProc(both).ConvertToBWThreshold(128); // the stronger of the two is seen
     both.SetPixelFormat(format);
     piece.Swap(both);
     if (own.PixelFormat() != format)
