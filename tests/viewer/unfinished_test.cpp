@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "processing/pixolanproc.h"
+#include "support/full_disk.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -189,3 +190,38 @@ TEST(Unfinished, WorkThatIsRefusedLeavesNothing) {
     });
     EXPECT_GT(refused, 100);
 }
+
+// The owner has heard of no change, and closes the file.
+TEST(Unfinished, LayersThatWereClearedAreToBeSaved) {
+    TPixolanView view;
+    Prepare(view, false, false);
+    view.LayersClear(false);
+    EXPECT_TRUE(view.Modified());
+    view.SetModified(false);
+    view.LayersClear(false);
+    EXPECT_FALSE(view.Modified()) << "there were none";
+}
+
+#ifndef __SANITIZE_ADDRESS__
+// Neither memory nor disk can keep what was before, and neither has room for what is to come.
+TEST(Unfinished, WorkThatHasNoRoomLeavesNothing) {
+    const TOperation operations[] = {
+        {"Resample", [](TPixolanView& v) { v.Proc().Resample(40.0, rfLinear); }},
+        {"ImageResizeBorders", [](TPixolanView& v) { v.Proc().ImageResizeBorders(0, 0, 9000, 9000); }},
+        {"ChangeResolution", [](TPixolanView& v) { v.ChangeResolution(40 * v.DpiY(), rfLinear); }},
+    };
+    for (const TOperation& operation : operations)
+        for (const bool hasUndo : {true, false}) {
+            SCOPED_TRACE(testing::Message() << operation.Name << (hasUndo ? ", undo" : ""));
+            TPixolanView view;
+            Prepare(view, hasUndo, false);
+            const TState before = StateOf(view);
+            EXPECT_TRUE(Fails([&] {
+                const TFullDisk disk(0);
+                const TFullMemory memory(16 << 20);
+                operation.Run(view);
+            }));
+            EXPECT_TRUE(StateOf(view) == before);
+        }
+}
+#endif
