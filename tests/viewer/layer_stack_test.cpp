@@ -766,6 +766,16 @@ TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
     EXPECT_EQ(QSize(view.PXBitmap()->Width(), view.PXBitmap()->Height()), QSize(6000, 3000));
     EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{1000, 1000, 2000, 2000}));
 
+    // Drawing programs write 5.4989 for 5.5.
+    for (const QByteArray figure :
+         {"<rect x='5.5' y='5.5' width='10' height='10'", "<path d='M5.5 5.5h10v10h-10z'"}) {
+        const auto place = [&](QByteArray text) {
+            import("<svg width='20' height='20'>" + text + " fill='none' stroke='red'/></svg>");
+            return view.GetLayer(1).LayerRect();
+        };
+        EXPECT_EQ(place(QByteArray(figure).replace("5.5", "5.4989")), place(figure)) << figure.data();
+    }
+
     // A figure that no layer has room for is a picture. What can't be read changes nothing.
     const QByteArray line = QByteArray("L1 9L9 9").repeated(4000);
     EXPECT_EQ(

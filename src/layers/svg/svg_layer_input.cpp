@@ -176,8 +176,11 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     SetShapeModifier(-RoundCoordinate(radius));
     TakeStyle(*this, shape.Style);
     SetRotate(isLevel ? 0 : -rotation);
-    SetBounds(figure.center().x() - size.width() / 2, figure.center().y() - size.height() / 2, size.width(),
-              size.height());
+    // Drawing programs write 5.4989 for 5.5, and a layer begins at the pixel that its position lies in.
+    const bool isOnPixels = shape.FillsWholePixels();
+    const auto place = [&](double edge) { return isOnPixels ? std::round(edge) : edge; };
+    SetBounds(place(figure.center().x() - size.width() / 2), place(figure.center().y() - size.height() / 2),
+              size.width(), size.height());
     if (!isLevel && !figure.isEmpty()) {
         fAspectRatioLocked = true; // its setter would fit the box anew
         SetOriginalAspectRatio((figure.width() + border) / (figure.height() + border));
@@ -220,6 +223,9 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
         SetPolylineClosed(path.Formats.back().ClosePath);
         path.Formats.clear();
         MoveIntoLayer(path);
+        const auto [left, top, right, bottom] = GetDPointsBounds(path.Points);
+        for (TDPoint& point : path.Points)
+            point = {point.X - left + std::round(left), point.Y - top + std::round(top)};
     } else {
         // A path fills by winding.
         if (outline.Style.IsFilled() && outline.Style.EvenOdd && DependsOnFillRule(path))
