@@ -99,6 +99,16 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
     EXPECT_EQ(shown(), (TSize{120, 100}));
     view.GetLayer(0).SetRotate(0);
     EXPECT_EQ(shown(), (TSize{100, 120}));
+
+    // As the mouse does it.
+    view.Assign(TPXBitmap(100, 60, clWhite));
+    view.SetDPI(200, 100);
+    view.Proc().SaveUndo(pxuFullLayer);
+    view.GetLayer(0).SetRotate(30);
+    view.Update();
+    view.Proc().Undo();
+    EXPECT_EQ(view.PXBitmap()->Height(), 60);
+    EXPECT_EQ(shown(), (TSize{100, 120}));
 }
 
 TEST_F(Layout, AFaxGivesItsShapeToTheWindowAlone) {

@@ -47,13 +47,18 @@ TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight) {
     return growth;
 }
 
-void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle) {
-    if (pixelHeight == 1 || bitmap.IsEmpty() || QuarterTurnsOf(angle) >= 0)
-        return;
+TDPoint EnlargeWithResolution(TPXBitmap& bitmap, double pixelHeight) {
     const TDPoint growth = EnlargeToSquarePixels(bitmap, pixelHeight);
     TPXTurns turns = bitmap.Turns();
     turns.DpiGrowth = {turns.DpiGrowth.X * growth.X, turns.DpiGrowth.Y * growth.Y};
     bitmap.SetTurns(turns);
+    return growth;
+}
+
+void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle) {
+    if (pixelHeight == 1 || bitmap.IsEmpty() || QuarterTurnsOf(angle) >= 0)
+        return;
+    EnlargeWithResolution(bitmap, pixelHeight);
 }
 
 void TPixolanIO::AdjustDPI() {

@@ -13,7 +13,9 @@ void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered);
 // gets each row as often as a fine one has it. Returns how much wider and higher the picture is now.
 TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight);
 
-// The same before it is turned by so many degrees, for which only quarter turns leave a fax as it is. The
-// resolution follows the picture.
+// The same for the picture that a file's resolution is of. That follows it, also when this is undone.
+TDPoint EnlargeWithResolution(TPXBitmap& bitmap, double pixelHeight);
+
+// The same before it is turned by so many degrees, for which only quarter turns leave a fax as it is.
 void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle);
 }

@@ -254,16 +254,13 @@ void TPixolanView::MakePixelsSquare() {
     FollowPixelShape();
     TPXLayer& background = LayerAt(0);
     TPXBitmap& picture = *background.Bitmap();
-    TIOParams* const params = fPixelHeight == 1 ? nullptr : IO().ParamsOf(picture);
-    if (!params || IsEmptyBackground(background))
+    if (fPixelHeight == 1 || !IO().ParamsOf(picture) || IsEmptyBackground(background))
         return;
     const TControlScope lock = LockedUpdate();
     Deselect(); // the pixels that were selected are others now
     const TDPoint size(background.WidthD(), background.HeightD());
     const bool followsBitmap = background.IsOriginalSize();
-    const TDPoint growth = EnlargeToSquarePixels(picture, fPixelHeight);
-    if (!params->HasDICOM_PixelSpacing())
-        params->UpdateDpi(params->DpiX() * growth.X, params->DpiY() * growth.Y);
+    const TDPoint growth = EnlargeWithResolution(picture, fPixelHeight);
     if (!followsBitmap)
         background.SetBounds(background.PosXD(), background.PosYD(), size.X * growth.X, size.Y * growth.Y);
     for (int i = 1; i < LayersCount(); ++i)
