@@ -84,6 +84,10 @@ TEST(ExifBlock, LeavesAMakerNoteWithTheOffsetsOfAnotherPlaceAsItIs) {
         TPXTagsHandlerRelocator(file, At, 500, true).Relocate();
         EXPECT_EQ(file.Bytes().mid(At), bytes) << wrongBy;
     }
+    // Here they are right, and the last value is cut off.
+    TPXTagsHandler note;
+    ReadNote(note, Directory(At + TableSize, true).chopped(2), At, true);
+    EXPECT_EQ(note.GetIntegerArray(2), std::vector<int64_t>());
 }
 
 TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {

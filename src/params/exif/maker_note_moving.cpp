@@ -134,15 +134,19 @@ int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout) {
             return at >= end && at + value.second <= note.size();
         });
     };
-    // The footer of some notes tells where they were. In others the values begin right behind the directory,
-    // with or without the offset of a next one between them.
-    const int64_t first = std::ranges::min(values).first,
-                  footerAt = note.size() - int64_t(sizeof(TTIFFHeader));
+    // In most notes the values begin right behind the directory, with or without the offset of a next one
+    // between them. Where they do, one that is cut off at the end tells nothing.
+    const int64_t first = std::ranges::min(values).first, behindLink = end + LinkSize - first,
+                  behindTable = end - first;
+    if (layout.Origin == behindLink || layout.Origin == behindTable)
+        return layout.Origin;
     std::vector<int64_t> origins{layout.Origin};
+    // The footer of some tells where they were.
+    const int64_t footerAt = note.size() - int64_t(sizeof(TTIFFHeader));
     if (note.mid(footerAt, 4) == TiffHeaderBytes(layout.LittleEndian, TiffVersion, 0).left(4))
         origins.push_back(
             -int64_t(TiffNumber<uint32_t>(note.constData() + footerAt + 4, layout.LittleEndian)));
-    origins.insert(origins.end(), {end + LinkSize - first, end - first});
+    origins.insert(origins.end(), {behindLink, behindTable});
     return *std::ranges::max_element(origins, {}, countInside);
 }
 
