@@ -165,17 +165,21 @@ static QByteArray PacketInPieces(const QList<QByteArray>& markers, const QByteAr
     return !digest.isEmpty() && packet == PacketNaming(digest) ? JoinPieces(markers, digest) : QByteArray();
 }
 
-// The names that the elements around the descriptions give to address spaces, each with its address.
-static std::map<QString, QString> NamespacesOf(const QByteArray& packet) {
+// The names that the start of a packet gives to address spaces, each with its address.
+static std::map<QString, QString> NamespacesOf(const QByteArray& start) {
     static const QRegularExpression declaration(R"x(\sxmlns:([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'))x");
     std::map<QString, QString> names;
-    const qsizetype end = packet.indexOf("<rdf:Description");
-    auto found = declaration.globalMatch(QString::fromLatin1(end < 0 ? packet : packet.left(end)));
+    auto found = declaration.globalMatch(QString::fromLatin1(start));
     while (found.hasNext()) {
         const auto match = found.next();
         names[match.captured(1)] = match.captured(2) + match.captured(3);
     }
     return names;
+}
+
+static QByteArray AroundDescriptions(const QByteArray& packet) {
+    const qsizetype end = packet.indexOf("<rdf:Description");
+    return end < 0 ? packet : packet.left(end);
 }
 
 QByteArray WholeXmpPacket(const TIOParams& params) {
@@ -190,8 +194,8 @@ QByteArray WholeXmpPacket(const TIOParams& params) {
         return packet;
     QByteArray whole = QString::fromLatin1(packet).remove(NamedDigest()).toLatin1(), declarations;
     whole.insert(whole.lastIndexOf(End), rest.mid(from, to - from));
-    const std::map<QString, QString> known = NamespacesOf(packet);
-    for (const auto& [name, address] : NamespacesOf(rest))
+    const std::map<QString, QString> known = NamespacesOf(AroundDescriptions(packet));
+    for (const auto& [name, address] : NamespacesOf(AroundDescriptions(rest)))
         if (const auto found = known.find(name); found == known.end())
             declarations += " xmlns:" + name.toLatin1() + "=\"" + address.toLatin1() + '"';
         else if (found->second != address)
@@ -318,14 +322,39 @@ void DropOldPictures(TIOParams& params) {
             records.DeleteItem(records.IndexOf(2, dataSet));
 }
 
-QByteArray XmpOfPictureAlone(const QByteArray& packet) {
+// What a packet says of films and gain maps behind the picture.
+static const QRegularExpression& Announcements() {
     static const QRegularExpression announcements(
         QStringLiteral(
             R"(\s(?:GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)\s*=\s*(?:"[^"]*"|'[^']*')|)"
             R"(<(GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)>[^<]*</\1>\s*|)"
             R"(<(Container:Directory)[\s>].*?</\2>\s*)"),
         QRegularExpression::DotMatchesEverythingOption);
-    return QString::fromLatin1(packet).remove(announcements).toLatin1();
+    return announcements;
+}
+
+QByteArray XmpOfPictureAlone(const QByteArray& packet) {
+    return QString::fromLatin1(packet).remove(Announcements()).toLatin1();
+}
+
+QByteArray WithAnnouncementsOf(const QByteArray& old, QByteArray packet) {
+    QByteArray attributes, elements;
+    for (auto found = Announcements().globalMatch(QString::fromLatin1(old)); found.hasNext();) {
+        const QByteArray text = found.next().captured().toLatin1();
+        (text.startsWith('<') ? elements : attributes) += text;
+    }
+    if ((attributes + elements).isEmpty() || XmpOfPictureAlone(packet) != packet)
+        return packet;
+    for (const auto& [name, address] : NamespacesOf(old))
+        if ((attributes + elements).contains(name.toLatin1() + ':'))
+            attributes += " xmlns:" + name.toLatin1() + "=\"" + address.toLatin1() + '"';
+    if (packet.isEmpty())
+        packet = "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF "
+                 "xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"></rdf:RDF></x:xmpmeta>";
+    const qsizetype end = packet.lastIndexOf("</rdf:RDF>");
+    return end < 0 ? packet
+                   : packet.insert(end, "<rdf:Description rdf:about=\"\"" + attributes + '>' + elements +
+                                            "</rdf:Description>");
 }
 
 }

@@ -73,5 +73,7 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
 void DropOldPictures(TIOParams& params);
 // Without what announces a film or a gain map behind the picture, where the new file has none.
 QByteArray XmpOfPictureAlone(const QByteArray& packet);
+// The packet with what the old one announces, where all that is still there. One without any may be empty.
+QByteArray WithAnnouncementsOf(const QByteArray& old, QByteArray packet);
 
 }

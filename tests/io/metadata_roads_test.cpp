@@ -1152,23 +1152,49 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
     expect("pages.tif", "1");
 }
 
+static void AnnounceFilm(TIOParams& params) {
+    QByteArray packet = params.XMP_Info();
+    packet.replace("</rdf:RDF>",
+                   R"(<rdf:Description rdf:about="" xmlns:GCamera="http://ns.google.com/photos/1.0/camera/")"
+                   R"( xmlns:Container="http://ns.google.com/photos/1.0/container/")"
+                   R"( xmlns:Item="http://ns.google.com/photos/1.0/container/item/" xmlns:hdrgm="h")"
+                   R"( GCamera:MotionPhoto="1" GCamera:MicroVideoOffset='3000' hdrgm:Version="1.0">)"
+                   R"(<Container:Directory><rdf:Seq><rdf:li rdf:parseType="Resource">)"
+                   R"(<Container:Item Item:Semantic="MotionPhoto" Item:Length="3000"/>)"
+                   R"(</rdf:li></rdf:Seq></Container:Directory></rdf:Description></rdf:RDF>)");
+    params.SetXMP_Info(packet);
+}
+
 TEST_F(MetadataRoads, APictureThatIsCodedAnewAnnouncesNothingBehindIt) {
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
-    QByteArray packet = io.Params().XMP_Info();
-    packet.replace("</rdf:RDF>", R"(<rdf:Description rdf:about="" xmlns:GCamera="g" xmlns:Container="c")"
-                                 R"( xmlns:Item="i" xmlns:hdrgm="h" GCamera:MotionPhoto="1")"
-                                 R"( GCamera:MicroVideoOffset='3000' hdrgm:Version="1.0">)"
-                                 R"(<Container:Directory><rdf:Seq><rdf:li rdf:parseType="Resource">)"
-                                 R"(<Container:Item Item:Semantic="MotionPhoto" Item:Length="3000"/>)"
-                                 R"(</rdf:li></rdf:Seq></Container:Directory></rdf:Description></rdf:RDF>)");
-    io.Params().SetXMP_Info(packet);
+    AnnounceFilm(io.Params());
     io.SaveToFile(Path("saved.jpg"), ioJPEG);
     TIOParams saved;
     ASSERT_TRUE(saved.Read(Path("saved.jpg"), ioJPEG));
     for (const char* gone : {"MotionPhoto", "MicroVideo", "hdrgm:Version", "Container:Directory"})
         EXPECT_FALSE(saved.XMP_Info().contains(gone)) << gone;
     EXPECT_EQ(Tag(Path("saved.jpg"), "XMP-dc:Title"), "title");
+}
+
+// Phones look for films and gain maps where the packet says.
+TEST_F(MetadataRoads, WhatStandsBehindAPhotographIsFoundAlsoWhenItsPacketGoes) {
+    const QByteArray other = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+                             "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+                             "rdf:about='' xmlns:xmp='http://ns.adobe.com/xap/1.0/' xmp:Rating='4'/>"
+                             "</rdf:RDF></x:xmpmeta>";
+    TPixolanIO io;
+    ASSERT_TRUE(io.ParamsFromFile(fPhoto, true));
+    AnnounceFilm(io.Params());
+    ASSERT_TRUE(io.InjectJpegEXIF(fPhoto));
+    for (const QByteArray& packet : {QByteArray(), other}) {
+        io.Params().SetXMP_Info(packet);
+        ASSERT_TRUE(io.InjectJpegEXIF(fPhoto));
+        EXPECT_EQ(Tag(fPhoto, "XMP:Title"), "");
+        EXPECT_EQ(Tag(fPhoto, "XMP:Rating"), packet.isEmpty() ? "" : "4");
+        EXPECT_EQ(Tag(fPhoto, "XMP:MotionPhoto"), "1");
+        EXPECT_EQ(Tag(fPhoto, "XMP:DirectoryItemLength"), "3000");
+    }
 }
 
 // As phones and editors write it: the usual fields in one marker, the rest in others.

@@ -201,10 +201,13 @@ void ReplaceXmp(TPieces& pieces, const TIOParams& params) {
             old << piece.Payload();
     TIOParams present;
     ReadXmpMarkers(old, present);
-    if (present.XMP_Info() == params.XMP_Info())
+    TIOParams wanted;
+    wanted.SetXMP_Info(WithAnnouncementsOf(present.XMP_Info(), params.XMP_Info()));
+    wanted.SetEXIF_Orientation(params.EXIF_Orientation());
+    if (present.XMP_Info() == wanted.XMP_Info())
         return;
     TPieces segments;
-    for (const QByteArray& payload : ReplaceXmpMarkers(old, params))
+    for (const QByteArray& payload : ReplaceXmpMarkers(old, wanted))
         segments.push_back(Segment(jmAPP1, payload));
     const auto place = std::ranges::find_if(pieces, isAPP1);
     Replace(pieces, place == pieces.end() ? pieces.begin() + 1 : place, segments, isAPP1);
