@@ -187,6 +187,7 @@ void TPixolanView::Blank(bool keepsFile) {
 }
 
 void TPixolanView::ClearAll() {
+    CheckFree(LayerAt(0).Bitmap()); // before the layers upon it go
     const TControlScope lock = LockedUpdate();
     LayersClear(false);
     Blank();

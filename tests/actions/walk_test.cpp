@@ -711,7 +711,9 @@ private:
         EXPECT_EQ(view.LayersCount(), layers + 1);
         EXPECT_TRUE(view.Modified() || clicks == 1) << "drawing is a change";
         const int next = Below(4);
-        if (next == 0)
+        // A single click is no figure yet.
+        const bool hasPicture = clicks > 1 || layers > 1 || !IsEmptyBackground(view.GetLayer(0));
+        if (next == 0 && hasPicture)
             Save();
         else if (next == 1)
             SaveBack();

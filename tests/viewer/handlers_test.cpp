@@ -1152,6 +1152,53 @@ TEST(Handlers, OfAnUndoneStepMayUndoIt) {
     }
 }
 
+// The program is asked before a step is undone, and may do that itself, or go another way.
+TEST(Handlers, ThatAreAskedBeforeAnUndoMayDoIt) {
+    using TProc = TPixolanProc;
+    const struct {
+        const char* Name;
+        std::function<void(TProc&)> Answer;
+        bool IsHandled;
+        int Place; // among the states
+    } cases[] = {{"works without undo, and says so", [](TProc& p) { p.Rotate(-90); }, true, 2},
+                 {"undoes", [](TProc& p) { p.Undo(); }, false, 2},
+                 {"undoes two", [](TProc& p) { p.UndoAt(1); }, false, 1},
+                 {"redoes", [](TProc& p) { p.Redo(); }, false, 4}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Name);
+        TPixolanView view;
+        view.Assign(TPXBitmap(9, 5, clRed));
+        view.PXBitmap()->FillRect(0, 0, 2, 2, clBlue);
+        TPixolanProc& proc = view.Proc();
+        proc.SetAutoUndo(true);
+        proc.SetUndoLimit(9);
+        const auto look = [&] { return view.PXBitmap()->GetHash(QCryptographicHash::Md5, 0, true); };
+        std::vector<QString> states{look()};
+        for (int i = 0; i < 4; ++i) {
+            proc.Rotate(90);
+            states.push_back(look());
+        }
+        proc.Undo();
+        bool isAsked = false;
+        view.SetOnUndoRedo([&](TProc&, bool, TPXUndoEntry&, bool& handled) {
+            if (std::exchange(isAsked, true))
+                return;
+            proc.SetAutoUndo(false);
+            c.Answer(proc);
+            proc.SetAutoUndo(true);
+            handled = c.IsHandled;
+        });
+        proc.Undo();
+        EXPECT_EQ(proc.UndoCount(), c.Place);
+        EXPECT_EQ(proc.RedoCount(), 4 - c.Place);
+        for (; proc.CanUndo(); proc.Undo())
+            EXPECT_EQ(look(), states[size_t(proc.UndoCount())]);
+        for (; proc.CanRedo(); proc.Redo())
+            EXPECT_EQ(look(), states[size_t(proc.UndoCount())]);
+        EXPECT_EQ(look(), states.back());
+    }
+}
+
 TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

@@ -61,6 +61,8 @@ std::vector<TOperation> OnLayers() {
         {"LayersRepositionAll", [](TPixolanView& v) { v.LayersRepositionAll(5, 5, false, false, false); }},
         {"LayersConvertToImageLayers", [](TPixolanView& v) { v.LayersConvertToImageLayers(pxliAll); }},
         {"ChangeResolution", [](TPixolanView& v) { v.ChangeResolution(2 * v.DpiY(), rfLinear); }},
+        {"LayersClear", [](TPixolanView& v) { v.LayersClear(true); }},
+        {"CutToClipboard", [](TPixolanView& v) { v.Proc().CutToClipboard(pxcpLayer); }},
     };
 }
 
@@ -117,7 +119,8 @@ void Prepare(TPixolanView& view, bool hasUndo, bool isModified) {
     view.Proc().Undo();
     view.Proc().SetAutoUndo(hasUndo);
     if (hasUndo)
-        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+        view.SetLayerOptions(view.LayerOptions() +
+                             TPXLayerOptions{loAutoUndoChangesByCode, loAutoUndoChangesByUser});
     view.SetModified(isModified);
 }
 
@@ -133,7 +136,9 @@ bool Fails(Work work) {
 
 template <typename Check>
 void ForAll(Check check) {
-    for (const auto& operations : {OnPixels(), OnLayers()})
+    constexpr int photograph = 0, words = 3; // which have no pixels
+    for (const auto& [operations, current] :
+         {std::pair{OnPixels(), photograph}, {OnLayers(), photograph}, {OnLayers(), words}})
         for (const TOperation& operation : operations)
             for (const bool hasUndo : {true, false})
                 for (const bool isModified : {false, true}) {
@@ -141,6 +146,8 @@ void ForAll(Check check) {
                                                     << (isModified ? ", modified" : ""));
                     TPixolanView view;
                     Prepare(view, hasUndo, isModified);
+                    view.SetLayersCurrent(current);
+                    view.Update();
                     check(view, operation);
                 }
 }
@@ -160,6 +167,10 @@ TEST(Unfinished, WorkThatAHandlerCallsOffLeavesNothing) {
             if (++calls == 2)
                 throw EPXException("Cancelled");
         };
+        view.OnLayerNotifyEx = [](TPixolanView&, int, TPXLayerEvent event) {
+            if (event == pxlBeforeRemove)
+                throw EPXException("Cancelled");
+        };
         if (!Fails([&] { operation.Run(view); }))
             return;
         ++calledOff;
@@ -169,10 +180,45 @@ TEST(Unfinished, WorkThatAHandlerCallsOffLeavesNothing) {
     EXPECT_GT(calledOff, 80);
 }
 
+TEST(Unfinished, WorkWhoseStepAHandlerRefusesLeavesNothing) {
+    int refused = 0;
+    ForAll([&](TPixolanView& view, const TOperation& operation) {
+        const TState before = StateOf(view);
+        view.SetOnSaveUndo([](auto&&...) { throw EPXException("Refused"); });
+        if (!Fails([&] { operation.Run(view); }))
+            return;
+        ++refused;
+        EXPECT_TRUE(StateOf(view) == before);
+    });
+    EXPECT_GT(refused, 80);
+}
+
+TEST(Unfinished, WorkEndsWithItsView) {
+    int closed = 0;
+    for (const TOperation& operation : OnPixels())
+        for (const bool hasUndo : {true, false}) {
+            SCOPED_TRACE(operation.Name);
+            auto view = std::make_unique<TPixolanView>();
+            Prepare(*view, hasUndo, false);
+            view->SetOnProgress([&](void*, int percent) {
+                if (percent >= 20)
+                    view.reset();
+            });
+            try {
+                operation.Run(*view);
+            } catch (const EControlDestroyed&) {
+            }
+            closed += !view;
+        }
+    EXPECT_GT(closed, 40);
+}
+
 // By the user, who goes on while another operation shows its progress.
 TEST(Unfinished, WorkThatIsRefusedLeavesNothing) {
     int refused = 0;
     ForAll([&](TPixolanView& view, const TOperation& operation) {
+        if (!view.IsPXBitmapValid()) // nothing to work on
+            return;
         TState before;
         bool isRefused = false, isTried = false;
         view.SetOnProgress([&](void*, int percent) {

@@ -94,7 +94,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
 // For an operation that nobody can undo, but that may end early.
 TPXUndoStep TPixolanProc::KeepBeside(TPXUndoInfo info) {
     const QScopedValueRollback location(fUndoLocation, pxMemory);
-    info.Id = ++fLastUndoId;
+    info.Id = fLastUndoId; // no step of its own
     std::optional<TPXUndoEntry> entry = TakeSnapshot(info);
     return entry && entry->HasState() ? std::make_shared<TPXUndoEntry>(std::move(*entry)) : nullptr;
 }

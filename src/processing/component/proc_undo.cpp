@@ -197,7 +197,7 @@ bool TPixolanProc::StepOverRun(TUndoDirection direction, int target, int limit) 
             if (run[i]->HasState())
                 other.Add(run[i], limit);
     }
-    const int lastId = fLastUndoId;
+    const int lastId = ++fLastUndoId; // a step within the question to the program is noticed there
     NoteRestored(run.front()->Info);
     if (isRedo && run.back()->HasState())
         Fire(OnSaveUndo, *this, run.front()->Info.Source);
@@ -295,17 +295,21 @@ TPixolanProc::TUnfinished TPixolanProc::BeginChange(const TCaption& caption, TPX
         fView->StepBegins();
     const bool wasModified = fPXBitmap && fPXBitmap->Modified();
     TUnfinished change;
-    change.fBefore.reset(new TUnfinished::TBefore{*this, Life(), mayBeTorn, wasModified, nullptr});
+    change.fBefore.reset(new TUnfinished::TBefore{*this, Life(), false, wasModified, nullptr});
     TPXUndoStep& step = change.fBefore->Step;
-    const int id = fLastUndoId + 1;
-    if (savesUndo)
+    if (savesUndo) {
+        // Also when whoever hears of it refuses the change.
+        const TControlScope held = TEventSource::AtEnd([this, &step, id = fLastUndoId + 1] {
+            for (int i = fUndoList.Count() - 1; i >= 0 && !step; --i)
+                if (fUndoList[i].Info.Id == id)
+                    step = fUndoList.Step(i);
+        });
         SaveUndo(caption.Text, source, true, operation);
-    for (int i = fUndoList.Count() - 1; i >= 0 && !step; --i)
-        if (fUndoList[i].Info.Id == id)
-            step = fUndoList.Step(i);
+    }
     // A bitmap alone, of whose progress nobody hears, is called off by nobody.
     if (!step && mayBeTorn && (fView || OnProgress))
         step = KeepBeside(UndoInfo(source, operation, caption.Text));
+    change.fBefore->MayBeTorn = mayBeTorn;
     return change;
 }
 
@@ -330,9 +334,10 @@ void TPixolanProc::TUnfinished::CallOff() noexcept {
 
 void TPixolanProc::CallOff(const TUnfinished::TBefore& before) {
     const TPXUndoStep& step = before.Step;
-    // Another picture may have come, or somebody has undone the change. An image that is at work stays.
+    // The view may have gone, another picture have come, or somebody has undone the change. An image that is
+    // at work stays.
     const bool isOver = step && ((step->Info.Source != pxuImage && step->Info.Id < fForgottenId) ||
-                                 fRedoList.IndexOf(step) >= 0);
+                                 (!fView && !step->Info.Layer.isNull()) || fRedoList.IndexOf(step) >= 0);
     if (isOver)
         return;
     if (!before.MayBeTorn)
@@ -342,7 +347,7 @@ void TPixolanProc::CallOff(const TUnfinished::TBefore& before) {
         return Update();
     fIsUntold = false;
     Refresh();
-    if (!before.WasModified)
+    if (fPXBitmap && !before.WasModified)
         fPXBitmap->SetModified(false);
     if (fView)
         fView->CalledOff();

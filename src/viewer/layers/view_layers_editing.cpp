@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/pxwords.h"
+#include "foundation/tasks/occupancy.h"
 #include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layers_undo.h"
@@ -112,6 +113,8 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
 
 void TPixolanView::LayersClear(bool clearLayer0) {
     WaitForImageReady();
+    if (clearLayer0)
+        CheckFree(&Proc()); // a filter would go on with what is left
     LayersCancelEditor(false);
     std::vector<int> upper = LayersOf(pxliAll);
     upper.erase(upper.begin());

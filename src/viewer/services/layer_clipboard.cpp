@@ -139,9 +139,11 @@ bool TPixolanProc::CopyOrCutLayers(TClipboardAction action) {
     const TPXLayerOptions options = view->LayerOptions();
     if (action == TClipboardAction::Copy || options.Has(loPreventLayerDelete))
         return !deleteOnly;
-    if (fAutoUndo && options.Has(loAutoUndoChangesByUser) && !deleteOnly)
-        SaveUndo(LookupMsgWord(PXMsg_Cut), pxuObjectsAndLayers, true, pxopCutLayers);
+    const bool savesCut = fAutoUndo && options.Has(loAutoUndoChangesByUser) && !deleteOnly;
+    TUnfinished cut = BeginChange(PXMsg_Cut, pxuObjectsAndLayers, pxopCutLayers, savesCut,
+                                  savesCut ? TChanging::InSteps : TChanging::AtOnce);
     view->LayersRemoveEx(pxliSelected, deleteOnly, true, options.Has(loSwapBackgroundProps), true);
+    cut.Commit();
     view->Update();
     return true;
 }
@@ -153,16 +155,14 @@ int TPixolanProc::PasteLayersFromClipboard() {
     const QByteArray layers =
         ClipboardHasLayers() ? QGuiApplication::clipboard()->mimeData()->data(LayerFormat) : QByteArray();
     if (const std::optional<TSize> source = SourceOfLayers(layers)) {
+        TUnfinished paste = BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteLayers,
+                                        view->WantsLayersUndo(loAutoUndoChangesByUser), TChanging::InSteps);
         {
-            const TControlScope lock = view->LockedUpdate();
-            TUnfinished paste =
-                BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteLayers,
-                            view->WantsLayersUndo(loAutoUndoChangesByUser), TChanging::AtOnce);
+            const TControlScope silence = view->HeldNotices();
             view->MakePixelsSquare();
             TMemoryStream stream(layers);
             const int first = view->LayersCount();
             LoadLayersKeepingParams(*view, stream, true);
-            paste.Commit();
             BringOntoPicture(*view, first, *source);
             UncoverOriginal(*view, first);
             // They were copied together, and are moved together.
@@ -170,7 +170,9 @@ int TPixolanProc::PasteLayersFromClipboard() {
             std::iota(pasted.begin(), pasted.end(), first);
             if (view->LayerOptions().Has(loAllowMultiSelect))
                 view->SetLayersSelectedList(pasted);
+            paste.Commit();
         }
+        view->Update();
         view->ImageChange(3);
         return view->LayersCurrent();
     }
@@ -180,12 +182,13 @@ int TPixolanProc::PasteLayersFromClipboard() {
         return -1;
     view->BringFromElsewhere(*picture);
     // Of the whole stack: undoing takes the layer away again.
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteImage);
+    TUnfinished paste =
+        BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteImage, fAutoUndo, TChanging::InSteps);
     const int index = view->LayersAddEx({.SrcBitmap = picture.release(),
                                          .DoCopyBitmap = false,
                                          .AssignDefaults = false,
                                          .PixelHeight = ClipboardPixelHeight()});
+    paste.Commit();
     Update();
     return index;
 }
