@@ -16,6 +16,7 @@ QString TPixolanProc::ApplyAsOneStep(TPXBitmap& target, const std::function<QStr
     const QString caption = LookupMsgWord(PXMsg_ImageEffects);
     TUnfinished change = isOwn ? BeginImageChange(caption, 0) : TUnfinished();
     SetProgressTask(pxtProcessing);
+    const TControlScope task = TEventSource::AtEnd([this] { SetProgressTask(pxtUnknown); });
     const TPXUse kept = Keep(this);
     TPXUse use = Occupy(this), imageUse = Occupy(&target);
     const QString applied = apply();

@@ -159,6 +159,7 @@ TEST(Effects, ARangeOfAListIsOneStepToUndo) {
     // One that can't be applied takes those before it along.
     list.Items(4) = Unreadable();
     EXPECT_THROW(proc.ApplyPreviews(picture, list, 3, -1), EPXException);
+    EXPECT_EQ(proc.ProgressTask(), pxtUnknown);
     EXPECT_EQ(picture.Pixels(0, 0).r, 24);
     EXPECT_EQ(proc.ApplyPreviews(picture, E()), "");
     EXPECT_EQ(proc.UndoCaptions(0), "Image Effects");
