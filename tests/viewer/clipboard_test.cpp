@@ -129,7 +129,7 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
     piece.AlphaChannel()->FillRect(0, 0, 1, 3, 0);
     piece.CopyToClipboard();
     for (const TPXPixelFormat format :
-         {px1g, px8g, px16g, px32f, px24RGB, px32RGB, px48RGB, pxCMYK, pxCIELab}) {
+         {px1g, px8p, px8g, px16g, px32f, px24RGB, px32RGB, px48RGB, pxCMYK, pxCIELab}) {
         SCOPED_TRACE(int(format));
         const int shinesThrough = format == px1g ? 255 : 204;
         const int slack = format == pxCMYK ? 24 : 1; // inks have no pure black
@@ -140,6 +140,7 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
         image.AlphaChannel()->FillRect(20, 0, 29, 19, 0);
         view.Update();
         view.SelectionBase = pxsbBitmap;
+        view.SetSelectionMaskDepth(format == px16g || format == px24RGB ? 8 : 1);
         view.Select(2, 2, 7, 5);
         ASSERT_TRUE(view.Proc().SelPasteFromClip(true));
         ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));

@@ -226,31 +226,33 @@ bool TPixolanProc::DoPasteFromClipboard() {
     return true;
 }
 
-// The picture shines through the soft edge of a piece, and doesn't become translucent there.
-static void PutBelow(TPXBitmap& piece, const TPXBitmap& image, TPoint corner) {
-    const TPXPixelFormat format = image.PixelFormat();
-    if (!IsTranslucent(piece) || format == px8p)
-        return;
-    const TPXBitmap own(piece);
-    TPXBitmap both(image, {corner.X, corner.Y, corner.X + piece.Width() - 1, corner.Y + piece.Height() - 1});
+// Adapts a piece to the picture that it goes into at `corner`. That shines through the soft edge, and doesn't
+// become translucent there.
+static void MixWithImage(TPXBitmap& piece, TPXBitmap& image, TPoint corner, bool mayWidenImage) {
+    if (!IsTranslucent(piece))
+        return AdaptToImage(piece, image, mayWidenImage);
+    image.SetAlphaLocation(iaAlphaChannel);
+    const TPXBitmap below(image,
+                          {corner.X, corner.Y, corner.X + piece.Width() - 1, corner.Y + piece.Height() - 1});
+    TPXBitmap both(below), colors(piece);
     both.SetPixelFormat(px24RGB);
-    piece.SetPixelFormat(px24RGB);
-    both.MergeWithAlpha(piece, 0, 0);
+    colors.SetPixelFormat(px24RGB);
+    both.MergeWithAlpha(colors, 0, 0);
     both.AlphaChannel()->SyncFull();
-    if (format == px1g)
-        TPixolanProc(both).ConvertToBWThreshold(128); // the stronger of the two is seen
-    both.SetPixelFormat(format);
-    piece.Swap(both);
-    if (own.PixelFormat() != format)
-        return;
+    AdaptToImage(both, image, mayWidenImage);
     // Only the soft edge has the 8 bits of what was mixed.
-    const int pixelSize = PixelFormatBitCount(format) / 8;
-    for (int y = 0; y < own.Height(); ++y) {
-        const uint8_t* alpha = own.AlphaChannelOpt()->Scanline(y);
-        for (int x = 0; x < own.Width(); ++x)
-            if (alpha[x] == 255)
-                std::copy_n(own.Scanline(y) + x * pixelSize, pixelSize, piece.Scanline(y) + x * pixelSize);
+    if (const TPXPixelFormat format = below.PixelFormat(); format != px1g && format != px8p) {
+        AdaptToImage(piece, image, mayWidenImage);
+        const int pixelSize = PixelFormatBitCount(format) / 8;
+        for (int y = 0; y < piece.Height(); ++y) {
+            const uint8_t* alpha = piece.AlphaChannel()->Scanline(y);
+            for (int x = 0; x < piece.Width(); ++x)
+                if (alpha[x] == 0 || alpha[x] == 255)
+                    std::copy_n((alpha[x] == 0 ? below : piece).Scanline(y) + x * pixelSize, pixelSize,
+                                both.Scanline(y) + x * pixelSize);
+        }
     }
+    piece.Swap(both);
 }
 
 bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch) {
@@ -271,16 +273,19 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
                                                                          : pxopPasteIntoSelectionFitted);
     if (!PrepareProcBitmap({}, false))
         return false;
-    AdaptToImage(*pasted, *fPXBitmap, fAutoConvertFormat);
-    if (TPXMask* mask = selection.Mask.get()) {
-        if (mergeAlpha && pasted->HasAlphaChannel()) {
-            mask->CombineWithAlpha(*pasted->AlphaChannel(), mask->X1, mask->Y1, false);
-            // The view's selection, if it is still there, takes the shape of what is pasted.
-            if (TPXMask* shown = fView ? fView->SelectionMask() : nullptr;
-                shown && shown->Box() == mask->Box())
-                shown->Assign(mask);
-            PutBelow(*pasted, *fPXBitmap, {selection.Rect.Left, selection.Rect.Top});
-        }
+    TPXMask* const mask = selection.Mask.get();
+    pasted->SetAlphaLocation(iaAlphaChannel);
+    // The view's selection, if it is still there, takes the shape of what is pasted.
+    if (TPXMask* shown = fView ? fView->SelectionMask() : nullptr;
+        shown && mask && mergeAlpha && pasted->HasAlphaChannel() && shown->Box() == mask->Box()) {
+        shown->Assign(mask);
+        shown->CombineWithAlpha(*pasted->AlphaChannel(), mask->X1, mask->Y1, false);
+    }
+    if (mergeAlpha)
+        MixWithImage(*pasted, *fPXBitmap, {selection.Rect.Left, selection.Rect.Top}, fAutoConvertFormat);
+    else
+        AdaptToImage(*pasted, *fPXBitmap, fAutoConvertFormat);
+    if (mask) {
         pasted->CopyWithMask2(*fPXBitmap, *mask);
     } else {
         pasted->CopyRectTo(*fPXBitmap, 0, 0, selection.Rect.Left, selection.Rect.Top, size.Width, size.Height,
@@ -310,14 +315,13 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
     if (!PrepareProcBitmap({}, false))
         return false;
     TPXBitmap& image = *fPXBitmap;
-    AdaptToImage(piece, image, fAutoConvertFormat);
+    if (mergeAlpha)
+        MixWithImage(piece, image, {area.Left, area.Top}, fAutoConvertFormat);
+    else
+        AdaptToImage(piece, image, fAutoConvertFormat);
     TPXMask covered;
     covered.AllocateBits(image.Width(), image.Height(), 1);
     covered.SetRectangle(area.Left, area.Top, area.Right - 1, area.Bottom - 1, 1);
-    if (mergeAlpha && piece.HasAlphaChannel()) {
-        covered.CombineWithAlpha(*piece.AlphaChannel(), area.Left, area.Top, false);
-        PutBelow(piece, image, {area.Left, area.Top});
-    }
     piece.CopyWithMask2(image, covered);
     paste.Commit();
     Update();
