@@ -257,9 +257,9 @@ void TPixolanProc::CheckLegacyBitmap(TPXPixelFormat newFormat) {
 }
 
 void TPixolanProc::DoFinishWork() {
+    const TControlScope task = TEventSource::AtEnd([this] { SetProgressTask(pxtUnknown); });
     Fire(OnProgress, this, 100);
     Fire(OnFinishWork, *this);
-    SetProgressTask(pxtUnknown);
 }
 
 void TPixolanProc::SetProgressTask(TPXTask task) {
