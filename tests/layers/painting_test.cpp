@@ -124,12 +124,16 @@ TEST_F(LayerPainting, ATurnedMagnifierKeepsItsSize) {
     EXPECT_TRUE(glass.PointOverLayer(80, 10, true, 0));
 }
 
-TEST_F(LayerPainting, AMagnifierShowsWhatLiesBelowItOnAResizedBackground) {
+TEST_F(LayerPainting, AMagnifierShowsWhatLiesBelowItOnAResizedOrTurnedBackground) {
     view.PXBitmap()->FillRect(20, 20, 30, 30, clBlue);
     view.GetLayer(0).SetBounds(0, 0, 320, 320);
     TPXImageLayer& glass = AddPicture({40, 40}, clBlack, Bounds(30, 30, 40, 40)); // around (50, 50)
     glass.Magnify = {true, 4, pxmRectangle, pxmBackgroundLayer};
     EXPECT_EQ(Painted(glass, 50, 50), 0xFF);
+    view.GetLayer(0).SetBounds(0, 0, 160, 160);
+    view.GetLayer(0).SetRotate(180);
+    glass.SetBounds(115, 115, 40, 40);
+    EXPECT_EQ(Painted(glass, 135, 135), 0xFF);
 }
 
 TEST_F(LayerPainting, AHugeLayerIsNotRenderedAtItsFullZoom) {

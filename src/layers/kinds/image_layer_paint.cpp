@@ -90,8 +90,11 @@ void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
         glass.SetPixelFormat(px24RGB);
         TPXLayer& background = fOwner->GetLayer(0);
         const TPXBitmap& below = *background.Bitmap();
-        const auto [x, y] = background.ScreenToBitmap(TPoint{seen.Left, seen.Top});
-        const auto [right, bottom] = background.ScreenToBitmap(TPoint{seen.Right, seen.Bottom});
+        // A background that is turned or mirrored has them the other way round.
+        const TPoint first = background.ScreenToBitmap(TPoint{seen.Left, seen.Top});
+        const TPoint last = background.ScreenToBitmap(TPoint{seen.Right, seen.Bottom});
+        const auto [x, right] = std::minmax(first.X, last.X);
+        const auto [y, bottom] = std::minmax(first.Y, last.Y);
         const int w = right - x + 1, h = bottom - y + 1;
         if (x >= 0 && y >= 0 && x < below.Width() - w && y < below.Height() - h) {
             glass.Fill(0.0);
