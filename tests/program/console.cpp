@@ -26,20 +26,20 @@ TEST(ProgramWithoutWindows, ConvertsPicturesAndSaysWhatItLacksForText) {
         io.SaveToFile(folder.filePath(unwritable), 0);
         EXPECT_FALSE(io.FailureText().isEmpty()) << unwritable;
     }
+    // Another process draws it, and has fonts.
     const QString drawing = folder.filePath("text.svg");
     TFileStream(drawing, fmCreate)
         .WriteBytes(
             "<svg xmlns='http://www.w3.org/2000/svg' width='90' height='20'><text y='15'>Words</text></svg>");
-    for (const QString& file : {drawing, TestData("pdf/form.pdf")}) {
-        SCOPED_TRACE(file.toStdString());
-        bool loaded = false;
-        try {
-            loaded = io.LoadFromFile(file, true);
-        } catch (const EPlatformError&) {
-        }
-        EXPECT_FALSE(loaded);
-        EXPECT_TRUE(io.FailureText().contains("QGuiApplication")) << io.FailureText().toStdString();
+    EXPECT_TRUE(io.LoadFromFile(drawing, true));
+
+    bool isLoaded = false;
+    try {
+        isLoaded = io.LoadFromFile(TestData("pdf/form.pdf"), true);
+    } catch (const EPlatformError&) {
     }
+    EXPECT_FALSE(isLoaded);
+    EXPECT_TRUE(io.FailureText().contains("QGuiApplication")) << io.FailureText().toStdString();
 }
 
 TEST(ProgramWithoutWindows, HasNobodyToAskForAPassword) {
