@@ -107,7 +107,8 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
     ASSERT_EQ(list.Count(), 3000);
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
-    EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
+    // Decoding all pages takes minutes; the sanitizers need 25 seconds without that.
+    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
 }
 
 TEST(GreedyFiles, AMetafileCanBeCalledOff) {
