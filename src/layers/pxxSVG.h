@@ -18,7 +18,8 @@ struct TSVGGroup;
 struct TSVGPictureLook;
 
 // Gradients become one colour; clipping, masks, filters, patterns and markers are passed over. But among the
-// layers of a view such figures are pictures, where the engine for drawings is installed.
+// layers of a view such figures are pictures, where the engine for drawings is installed, and so is a document
+// that layers can't show, or only slowly.
 //
 // A figure that can't be read is left out. A damaged document, or one beyond the limits of the settings'
 // SVGParams, is a failure, and what came before the damage stays in the destination. Only a file that can't
@@ -49,7 +50,8 @@ public:
     bool ParseSVG(const QString& fileName, TStream* stream, TPXBitmap& bitmap, TSize importSize,
                   bool maintainAR, bool nativePixelFormat, bool paramsOnly);
 
-    // The number of layers that were added, or -1. `improveLayout` crops them to the background.
+    // The number of layers that were added, or -1. `improveLayout` crops them to the background. Without
+    // `append`, what fills the page below all others becomes the background, and counts.
     int ParseSVG(const QString& content, TPXView& view, bool append, bool improveLayout);
     int ParseSVG(const QString& fileName, TStream* stream, TPXView& view, bool append, bool improveLayout);
 

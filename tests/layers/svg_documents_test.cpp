@@ -37,8 +37,8 @@ TEST(LayersAsSvg, DocumentIsXmlWhateverTheTexts) {
     EXPECT_FALSE(reader.hasError()) << file.Bytes().toStdString();
 
     file.SetPosition(0);
-    ASSERT_EQ(view.LayersImport(file, 0, false), 2); // the background is a rectangle now
-    EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), text);
+    ASSERT_EQ(view.LayersImport(file, 0, false), 2); // with the background
+    EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), text);
 }
 
 TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
@@ -55,11 +55,12 @@ TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
     ASSERT_FALSE(view.IO().Aborting());
     file.SetPosition(0);
     ASSERT_EQ(other.LayersImport(file, 0, false), 5);
-    EXPECT_EQ(other.GetLayer(2).Operation(), pxlMul);
+    EXPECT_EQ(other.GetLayer(0).Bitmap()->Pixels(9, 9), ColorToTRGB(clSilver));
+    EXPECT_EQ(other.GetLayer(1).Operation(), pxlMul);
     const std::tuple<const char*, int, TColor> runs[] = {
         {"plain", 12, clBlack}, {"bold", 12, clRed}, {"large", 20, clBlack}};
     for (int i = 0; i < 3; ++i) {
-        auto& run = dynamic_cast<TPXTextLayer&>(other.GetLayer(3 + i));
+        auto& run = dynamic_cast<TPXTextLayer&>(other.GetLayer(2 + i));
         const auto& [letters, size, color] = runs[i];
         EXPECT_EQ(run.Text(), letters);
         EXPECT_EQ(run.Font()->Size(), size);
@@ -131,7 +132,7 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     view.IO().SaveToStream(file, ioSVG);
     file.SetPosition(0);
     ASSERT_EQ(other.LayersImport(file, 0, false), 3); // the background, and the lines that can be seen
-    EXPECT_EQ(other.GetLayer(2).Kind(), pxlkText);
+    EXPECT_EQ(other.GetLayer(1).Kind(), pxlkText);
     const auto lowestInk = [](TPixolanView& of) {
         const auto picture = of.MergedStack(clWhite);
         int lowest = 0;
@@ -144,15 +145,31 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     EXPECT_EQ(lowestInk(other), 69);
 }
 
-// Merging these would keep the view busy for long, or take a picture that is next to empty.
-TEST(LayersFromSvg, GroupsOfManyLargeFiguresAndOfDistantOnesStayApart) {
+// Their layers would lose what the document does with all of them, or keep the view busy for seconds.
+TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
+    const QString large = QString("<rect width='2900' height='2900' fill='red' fill-opacity='.1'/>"),
+                  filter = "<filter id='f' filterUnits='userSpaceOnUse' width='300' height='300'>"
+                           "<feFlood flood-color='red'/></filter>";
+    const QString drawings[] = {
+        "<svg xmlns='http://www.w3.org/2000/svg' width='300' height='300' filter='url(#f)'>" + filter +
+            "<rect width='9' height='9'/></svg>",
+        "<svg width='3000' height='3000'><g opacity='.999'>" + large.repeated(80) + "</g></svg>",
+        "<svg width='3000' height='3000'>" + large.repeated(80) + "</svg>"};
+    for (const QString& drawing : drawings) {
+        TPixolanView view;
+        EXPECT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 1) << drawing.left(200).toStdString();
+        EXPECT_EQ(view.LayersCount(), 1);
+        const TRGB shown = view.PXBitmap()->Pixels(200, 200);
+        EXPECT_GT(shown.r, 250);
+        EXPECT_LT(shown.g, 5);
+    }
+}
+
+TEST(LayersFromSvg, AFadingGroupIsOnePictureOfWhatLiesOnThePage) {
     TPixolanView view;
     const QString box = "<rect width='9' height='9'/>",
                   far = "<rect x='20000' y='20000' width='9' height='9'/>";
-    EXPECT_EQ(Import(view, "<g opacity='0.5'>" + box + box + far + "</g>"), 3);
-    const QString figures = QString("<rect width='2900' height='2900'/>").repeated(80);
-    const QString drawing = "<svg width='3000' height='3000'><g opacity='0.5'>" + figures + "</g></svg>";
-    EXPECT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 80);
+    EXPECT_EQ(Import(view, "<g opacity='0.5'>" + box + box + far + "</g>" + box), 2);
 }
 
 TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {

@@ -144,11 +144,11 @@ bool PlayObject(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
     case emfCreateMonoBrush:
     case emfCreateDIBPatternBrush: {
         const auto brush = r.Next<TEmfPatternBrush>();
-        const QImage pattern =
-            type == emfCreateMonoBrush
-                ? ReadMonoPattern(r, brush.Pattern)
-                : ReadEmfPicture(r, brush.Pattern).convertToFormat(QImage::Format_ARGB32_Premultiplied);
-        device.SetObject(brush.Index, {.Kind = TObject::Brush, .BrushValue = pattern});
+        const bool isMono = type == emfCreateMonoBrush;
+        device.SetObject(brush.Index,
+                         TMetafileDevice::MakePatternBrush(isMono ? ReadMonoPattern(r, brush.Pattern)
+                                                                  : ReadEmfPicture(r, brush.Pattern),
+                                                           isMono));
         break;
     }
     case emfCreateFont: {

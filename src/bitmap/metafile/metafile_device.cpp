@@ -132,6 +132,12 @@ TMetafileDevice::TObject TMetafileDevice::MakeBrush(uint32_t style, uint32_t col
     return object;
 }
 
+TMetafileDevice::TObject TMetafileDevice::MakePatternBrush(const QImage& pattern, bool isInTextColors) {
+    return {.Kind = TObject::Brush,
+            .BrushValue =
+                isInTextColors ? pattern : pattern.convertToFormat(QImage::Format_ARGB32_Premultiplied)};
+}
+
 // ---- Mapping ----
 
 QTransform TMetafileDevice::ToPixels() const {

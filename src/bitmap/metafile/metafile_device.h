@@ -118,6 +118,7 @@ public:
     void DeleteObject(size_t index);
     static TObject MakePen(uint32_t style, double width, uint32_t color);
     static TObject MakeBrush(uint32_t style, uint32_t color, uint32_t hatch);
+    static TObject MakePatternBrush(const QImage& pattern, bool isInTextColors);
 
     // Figures in logical coordinates. Between BeginPath and EndPath they only add to the path.
     void MoveTo(QPointF p) {

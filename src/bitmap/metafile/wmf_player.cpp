@@ -97,9 +97,11 @@ std::optional<TObject> ReadObject(uint16_t function, TMetafileRecord& r) {
         const QByteArrayView face = r.Rest().first(std::min<qsizetype>(32, r.Rest().size()));
         return TObject{.Kind = TObject::Font, .FontValue = TMetafileFont::From(font, AnsiFieldToText(face))};
     }
-    case wmfDibCreatePatternBrush:
-        r.NextBytes(4); // style and usage
-        return TObject{.Kind = TObject::Brush, .BrushValue = ReadPackedDib(r.Rest())};
+    case wmfDibCreatePatternBrush: {
+        constexpr uint16_t ofDevice = 3; // other styles are pictures with colours of their own
+        const auto brush = r.Next<TWmfPatternBrush>();
+        return TMetafileDevice::MakePatternBrush(ReadPackedDib(r.Rest()), brush.Style == ofDevice);
+    }
     case wmfCreateRegion:
         return TObject{.Kind = TObject::Region, .RegionValue = ReadRegion(r)};
     case wmfCreatePalette:

@@ -116,6 +116,10 @@ struct TWmfPen {
     uint32_t Color;
 };
 
+struct TWmfPatternBrush {
+    uint16_t Style, Usage; // a packed picture follows
+};
+
 struct TWmfBrush {
     uint16_t Style;
     uint32_t Color;

@@ -216,7 +216,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     if (int64_t(path.Points.size()) >
             int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (tag.TagType == pxstPath ? 1 : 2) &&
         context.Part != TSVGContext::PaintedOutline)
-        throw ESVGPointCount();
+        throw ESVGBeyondLayers("Point count exceeded");
 
     const bool isPolyline = outline.IsPolylineOnPixels();
     if (isPolyline) {

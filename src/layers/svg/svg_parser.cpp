@@ -16,6 +16,7 @@
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
 #include "platform/desktop/gui_application.h"
+#include "platform/engines/engine.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -162,14 +163,17 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         if (destination.TakePicture)
             pictures.emplace(document, fDefinitions, fViewBox, place);
         const auto takePicture = [&](const TSVGElement& element, const TSVGPictureLook& look) {
+            TSVGPictures::TPicture picture;
             try {
-                const TSVGPictures::TPicture picture = pictures->Draw(element);
-                destination.TakePicture(picture.Image, picture.Place, look);
-                ++fSvgTagCount;
-                return true;
-            } catch (const EPlatformError&) {
-                return false;
+                picture = pictures->Draw(element);
+            } catch (const EEngineMissing&) {
+                return false; // then it is shown as well as layers can
+            } catch (const EPlatformError& error) {
+                throw ESVGBeyondLayers(error.Text());
             }
+            destination.TakePicture(picture.Image, picture.Place, look);
+            ++fSvgTagCount;
+            return true;
         };
         // Layers take their time: too many are refused before the first is made.
         if (destination.TakePicture) {
@@ -197,6 +201,8 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         return goesOn && document.Error().isEmpty();
     } catch (const ENoGuiApplication&) {
         throw;
+    } catch (const ESVGBeyondLayers&) {
+        throw; // for layers only
     } catch (const std::exception&) {
         return false;
     }

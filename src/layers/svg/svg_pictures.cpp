@@ -37,7 +37,6 @@ public:
     // With whether it blends.
     QHash<const TSVGElement*, bool> Run() {
         Look(fDocument.Root(), {}, {});
-        fFound.remove(&fDocument.Root());
         return std::move(fFound);
     }
 
@@ -188,6 +187,8 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
     const QHash<const TSVGElement*, bool> found = TSearch(document, definitions).Run();
     if (found.isEmpty() || !IsEngineAvailable<ISvgEngine>())
         return;
+    if (found.contains(&document.Root()))
+        throw ESVGBeyondLayers("SVG: the drawing is one picture");
     const auto number = [](double value) { return QString::number(value, 'g', 12); };
     document.MarkPictures(found, found.size() > kMostPictures);
     TSVGElement root{document.Root().Name, document.Root().Attributes};
@@ -199,17 +200,12 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
                  QStringList{number(viewBox.x()), number(viewBox.y()), number(viewBox.width()),
                              number(viewBox.height())}
                      .join(u' '));
-    try {
-        QString text = document.StartTag(root);
-        for (const TSVGElement& child : document.Root().Children)
-            text += document.Content(child);
-        const QByteArray bytes = (text + QLatin1String("</svg>")).toUtf8();
-        constexpr int64_t least = 5000, bytesOfMillisecond = 1000;
-        fMillisecondsLeft = least + bytes.size() / bytesOfMillisecond;
-        fDrawing = Engine<ISvgEngine>().Open(bytes);
-    } catch (const EPlatformError&) {
-        // Then they are shown as well as layers can.
-    }
+    QString text = document.StartTag(root);
+    for (const TSVGElement& child : document.Root().Children)
+        text += document.Content(child);
+    fDocument = (text + QLatin1String("</svg>")).toUtf8();
+    constexpr int64_t least = 5000, bytesOfMillisecond = 1000;
+    fMillisecondsLeft = least + fDocument.size() / bytesOfMillisecond;
 }
 
 TSVGPictures::~TSVGPictures() = default;
@@ -228,11 +224,13 @@ QRectF TSVGPictures::InkOnSketch(const QString& id) {
 }
 
 TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
-    if (!fDrawing || fMillisecondsLeft <= 0)
+    if (fMillisecondsLeft <= 0)
         throw EPlatformError(QStringLiteral("SVG: the drawing takes too long"));
     QElapsedTimer time;
     time.start();
     const auto count = qScopeGuard([&] { fMillisecondsLeft -= time.elapsed(); });
+    if (!fDrawing)
+        fDrawing = Engine<ISvgEngine>().Open(fDocument);
     const QString id = element.Attribute(u"id").toString();
     QRectF painted = fDrawing->PaintedArea(id);
     if (ReachesFarther(element))

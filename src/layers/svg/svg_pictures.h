@@ -17,6 +17,7 @@ class ISvgDrawing;
 class TSVGPictures {
 public:
     // Marks them in the document. Its view box is drawn in `page` pixels. Without the engine none is marked.
+    // Raises ESVGBeyondLayers when the document itself is one.
     TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
                  QSizeF page);
     ~TSVGPictures();
@@ -32,6 +33,7 @@ private:
     // Roughly, on the page.
     QRectF InkOnSketch(const QString& id);
 
+    QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
     int64_t fMillisecondsLeft = 0; // for all pictures together
     QSize fPage;

@@ -52,9 +52,9 @@ constexpr bool IsSVGFigure(TPXSVGTagType type) {
 }
 TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
 
-// A figure has more points than a layer may have.
-struct ESVGPointCount : EPXException {
-    ESVGPointCount() : EPXException("Point count exceeded") {}
+// Layers can't show the document, or only so slowly that nobody could work with them.
+struct ESVGBeyondLayers : EPXException {
+    using EPXException::EPXException;
 };
 
 // An element with all that it has from its containers.

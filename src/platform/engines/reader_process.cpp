@@ -35,15 +35,15 @@ namespace pixolan {
 
 namespace {
 
-enum class TContent : uint8_t { Request, Answer, Error, TimeIsUp, Close, Closed };
+enum class TContent : int64_t { Request, Answer, Error, TimeIsUp, Close, Closed };
 
-// Tells what lies in the shared memory.
+// Tells what lies in the shared memory. Without gaps, in which anything could lie.
 struct TNotice {
     TContent Content = TContent::Request;
     int64_t Size = 0;
     TReaderLimits Limits = {}; // of a request
     // Of a request: no other one is about its document. Of its answer: that is closed.
-    bool IsLast = false;
+    int64_t IsLast = false;
 };
 
 bool Send(int socket, const TNotice& notice) {

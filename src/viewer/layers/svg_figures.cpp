@@ -29,7 +29,7 @@ std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag
         layer->LoadFromSVGTag(tag, context);
         layer->SetOperation(tag.BlendMode);
         return layer;
-    } catch (const ESVGPointCount&) {
+    } catch (const ESVGBeyondLayers&) {
         throw; // such a figure is most of its drawing, which is nothing without it
     } catch (const std::exception&) {
         return nullptr;
@@ -120,6 +120,11 @@ QRectF BoxOf(const TPXLayer& figure) {
     return QRectF(covered.Left, covered.Top, covered.Width(), covered.Height());
 }
 
+double AreaOf(const TPXLayer& figure) {
+    const QRectF box = BoxOf(figure);
+    return box.width() * box.height();
+}
+
 bool Overlap(const TFigureCollector::TFigures& figures) {
     std::vector<std::pair<QRectF, bool>> earlier;
     return std::ranges::any_of(figures, [&](const auto& figure) {
@@ -142,25 +147,12 @@ void TFigureCollector::Begin(QSizeF page, int64_t documentBytes) {
     fBudget = TPaintingBudget(fPage, documentBytes);
 }
 
-void TFigureCollector::RefuseIfSpent() const {
-    if (fBudget.IsSpent())
-        throw EPXException("SVG: the drawing fills the picture too often");
-}
-
 void TFigureCollector::CountPainting(const TSVGOutline& figure) {
     const QPainterPath path = FormattedPath(figure.Path.Points, figure.Path.Formats);
     const TSVGShapeStyle& style = figure.Style;
-    if (style.IsFilled())
-        fBudget.TakeFill(path, style.Opacity * style.FillOpacity == 1);
-    if (style.IsOutlined())
-        fBudget.TakeStroke(path, style.Pen());
-    RefuseIfSpent();
-}
-
-void TFigureCollector::CountPainting(const TPXLayer& figure) {
-    const QRectF box = BoxOf(figure);
-    fBudget.TakeImage(box, box.size().toSize());
-    RefuseIfSpent();
+    if ((style.IsFilled() && !fBudget.TakeFill(path, style.Opacity * style.FillOpacity == 1)) ||
+        (style.IsOutlined() && !fBudget.TakeStroke(path, style.Pen())))
+        throw ESVGBeyondLayers("SVG: the drawing fills the picture too often");
 }
 
 void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
@@ -199,7 +191,7 @@ void TFigureCollector::EndGroup() {
     TFigures members(std::make_move_iterator(begin), std::make_move_iterator(fFigures.end()));
     fFigures.erase(begin, fFigures.end());
     if (group.IsApart() && Overlap(members))
-        JoinIfSmallEnough(members);
+        Join(members);
     for (std::unique_ptr<TPXLayer>& member : members) {
         if (!group.Clip.isEmpty() && !(member = SeenThrough(group, std::move(member))))
             continue;
@@ -223,7 +215,7 @@ void TFigureCollector::TakePicture(const QImage& image, QPoint place, const TSVG
     picture->SetOperation(look.BlendMode);
     picture->SetName(look.Title);
     picture->SetURL(look.Link);
-    CountPainting(*picture);
+    CountLayer(AreaOf(*picture));
     fFigures.push_back(std::move(picture));
 }
 
@@ -238,33 +230,32 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     const double far = 10.0 * PXGlobalSettings().SVGParams().MaxLayerSize;
     if (!figure || !BoxOf(*figure).intersects(fPage.adjusted(-far, -far, far, far)))
         return;
-    if (tag.TagType == pxstImage || tag.TagType == pxstText)
-        CountPainting(*figure);
+    CountLayer(AreaOf(*figure));
     fFigures.push_back(std::move(figure));
 }
 
-bool TFigureCollector::CanAfford(const QRectF& place) {
-    constexpr double mostPixels = 1 << 27, bytesOfPixel = 8;
-    constexpr double leastPixels = 50'000; // a small figure takes as long as so many
-    const double pixels = std::max(place.width() * place.height(), leastPixels);
-    if (fPixels + pixels > mostPixels || !IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
-        return false;
+void TFigureCollector::CountLayer(double pixels) {
+    constexpr double most = 1 << 28; // about a second
     fPixels += pixels;
-    return true;
+    if (fPixels > most)
+        throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
 }
 
-void TFigureCollector::JoinIfSmallEnough(TFigures& figures) {
-    constexpr double mostPainted = 1 << 27; // pixels of all figures: some seconds
-    QRectF place;
-    double painted = fPainted;
-    for (const auto& figure : figures) {
-        const QRectF box = BoxOf(*figure);
-        place |= box;
-        painted += box.width() * box.height();
-    }
-    if (painted > mostPainted || !CanAfford(place))
+void TFigureCollector::CountPicture(double pixels) {
+    constexpr double least = 50'000; // a small one takes as long
+    constexpr int weight = 4, bytesOfPixel = 8;
+    CountLayer(weight * std::max(pixels, least));
+    if (!IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
+        throw ESVGBeyondLayers("SVG: the drawing has too large pictures");
+}
+
+void TFigureCollector::Join(TFigures& figures) {
+    std::erase_if(figures, [&](const auto& figure) { return !BoxOf(*figure).intersects(fPage); });
+    if (figures.empty())
         return;
-    fPainted = painted;
+    CountPicture(std::accumulate(figures.begin(), figures.end(), 0.0, [](double sum, const auto& figure) {
+        return sum + AreaOf(*figure);
+    }));
     const auto common = [&](const QString& (TPXLayer::*text)() const) {
         const QString& first = (*figures.front().*text)();
         const bool haveAll =
@@ -274,8 +265,8 @@ void TFigureCollector::JoinIfSmallEnough(TFigures& figures) {
     std::unique_ptr<TPXImageLayer> whole;
     try {
         whole = MergedLayer(&fView, PairWithMasks(figures), false, {});
-    } catch (const EPXException&) {
-        return; // they lie too far apart for one picture
+    } catch (const EPXException& error) {
+        throw ESVGBeyondLayers(error.Text()); // they lie too far apart for one picture
     }
     whole->SetName(common(&TPXLayer::Name));
     whole->SetURL(common(&TPXLayer::URL));
@@ -290,8 +281,9 @@ std::unique_ptr<TPXLayer> TFigureCollector::SeenThrough(const TSVGGroup& group,
     const QRect seen = isUpright ? box.toRect() & opening.toRect() : (box & opening).toAlignedRect();
     if (seen.isEmpty())
         return nullptr;
-    if ((isUpright && seen == box.toRect()) || !CanAfford(box))
+    if (isUpright && seen == box.toRect())
         return figure;
+    CountPicture(AreaOf(*figure));
     // A text has room around its letters.
     TPlacedBitmap cut = LookOf(*figure, nullptr, {1, 1}, {});
     const int64_t all = SumOfAlpha(cut);

@@ -25,14 +25,14 @@ public:
 
     explicit TFigureCollector(TPixolanView& view);
 
-    // Comes first. What paints so much that it is refused as a picture raises EPXException.
+    // Comes first. What follows raises ESVGBeyondLayers when all figures together take too long to be painted.
     void Begin(QSizeF page, int64_t documentBytes);
     void Take(const TPXSVGTag& tag, const TSVGContext& context);
     bool BeginGroup(const TSVGGroup& group);
     void EndGroup();
     void TakePicture(const QImage& image, QPoint place, const TSVGPictureLook& look);
 
-    const TFigures& Figures() const { return fFigures; }
+    TFigures Release() { return std::move(fFigures); }
 
 private:
     struct TGroup {
@@ -42,16 +42,14 @@ private:
 
     void CheckView() const; // handlers of the progress may have closed it
     void Add(const TPXSVGTag& tag, const TSVGContext& context);
-    // What it takes to make one picture of `place`. Small files may ask for any number of large ones.
-    bool CanAfford(const QRectF& place);
-    void JoinIfSmallEnough(TFigures& figures);
+    // Layers are painted anew at each change of zoom, and small files may ask for any number of large ones.
+    void CountLayer(double pixels);
+    void CountPicture(double pixels); // that is made here
+    void Join(TFigures& figures);
     // Null when nothing of the figure can be seen.
     std::unique_ptr<TPXLayer> SeenThrough(const TSVGGroup& group, std::unique_ptr<TPXLayer> figure);
 
-    // In a view it is painted again and again.
     void CountPainting(const TSVGOutline& figure);
-    void CountPainting(const TPXLayer& figure);
-    void RefuseIfSpent() const;
 
     TPixolanView& fView;
     const std::weak_ptr<const void> fAlive;
@@ -59,8 +57,7 @@ private:
     std::vector<TGroup> fGroups;
     QRectF fPage;
     TPaintingBudget fBudget{QRectF()};
-    double fPixels = 0;  // of the merged pictures
-    double fPainted = 0; // of their figures
+    double fPixels = 0; // of layers
 };
 
 }

@@ -4,11 +4,13 @@
 #include <functional>
 #include <memory>
 
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/shape_layer.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_values.h"
 #include "params/io_params.h"
@@ -39,6 +41,32 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
     return layer || !IsSVGFigure(tag.TagType);
 }
 
+// The document as it looks when it is opened as a picture. Null when it isn't opened.
+static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QString& document) {
+    static const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>")); // of the file's encoding
+    const QByteArray text = QString(document).remove(declaration).toUtf8();
+    auto bitmap = std::make_unique<TPXBitmap>();
+    if (!bitmap->Read(text.constData(), text.size(), ioSVG))
+        return nullptr;
+    auto picture = std::make_unique<TPXImageLayer>(&view, std::move(bitmap));
+    picture->SetBounds(0, 0, 0, 0);
+    return picture;
+}
+
+// Whether the document begins with its paper, as this library writes the background: a picture of the page, or
+// a rectangle in one colour.
+static bool IsPaper(const TPXLayer& figure, const TRect& page) {
+    const auto* const shape = dynamic_cast<const TPXShapeLayer*>(&figure);
+    const bool isPlain = shape && shape->Shape() == pxsRectangle && shape->FillColor() != clNone &&
+                         shape->FillOpacity() == 1 &&
+                         (shape->BorderColor() == clNone || shape->BorderWidth() == 0);
+    const bool isPicture = figure.Kind() == pxlkImage && figure.OriginalWidth() == page.Width() &&
+                           figure.OriginalHeight() == page.Height();
+    return (isPlain || isPicture) && figure.LayerRect() == page && figure.Rotate() == 0 &&
+           figure.Flip() == fdNone && figure.Opacity() == 1 && figure.Operation() == pxlNormal &&
+           figure.URL().isEmpty();
+}
+
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.LayersClear(false);
     view.Blank(/*keepsFile=*/true);
@@ -60,6 +88,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     const std::weak_ptr<const void> alive = view->Life();
     TPixolanIO& io = view->IO();
     TFigureCollector collector(*view);
+    std::vector<std::unique_ptr<TPXLayer>> figures;
     const auto prepare = [&] {
         page = LimitSVGPage({SvgWidth(), SvgHeight()});
         collector.Begin(page, content.size());
@@ -70,21 +99,36 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
         io.FinishWith(pxftAfterOther);
         TProgressRec progress = io.ProgressRecord();
         const QScopedValueRollback reporting(Progress, Progress ? Progress : &progress);
-        isWhole =
-            DoParse(content, {.Prepare = prepare,
-                              .Take = std::bind_front(&TFigureCollector::Take, &collector),
-                              .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
-                              .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector),
-                              .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
+        try {
+            isWhole = DoParse(
+                content, {.Prepare = prepare,
+                          .Take = std::bind_front(&TFigureCollector::Take, &collector),
+                          .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
+                          .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector),
+                          .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
+            figures = collector.Release();
+        } catch (const ESVGBeyondLayers&) {
+            figures.push_back(PictureOf(*view, content));
+            isWhole = figures.front() != nullptr;
+        }
     });
     if (alive.expired() || !isWhole)
         return -1;
     if (view->WantsLayersUndo(loAutoUndoChangesByCode))
         view->Proc().SaveUndo(LookupMsgWord(PXMsg_AddLayers), pxuObjectsAndLayers);
-    if (!append)
+    int countBefore = view->LayersCount();
+    if (!append) {
         StartEmpty(*view, page, SvgBackground());
-    const int countBefore = view->LayersCount();
-    for (const std::unique_ptr<TPXLayer>& figure : collector.Figures()) {
+        countBefore = 1;
+        TPXLayer& background = view->GetLayer(0);
+        if (!figures.empty() && IsPaper(*figures.front(), background.LayerRect())) {
+            background.Bitmap()->Assign(*figures.front()->Bitmap());
+            background.SetName(figures.front()->Name());
+            figures.erase(figures.begin());
+            countBefore = 0;
+        }
+    }
+    for (const std::unique_ptr<TPXLayer>& figure : figures) {
         view->BringFromElsewhere(*figure);
         AddOnTop(*view, *figure);
     }
