@@ -3,7 +3,7 @@
 //   view.PdfViewer().SetEnabled(true);
 //   view.IO().LoadFromFile(name, true);
 //
-// By subject, and the file of each:
+// By subject, and the file of each in viewer/:
 //   document, pages, changes to them      pdf_viewer.cpp
 //   layout, coordinates, painting         viewer_painting.cpp
 //   mouse and keys                        viewer_input.cpp

@@ -1,7 +1,7 @@
 // Writes PDF documents of pictures, shapes and text.
 //
-//   pages, drawing      pdf_builder.cpp
-//   coding pictures     image_coding.cpp
+//   pages, drawing      files/pdf_builder.cpp
+//   coding pictures     files/image_coding.cpp
 #pragma once
 
 #include <functional>

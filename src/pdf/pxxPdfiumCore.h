@@ -1,10 +1,10 @@
 // A PDF document, whatever becomes of its file: its pages as pictures and as text, and changes to them.
 //
-//   opening, saving, pages      pdf_document.cpp
-//   rendering                   page_rendering.cpp
-//   a page in parts             page_parts.cpp
-//   text, searching             page_text.cpp
-//   objects, annotations        page_objects.cpp
+//   opening, saving, pages      document/pdf_document.cpp
+//   rendering                   document/page_rendering.cpp
+//   a page in parts             parts/page_parts.cpp
+//   text, searching             document/page_text.cpp
+//   objects, annotations        parts/page_objects.cpp
 //
 // Places are page points: from the top left corner of the page as the document shows it.
 #pragma once

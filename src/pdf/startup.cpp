@@ -5,8 +5,8 @@
 #include <QCoreApplication>
 
 #include "foundation/pxvision.h"
-#include "pdf/io_pdf.h"
-#include "pdf/page_layers.h"
+#include "pdf/files/io_pdf.h"
+#include "pdf/parts/page_layers.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "platform/engines/pdf_engine.h"
 

@@ -8,7 +8,7 @@
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/tasks/occupancy.h"
-#include "io/component/picture_facts.h"
+#include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"

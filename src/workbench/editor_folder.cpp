@@ -11,7 +11,7 @@
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
-#include "io/component/picture_facts.h"
+#include "io/picture/picture_facts.h"
 #include "viewer/services/picture_files.h"
 #include "workbench/editor_window.h"
 

@@ -10,7 +10,7 @@
 #include <QStackedWidget>
 
 #include "dialogs/forms/preview_view.h"
-#include "io/component/square_pixels.h"
+#include "io/picture/square_pixels.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"

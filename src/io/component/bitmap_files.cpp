@@ -2,8 +2,8 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "foundation/text/texts.h"
-#include "io/component/image_index.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/image_index.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include <QRegularExpression>

@@ -34,7 +34,7 @@ struct TCodecLoad {
 struct TCodecSave {
     TPixolanIO& IO;
     TStream& Stream;
-    TPXBitmap& Bitmap; // in the form that the file gets (io/component/written_picture.h)
+    TPXBitmap& Bitmap; // in the form that the file gets (io/picture/written_picture.h)
     TIOParams& Params;
     TProgressRec& Progress;
     bool HasHeader = false; // a stream header stands before the picture

@@ -4,7 +4,7 @@
 
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
-#include "io/component/image_index.h"
+#include "io/picture/image_index.h"
 #include "platform/engines/download.h"
 #include "platform/files/streams.h"
 #include "platform/memory.h"

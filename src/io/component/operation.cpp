@@ -9,7 +9,7 @@
 #include "foundation/tasks/progress.h"
 #include "foundation/tasks/questions.h"
 #include "io/background/async_queue.h"
-#include "io/component/image_index.h"
+#include "io/picture/image_index.h"
 #include "io/pixolanio.h"
 #include "platform/controls/messages.h"
 

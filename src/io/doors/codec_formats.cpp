@@ -11,9 +11,9 @@
 #include "codecs/system/wic_formats.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
-#include "io/component/file_background.h"
 #include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
+#include "io/picture/file_background.h"
 #include "processing/convert/color_reduction.h"
 
 namespace pixolan {

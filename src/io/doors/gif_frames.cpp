@@ -6,12 +6,12 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "foundation/tasks/progress.h"
-#include "io/component/picture_facts.h"
-#include "io/component/written_picture.h"
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
 #include "io/doors/gif_difference.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/picture_facts.h"
+#include "io/picture/written_picture.h"
 
 namespace pixolan {
 

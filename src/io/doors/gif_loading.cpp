@@ -7,9 +7,9 @@
 #include "foundation/desktop/file_stamp.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
-#include "io/component/file_background.h"
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
+#include "io/picture/file_background.h"
 #include "io/pxmio.h"
 #include "platform/files/streams.h"
 

@@ -1,7 +1,7 @@
 // A PostScript document that is written page by page.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/simple/postscript.h"
-#include "io/component/written_picture.h"
+#include "io/picture/written_picture.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
 #include "platform/files/files.h"

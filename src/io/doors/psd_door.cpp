@@ -3,9 +3,9 @@
 #include "codecs/guard.h"
 #include "codecs/psd/psd.h"
 #include "io/component/layered_view.h"
-#include "io/component/picture_facts.h"
-#include "io/component/picture_metadata.h"
 #include "io/doors/door.h"
+#include "io/picture/picture_facts.h"
+#include "io/picture/picture_metadata.h"
 #include "layers/pxxLayers.h"
 #include "params/buffered_streams.h"
 

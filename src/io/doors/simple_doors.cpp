@@ -5,8 +5,8 @@
 #include "codecs/simple/postscript.h"
 #include "codecs/simple/tga.h"
 #include "codecs/simple/wbmp.h"
-#include "io/component/written_picture.h"
 #include "io/doors/door.h"
+#include "io/picture/written_picture.h"
 
 namespace pixolan {
 

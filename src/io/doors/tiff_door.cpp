@@ -6,11 +6,11 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
-#include "io/component/picture_facts.h"
-#include "io/component/picture_metadata.h"
-#include "io/component/written_picture.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/picture_facts.h"
+#include "io/picture/picture_metadata.h"
+#include "io/picture/written_picture.h"
 
 namespace pixolan {
 

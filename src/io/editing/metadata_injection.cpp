@@ -8,7 +8,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
-#include "io/component/picture_facts.h"
+#include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 

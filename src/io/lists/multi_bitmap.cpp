@@ -3,7 +3,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
-#include "io/component/picture_metadata.h"
+#include "io/picture/picture_metadata.h"
 #include "params/multi_params.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/memory.h"

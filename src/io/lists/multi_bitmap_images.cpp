@@ -1,9 +1,9 @@
 // Single images of a list from and to files, streams and the clipboard, and filling it from a folder.
 #include "bitmap/lists/multi_bitmap.h"
 #include "foundation/desktop/folder_walk.h"
-#include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/image_index.h"
 #include "io/pixolanio.h"
 
 namespace pixolan {

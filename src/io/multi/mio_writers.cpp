@@ -7,9 +7,9 @@
 #include "codecs/tiff/tiff.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
-#include "io/component/written_picture.h"
 #include "io/multi/stored_tiff.h"
 #include "io/multi/whole_frames.h"
+#include "io/picture/written_picture.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 

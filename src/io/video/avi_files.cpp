@@ -1,6 +1,6 @@
 // AVI files, frame by frame.
 #include "bitmap/pxxBitmaps.h"
-#include "io/component/written_picture.h"
+#include "io/picture/written_picture.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
 #include "io/video/video_state.h"

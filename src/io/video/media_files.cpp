@@ -1,6 +1,6 @@
 // Single frames of any film.
 #include "bitmap/pxxBitmaps.h"
-#include "io/component/square_pixels.h"
+#include "io/picture/square_pixels.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
 #include "io/video/video_state.h"

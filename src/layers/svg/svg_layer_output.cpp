@@ -21,7 +21,7 @@ namespace {
 constexpr int kTextMargin = 3;
 
 // A layer that is read back takes its name from the title.
-TSvgLook LookOf(const TPXLayer& layer) {
+TSvgLook SvgLookOf(const TPXLayer& layer) {
     return {layer.BorderWidth(),
             layer.BorderColor(),
             layer.FillColor(),
@@ -95,7 +95,7 @@ QString ShapeAsSVG(TPXLayer& layer, TPXShape shape, int modifier, bool isPlain, 
 QString TPXImageLayer::GetAsSVG() {
     if (fOwner)
         fOwner->WaitForImageReady();
-    TSvgLook look = LookOf(*this);
+    TSvgLook look = SvgLookOf(*this);
     const bool isOpaque = fBitmap->AlphaLocation() != iaRGBA &&
                           (!fBitmap->HasAlphaChannel() || fBitmap->AlphaChannel()->SyncFull());
     if (!fBitmap->IsEmpty() && Rotate() == 0 && isOpaque && fBitmap->IsBlank()) {
@@ -118,13 +118,13 @@ QString TPXImageLayer::GetAsSVG() {
 
 QString TPXShapeLayer::GetAsSVG() {
     return SvgLink(
-        ShapeAsSVG(*this, Shape(), ShapeModifier(), Rotate() == 0 && AutoCurving() == 0, LookOf(*this)),
+        ShapeAsSVG(*this, Shape(), ShapeModifier(), Rotate() == 0 && AutoCurving() == 0, SvgLookOf(*this)),
         URL());
 }
 
 QString TPXLineLayer::GetAsSVG() {
     const TPXLineExport layout = ExportLayout();
-    TSvgLook look = LookOf(*this);
+    TSvgLook look = SvgLookOf(*this);
     const double opacity = std::exchange(look.Opacity, 1);
     QString svg = LineAsSVG(Outline().Points, look);
     for (const TPXLineExport::TEnd& end : layout.Ends) {
@@ -160,7 +160,7 @@ QString TPXLineLayer::GetAsSVG() {
 
 QString TPXPolylineLayer::GetAsSVG() {
     Update(false);
-    TSvgLook look = LookOf(*this);
+    TSvgLook look = SvgLookOf(*this);
     look.RoundCorners = !EnableComplexPath();
     return SvgLink(OutlineAsSVG(Outline(), look), URL());
 }
@@ -170,7 +170,7 @@ QString TPXAngleLayer::GetAsSVG() {
     if (PointCount() < 3)
         return {};
     const TPXDPointArray points = Outline().Points;
-    const TSvgLook look = LookOf(*this);
+    const TSvgLook look = SvgLookOf(*this);
     const TPoint label = TextDrawPos();
     return SvgLink(SvgLine(InDocument(points[1]), InDocument(points[0]), WithoutId(look)) +
                        SvgLine(InDocument(points[1]), InDocument(points[2]), WithoutId(look)) +
@@ -180,7 +180,7 @@ QString TPXAngleLayer::GetAsSVG() {
 
 QString TPXTextLayer::GetAsSVG() {
     Update(false);
-    TSvgLook look = LookOf(*this);
+    TSvgLook look = SvgLookOf(*this);
     look.LineOpacity = FillOpacity(); // the frame fades with it
     const double opacity = std::exchange(look.Opacity, 1);
     QString text;
@@ -213,7 +213,7 @@ QString SvgLayer(TPXLayer& layer) {
         ExportOf(layer, blendsInParts || (text && text->IsFormatted() && !text->FormattedDrawing()));
     QString svg = parts.HasFigure ? layer.GetAsSVG() : QString();
     if (parts.Picture) {
-        TSvgLook look = LookOf(layer);
+        TSvgLook look = SvgLookOf(layer);
         look.LineWidth = 0; // the picture has it
         const TIOFileType format =
             layer.Owner() ? layer.Owner()->LayersIOParams().SVG_ImageCompression : ioPNG;

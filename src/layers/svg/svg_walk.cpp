@@ -88,7 +88,7 @@ private:
             (style.IsInvisible() && IsSVGFigure(type) && !HasSpans(element)))
             return;
         if (element.IsPicture && fExpanding.empty() && fWalk.TakePicture &&
-            fWalk.TakePicture(element, LookOf(element, style, outer.Link)))
+            fWalk.TakePicture(element, PictureLookOf(element, style, outer.Link)))
             return;
         const bool isUsed = !fExpanding.empty() && fExpanding.back() == &element;
         if (type == pxstGroup || type == pxstLink || type == pxstSVG || (type == pxstSymbol && isUsed))
@@ -104,7 +104,8 @@ private:
                  type == pxstComment ? element.Text.trimmed() : element.Title(), outer, style);
     }
 
-    static TSVGPictureLook LookOf(const TSVGElement& picture, const TSVGStyle& style, const QString& link) {
+    static TSVGPictureLook PictureLookOf(const TSVGElement& picture, const TSVGStyle& style,
+                                         const QString& link) {
         const TSVGElement& first = picture.Children.front();
         if (picture.Children.size() > 1)
             return {{}, link};

@@ -1,7 +1,7 @@
 // The viewer and the IO component that work with a thumbnail view.
 #include <tuple>
 
-#include "io/component/picture_facts.h"
+#include "io/picture/picture_facts.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxmview.h"

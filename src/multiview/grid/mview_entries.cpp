@@ -1,8 +1,8 @@
 // A thumbnail view and the entries of its list.
 #include "foundation/desktop/dialogs.h"
 #include "foundation/tasks/occupancy.h"
-#include "io/component/image_index.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/image_index.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/loading/thumbnail_loader.h"

@@ -5,7 +5,7 @@
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
-#include "io/component/image_index.h"
+#include "io/picture/image_index.h"
 #include "multiview/pxmview.h"
 #include "platform/text/text.h"
 

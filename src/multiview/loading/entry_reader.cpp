@@ -5,11 +5,11 @@
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/geometry/fitting.h"
-#include "io/component/image_index.h"
-#include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
 #include "io/formats/video_masks.h"
+#include "io/picture/image_index.h"
+#include "io/picture/picture_metadata.h"
 
 namespace pixolan {
 

@@ -3,10 +3,10 @@
 
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
-#include "io/component/image_index.h"
-#include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/formats/video_masks.h"
+#include "io/picture/image_index.h"
+#include "io/picture/picture_metadata.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"

@@ -4,7 +4,7 @@
 
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
-#include "io/component/square_pixels.h"
+#include "io/picture/square_pixels.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "params/io_params.h"

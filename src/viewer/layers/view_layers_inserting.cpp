@@ -3,7 +3,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxwords.h"
-#include "io/component/square_pixels.h"
+#include "io/picture/square_pixels.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"

@@ -8,7 +8,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
-#include "io/component/square_pixels.h"
+#include "io/picture/square_pixels.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "layers/records/layer_record.h"

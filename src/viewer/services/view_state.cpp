@@ -1,7 +1,7 @@
 // All that a view holds: to a stream and back, into another view, or away.
 #include <cmath>
 
-#include "io/component/picture_facts.h"
+#include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"

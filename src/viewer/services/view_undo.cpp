@@ -5,7 +5,7 @@
 #include <QHashFunctions>
 
 #include "bitmap/mask/mask.h"
-#include "io/component/picture_metadata.h"
+#include "io/picture/picture_metadata.h"
 #include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
 #include "viewer/pixolanview.h"

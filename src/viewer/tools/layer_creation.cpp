@@ -4,7 +4,7 @@
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
-#include "io/component/square_pixels.h"
+#include "io/picture/square_pixels.h"
 #include "layers/kinds/text_layer.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"

@@ -1,0 +1,32 @@
+#include "io/picture/image_index.h"
+
+#include <algorithm>
+
+#include <QRegularExpression>
+
+#include "foundation/desktop/file_names.h"
+#include "foundation/text/texts.h"
+#include "io/archives/archive_paths.h"
+
+namespace pixolan {
+
+TIndexedFileName SplitFileNameAndIndex(const QString& text) {
+    qsizetype separator = text.lastIndexOf("::");
+    if (separator < 0 || CheckFileExists(text))
+        return {text, {}};
+    // The colons of an address such as http://[::1]/ are no index, nor are those in the name of a file that
+    // stands in an archive.
+    const QString ending = text.mid(separator + 2);
+    const bool isNumber =
+        !ending.isEmpty() && std::ranges::all_of(ending, [](QChar c) { return c.isDigit(); });
+    if (!isNumber && (GetURLProtocol(text) != pxurlNone || IsArchivePath(text, true, true)))
+        return {text, {}};
+    return {text.left(separator), ending.toInt()};
+}
+
+QString WithoutLogin(const QString& name) {
+    static const QRegularExpression Login("^([^/]*//)[^/]*@");
+    return GetURLProtocol(name) == pxurlNone ? name : QString(name).replace(Login, "\\1");
+}
+
+}

@@ -1,0 +1,215 @@
+// How a new picture takes the place of the component's: read aside, and put in when there is one.
+#include <algorithm>
+#include <optional>
+
+#include <QFileInfo>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
+#include "codecs/failure_reasons.h"
+#include "codecs/guard.h"
+#include "foundation/definitions/temporarily.h"
+#include "foundation/tasks/progress.h"
+#include "io/background/hand_over.h"
+#include "io/component/operation.h"
+#include "io/editing/fineness.h"
+#include "io/formats/detection.h"
+#include "io/picture/picture_facts.h"
+#include "io/picture/picture_metadata.h"
+#include "io/pixolanio.h"
+#include "params/format_table.h"
+
+namespace pixolan {
+
+// A TBitmap holds none of the deeper formats.
+static bool FitsSurface(TPXPixelFormat format) {
+    return TPXPixelFormats{px1g, px8p, px8g, px24RGB, px32RGB}.Has(format);
+}
+
+// The bitmap keeps its place and its layout; all that describes pixels, or how they are seen, comes with the
+// picture.
+void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
+    const TControlScope taking = Temporarily(fTakingOver, true);
+    const bool modified = picture.Modified(); // before it is taken to pieces
+    // The picture would lie behind the pages, and beneath what is drawn over them.
+    TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr;
+    if (document)
+        document->Close();
+    if (fPixolanView)
+        asDocument || document ? fPixolanView->BeginDocument() : fPixolanView->BeginPicture();
+    TPXBitmap& bitmap = *fPXBitmap;
+    if (IPXEffectsChain* chain = bitmap.EnabledEffectsChain())
+        chain->Reset(true);
+    if (bitmap.EncapsulatedFromTBitmap() && !FitsSurface(picture.PixelFormat()))
+        picture.SetPixelFormat(picture.PixelFormat() == px16g ? px8g : px24RGB);
+    if (bitmap.Location() != pxTBitmap) {
+        picture.SetOrigin(bitmap.Origin());
+        picture.SetBitAlignment(bitmap.BitAlignment());
+    }
+    std::unique_ptr<TPXBitmap> alpha = picture.DetachAlphaChannel();
+    const TPXAlphaLocation alphaLocation = picture.AlphaLocation();
+    const bool isCallersMemory = bitmap.EncapsulatedFromMemory() && picture.PixelFormat() != px8p &&
+                                 bitmap.IsSize(picture.Width(), picture.Height(), picture.PixelFormat());
+    bitmap.ReplaceAlphaChannel(nullptr);
+    if (isCallersMemory)
+        picture.CopyRectTo(bitmap, 0, 0, 0, 0, picture.Width(), picture.Height());
+    else
+        bitmap.TakePixels(picture);
+    bitmap.SetAlphaLocation(alphaLocation);
+    bitmap.SetPaletteUsed(picture.PaletteUsed());
+    bitmap.SwapSettings(picture);
+    bitmap.SetTurns({});
+    if (picture.ColorProfileOpt() || bitmap.ColorProfileOpt())
+        bitmap.ColorProfile().Assign(picture.ColorProfile());
+    bitmap.ReplaceAlphaChannel(fBitmap ? nullptr : std::move(alpha));
+    SetLoadedModified(modified);
+}
+
+// On the GUI thread: null where the view has no layers below the one that files are read into.
+std::shared_ptr<const TPXICC> TPixolanIO::ProfileBelow() const {
+    const TPXBitmap* const background = fPixolanView ? fPixolanView->BackgroundBelowFile() : nullptr;
+    if (!background)
+        return nullptr;
+    const auto profile = std::make_shared<TPXICC>();
+    if (const TPXICC* const own = background->ColorProfileOpt())
+        profile->Assign(*own);
+    return profile;
+}
+
+bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
+    const bool forView = CalledFromWorkerThread() && fPixolanView;
+    const bool onGui = IsGuiThread();
+    const TControlScope loading = AtEnd([this, onGui, was = onGui && fLoading] {
+        if (onGui)
+            fLoading = was;
+    });
+    if (onGui)
+        fLoading = true;
+    const std::weak_ptr<const void> life = Life();
+    const TControlScope letGo = AtEnd([this] { LetGoOfPicture(); });
+    if (!CalledFromWorkerThread()) {
+        fOperation->ComponentUse = Occupy(this);
+        fOperation->PictureUse = Occupy(fPXBitmap);
+    }
+    TIOParams& params = Params();
+    TPictureFacts before(*this);
+    PictureSource = {.MergedFile = PictureSource.MergedFile};
+    auto picture = std::make_unique<TPXBitmap>();
+    picture->SetMinFileSize(fPXBitmap->MinFileSize());
+    // Its memory can then be taken over; it would be copied otherwise. One that is there only because
+    // somebody has drawn on it leaves it for a deeper picture.
+    if (fPXBitmap->Location() == pxTBitmap &&
+        (fPXBitmap->EncapsulatedFromTBitmap() || (fPixolanView && fPixolanView->LegacyBitmap())))
+        picture->SetLocation(pxTBitmap);
+    try {
+        const TTemporarily worked(fWorkerBitmap, picture.get(), forView);
+        make(*picture);
+        if (!life.expired() && !Aborting()) {
+            TProgressRec progress = ProgressRecord();
+            NotifyProgress(progress, 100); // the last moment to call it off
+        }
+        if (life.expired())
+            throw EControlDestroyed();
+    } catch (const EControlDestroyed&) {
+        throw;
+    } catch (...) {
+        before.GiveTo(*this);
+        throw;
+    }
+    // A medical report has tags and no pixels.
+    const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
+    // Nothing but a picture that can be shown takes a document's place. Who has called a load off does not
+    // want to see its first rows. And the layer that it was for may have been removed.
+    const bool isRefused = fOperation->Run.OpensDocument && Aborting();
+    if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
+        IsAbandoned(fPXBitmap)) {
+        before.GiveTo(*this);
+        SetAborting(true);
+        return false;
+    }
+    const bool isPartial = Aborting();
+    // The parameters speak for all layers.
+    const auto profileBelow = forView ? fOperation->Run.ProfileBelow : ProfileBelow();
+    if (profileBelow && !fOperation->Run.OpensDocument) {
+        before.GiveColorProfileTo(params);
+        BringFromElsewhere(*picture, ProfileForDocument(&params, profileBelow.get()));
+    }
+    // The handlers that hear of the new picture may work on it at once.
+    LetGoOfPicture();
+    if (forView)
+        fHandOver->PostPicture({std::move(picture), fOperation->Run.OpensDocument});
+    else
+        try {
+            TakeOver(*picture, fOperation->Run.OpensDocument);
+        } catch (const EControlDestroyed&) {
+            throw;
+        } catch (...) { // a handler: the old picture stays, and must not get the new one's name
+            before.GiveTo(*this);
+            throw;
+        }
+    // The frame of an animation lies somewhere on its screen.
+    if (params.FileType == ioGIF && params.GIF_RAWLoad && fPixolanView)
+        TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
+    ShowLoaded();
+    if (isPartial)
+        SetAborting(true);
+    return true;
+}
+
+// Loaded for a small window, say. It may have been turned, too.
+static bool IsReduced(const TPXBitmap& picture, const TIOParams& params) {
+    return int64_t(picture.Width()) * picture.Height() <
+           int64_t(params.OriginalWidth) * params.OriginalHeight;
+}
+
+// What is left of a damaged file is shown in place of a document, too. Not where that is only the room for
+// its pixels, nor where the content is of another type, whose reader may find a whole picture.
+static bool IsWorthShowing(const TPXBitmap& rest, const QString& fileName, TIOFileType fileType) {
+    if (rest.IsBlank())
+        return false;
+    const TIOFileType content = DetectFileFormat(fileName, dmContent);
+    return content == 0 || content == fileType;
+}
+
+bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
+                             const std::function<void(TPXBitmap& picture)>& read) {
+    return RunWork(pxftBeforeLoad, [&] {
+        if (!fileName.isEmpty())
+            fOperation->Run.FileName = fileName;
+        bool isDamaged = false;
+        const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
+            PictureSource.Holder = StampOf(fileName);
+            const bool opensDocument = fOperation->Run.OpensDocument;
+            {
+                // What a device has failed to read isn't missing in the file.
+                std::optional<TInsideCodec> raisesThat;
+                if (opensDocument)
+                    raisesThat.emplace();
+                Params().ReadFrom(fileName, fileType, [&] { read(picture); });
+            }
+            TurnUprightAsWanted(Params(), picture);
+            TieMetadataToPicture(Params(), picture);
+            picture.SetModified(false);
+            isDamaged = (fileType == ioJPEG || fileType == ioTIFF) && Params().JPEG_WarningTot > 0;
+            PictureSource.FileName = fileName;
+            if (PictureSource.MergedFile != fileName) // another page of it, say
+                PictureSource.MergedFile.clear();
+            PictureSource.ImageIndex = Params().ImageIndex();
+            PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
+            PictureSource.Warnings = std::max(Params().JPEG_WarningTot, int(Aborting()));
+            if (fPixolanView) // others don't save a picture back
+                PictureSource.Fineness = FinenessOfFile(fileName, Params().ImageIndex());
+            // Or what is left of a damaged one.
+            PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
+            if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType))
+                ClearAborting();
+        });
+        if (replaced && isDamaged)
+            ReportFailureReason("The data is damaged, and a part of the picture may be missing");
+        if (const QFileInfo file(fileName); !replaced && file.isFile() && file.size() == 0)
+            ReportFailureReason("The file is empty");
+    });
+}
+
+}

@@ -1,0 +1,107 @@
+#include "io/picture/picture_metadata.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pixels/pixel_hash.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_block.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/metadata_blocks.h"
+#include "params/format_table.h"
+#include "params/io_params.h"
+#include "processing/geometry/mixing.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+static constexpr int ThumbnailSide = 160;
+
+static bool HasMetadata(const TIOParams& params) {
+    return params.EXIF_HasEXIFData || !params.EXIF_Block.isEmpty() || !params.XMP_Info().isEmpty() ||
+           params.EXIF_Orientation() > 1 || params.TIFF_PhotoshopImageSourceData() ||
+           !params.TIFF_PhotoshopImageResources.isEmpty() || params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0;
+}
+
+void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture) {
+    if (!params.EnableAdjustOrientation() || params.EXIF_Orientation() <= 1 ||
+        !FormatRow(params.FileType).Is(ftLiesAsStored) || picture.IsEmpty())
+        return;
+    TurnUpright(picture, params.EXIF_Orientation(), params);
+}
+
+size_t HashOfLook(const TPXBitmap& picture) {
+    return IsTranslucent(picture) ? HashOfPicture(picture) : HashOfPixels(picture);
+}
+
+void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
+    params.TieResolutions(picture);
+    // One that was reduced or turned for loading isn't the file's.
+    constexpr size_t Another = 1;
+    params.EXIF_PixelHash =
+        picture.IsSize(params.OriginalWidth, params.OriginalHeight) ? HashOfLook(picture) : Another;
+}
+
+static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {
+    auto thumbnail = std::make_unique<TPXBitmap>();
+    TPixolanProc(picture).ResampleTo(*thumbnail, ThumbnailSide, ThumbnailSide, rfTriangle, true);
+    ApplyExifOrientation(*thumbnail, params.EXIF_Orientation());
+    params.SetEXIF_Bitmap(std::move(thumbnail));
+}
+
+// Who turns a picture by hand, after it was loaded as it lay in its file, wants it to lie as it is shown
+// then: no other program is to turn it once more. A turn that is taken back brings the file's orientation
+// back.
+static void FollowTurns(TIOParams& params, bool isTurned) {
+    if (const int found = params.EXIF_Orientation(); isTurned && found > 1) {
+        params.SetEXIF_Orientation(1);
+        params.EXIF_OrientationBeforeTurn = found;
+    } else if (const int before = params.EXIF_OrientationBeforeTurn; !isTurned && before > 1) {
+        params.SetEXIF_Orientation(before);
+    }
+}
+
+void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
+    if (picture.IsEmpty())
+        return;
+    params.FollowTurns(picture);
+    // A picture of the program's own may have none.
+    if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
+        return;
+    if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
+        params.SetXMP_Info(packet);
+    const TExifPictureFacts facts = PictureFactsOfExif(params.EXIF_Block);
+    const size_t hash = HashOfLook(picture), oldHash = std::exchange(params.EXIF_PixelHash, hash);
+    const bool hasBlock = !params.EXIF_Block.isEmpty();
+    // What was set for a picture that came from elsewhere is meant for it as it lies.
+    if (oldHash == 0) {
+        TPXTurns turns = picture.Turns();
+        turns.IsMirrored = false;
+        turns.Quarters = 0;
+        picture.SetTurns(turns);
+        params.TieResolutions(picture);
+    }
+    const bool isTurned = !picture.Turns().IsAsLoaded();
+    FollowTurns(params, isTurned);
+    params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);
+    params.EXIF_IsOffScale = picture.Turns().Growth != TDPoint(1, 1);
+    if (hash != oldHash && oldHash != 0)
+        DropOldPictures(params);
+    if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
+        return;
+
+    if (params.EXIF_ExifImageWidth() > 0 || facts.HasSize) {
+        params.SetEXIF_ExifImageWidth(picture.Width());
+        params.SetEXIF_ExifImageHeight(picture.Height());
+    }
+    // One that the program has set for a picture of its own stays.
+    if (oldHash != 0 && (params.EXIF_Bitmap() || facts.HasThumbnail))
+        RenewThumbnail(params, picture);
+    // Without EXIF data, others go by the packet.
+    const std::optional<int> orientation =
+        hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
+    params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));
+}
+
+}

@@ -1,0 +1,41 @@
+#include "io/picture/written_picture.h"
+
+#include "codecs/dicom/dicom_image.h"
+#include "io/picture/picture_metadata.h"
+#include "io/picture/square_pixels.h"
+
+namespace pixolan {
+
+// The tags of an X-ray have the distance of its pixels, and keep it.
+static bool HasPixelSpacing(TIOParams& params) {
+    TDicomImage image;
+    image.TakeFrom(params.DICOM_Tags());
+    return image.Resolution().X > 0;
+}
+
+std::unique_ptr<TWrittenPicture::TSquarePicture>
+TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture, TIOParams& params) {
+    const double pixelHeight = params.PixelHeightOnScreen();
+    if (pixelHeight == 1 || picture.IsEmpty() || !FormatRow(fileType).Is(ftSquarePixels) ||
+        (fileType == ioDICOM && HasPixelSpacing(params)))
+        return nullptr;
+    auto square = std::make_unique<TSquarePicture>();
+    square->Bitmap.Assign(picture);
+    square->Params.Assign(params);
+    EnlargeToSquarePixels(square->Bitmap, pixelHeight);
+    square->Params.SetDpi(std::max(params.DpiX(), params.DpiY()));
+    FitMetadataToPicture(square->Params, square->Bitmap);
+    return square;
+}
+
+static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture) {
+    FitMetadataToPicture(params, picture);
+    return params;
+}
+
+TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
+    : fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture))),
+      fParams(fSquare ? fSquare->Params : params),
+      fForm(fSquare ? fSquare->Bitmap : picture, fParams, fileType) {}
+
+}

@@ -1,0 +1,138 @@
+// The text of pages, and where it lies.
+#include "pdf/pxxPdfiumCore.h"
+
+#include <algorithm>
+
+#include "pdf/document/page_space.h"
+
+namespace pixolan {
+
+namespace {
+
+// What one types for a sign of fine print: a ligature, a curly quote, a dash.
+QString Typed(QChar sign) {
+    if (sign.unicode() < 0x80)
+        return sign;
+    if (QStringView(u"‘’").contains(sign))
+        return QStringLiteral("'");
+    if (QStringView(u"“”„").contains(sign))
+        return QStringLiteral("\"");
+    if (sign.category() == QChar::Punctuation_Dash || sign == QChar(0x2212))
+        return QStringLiteral("-");
+    return sign.decompositionTag() == QChar::Compat ? sign.decomposition().remove(' ') : QString(sign);
+}
+
+// A text as it is searched, and where each of its letters stood.
+struct TSearchable {
+    QString Text;
+    std::vector<int> Places;
+
+    explicit TSearchable(const QString& text) {
+        // The engine leaves one of these where a word is divided.
+        const auto isDivision = [](QChar c) {
+            return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE);
+        };
+        for (int i = 0; i < text.size(); ++i) {
+            if (text[i].isSpace() || isDivision(text[i]))
+                continue;
+            Text += Typed(text[i]);
+            Places.resize(size_t(Text.size()), i);
+        }
+    }
+};
+
+bool RunsDown(const TPdfText& text) {
+    QSizeF sum(0, 0);
+    for (const QRectF& box : text.Boxes)
+        sum += box.size();
+    return sum.height() > sum.width();
+}
+
+QPointF Nearest(QPointF point, const QRectF& box) {
+    return {std::clamp(point.x(), box.left(), box.right()), std::clamp(point.y(), box.top(), box.bottom())};
+}
+
+}
+
+TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
+    const QTransform toPage = UserToPage(page);
+    for (QRectF& box : text.Boxes)
+        box = toPage.mapRect(box);
+    return text;
+}
+
+// The engine mixes up lines that it sees running down the page.
+const TPdfText& TPdfDocument::PageText(int page) const {
+    TPage& known = Page(page);
+    if (!known.Text) {
+        const TPdfText shown = InPagePoints(page, fDisplay->Text(page));
+        known.Sideways = GetPageRotation(page) % 2 == 1 && RunsDown(shown);
+        known.Text = known.Sideways ? InPagePoints(page, Unturned().Text(page)) : shown;
+    }
+    return *known.Text;
+}
+
+IPdfDisplay& TPdfDocument::TextSource(int page) const {
+    PageText(page);
+    return Page(page).Sideways ? Unturned() : *fDisplay;
+}
+
+QTransform TPdfDocument::PageToReading(int page) const {
+    PageText(page);
+    return QuarterTurns(Page(page).Sideways ? -GetPageRotation(page) : 0, PageSize(page));
+}
+
+TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
+    const int length = int(PageText(page).Text.size());
+    const int first = std::clamp(range.First, 0, length), count = std::clamp(range.Count, 0, length - first);
+    if (count == length)
+        return PageText(page);
+    return count == 0 ? TPdfText() : InPagePoints(page, TextSource(page).Text(page, first, count));
+}
+
+bool TPdfDocument::HasTextAt(int page, QPointF point) const {
+    return std::ranges::any_of(PageText(page).Boxes,
+                               [&](const QRectF& box) { return box.adjusted(-3, -2, 3, 2).contains(point); });
+}
+
+// The engine finds nothing from the margin.
+int TPdfDocument::CaretAt(int page, QPointF point) const {
+    const TPdfText& text = PageText(page);
+    if (text.Boxes.empty())
+        return 0;
+    const QTransform turn = PageToReading(page);
+    const QPointF read = turn.map(point);
+    // Beside a line is nearer to it than above it.
+    const auto distance = [&](const QRectF& box) {
+        const QPointF away = read - turn.map(Nearest(point, box));
+        return std::abs(away.x()) + 20 * std::abs(away.y());
+    };
+    const QRectF box = *std::ranges::min_element(text.Boxes, {}, distance);
+    const QRectF line = turn.mapRect(box);
+    if (box == text.Boxes.back() && read.y() > line.bottom() + line.height())
+        return int(text.Text.size());
+    if (box == text.Boxes.front() && read.y() < line.top() - line.height())
+        return 0;
+    const TPdfText first = TextOf(page, {int(text.Text.indexOf(text.Text.trimmed().left(1))), 1});
+    const QTransform toUser = UserToPage(page).inverted();
+    const QPointF start = (first.Boxes.empty() ? text.Boxes : first.Boxes).front().center();
+    const int caret =
+        TextSource(page).LettersBefore(page, toUser.map(start), toUser.map(Nearest(point, box)));
+    return std::clamp(caret, 0, int(text.Text.size()));
+}
+
+std::optional<TPdfTextRange> TPdfDocument::Find(int page, const TPdfSearch& search, int from) const {
+    const TSearchable text(PageText(page).Text), wanted(search.Text);
+    const qsizetype start = std::ranges::lower_bound(text.Places, from) - text.Places.begin();
+    if (wanted.Text.isEmpty() || (search.Backwards && start == 0))
+        return std::nullopt;
+    const Qt::CaseSensitivity sensitivity = search.MatchCase ? Qt::CaseSensitive : Qt::CaseInsensitive;
+    const qsizetype hit = search.Backwards ? text.Text.lastIndexOf(wanted.Text, start - 1, sensitivity)
+                                           : text.Text.indexOf(wanted.Text, start, sensitivity);
+    if (hit < 0)
+        return std::nullopt;
+    const int first = text.Places[size_t(hit)];
+    return TPdfTextRange{first, text.Places[size_t(hit + wanted.Text.size() - 1)] + 1 - first};
+}
+
+}

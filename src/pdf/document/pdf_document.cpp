@@ -1,0 +1,328 @@
+// The engine that shows pages can't change them: changes go to the structure, which is then written to memory
+// and shown anew.
+#include "pdf/pxxPdfiumCore.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include <QTemporaryFile>
+#include <QThreadPool>
+
+#include "codecs/guard.h"
+#include "foundation/desktop/passwords.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxvision.h"
+#include "params/io_params.h"
+#include "pdf/document/form_text.h"
+#include "pdf/document/page_space.h"
+#include "pdf/pxpdf.h"
+#include "platform/events.h"
+#include "platform/files/files.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int MostPasswordRequests = 3;
+
+// The engine draws no form fields, unless they are a part of the pages.
+QByteArray WithFormOnPages(const QByteArray& bytes, IPdfStructure& structure) try {
+    return structure.HasForm() ? structure.WriteFlattened(PaintFormTexts) : bytes;
+} catch (const EPdfError&) {
+    return bytes; // the pages are worth showing without a damaged form
+}
+
+EPdfError DamagedPages() {
+    return EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
+}
+
+// A long document lies on the disk, as the memory is for pictures. `file` then holds what is returned.
+QByteArray ReadDocument(TStream& stream, std::unique_ptr<QFile>& file) {
+    constexpr int64_t Long = 1 << 20, Piece = 1 << 20;
+    const int64_t start = stream.Position(), size = BytesLeft(stream);
+    if (size < Long)
+        return stream.ReadBytes(size);
+    auto copy = std::make_unique<QTemporaryFile>();
+    bool isWhole = copy->open() && copy->handle() <= MostKeptHandle;
+    for (int64_t left = size; isWhole && left > 0; left -= Piece) {
+        const QByteArray piece = stream.ReadBytes(std::min(left, Piece));
+        isWhole = piece.size() == std::min(left, Piece) && copy->write(piece) == piece.size();
+    }
+    const uchar* bytes = isWhole && copy->flush() ? copy->map(0, size) : nullptr;
+    if (bytes) {
+        file = std::move(copy);
+        return QByteArray::fromRawData(reinterpret_cast<const char*>(bytes), size);
+    }
+    stream.SetPosition(start);
+    return stream.ReadBytes(size);
+}
+
+bool AreDifferentPages(std::vector<int> pages, int count) {
+    std::ranges::sort(pages);
+    return !pages.empty() && pages.front() >= 0 && pages.back() < count &&
+           std::ranges::adjacent_find(pages) == pages.end();
+}
+
+}
+
+bool PDFiumAvailable(bool useExeFolder, bool raiseError) {
+    return LoadPlugIn(pxpiPDFium, PlugInFolder(useExeFolder), raiseError);
+}
+
+void PreparePdfEngines() {
+    QThreadPool::globalInstance()->start([] {
+        if (IsEngineAvailable<IPdfDisplayEngine>())
+            IsEngineAvailable<IPdfStructureEngine>();
+    });
+}
+
+bool IsPdfStream(TStream& stream) {
+    return PeekStream(stream, false, [&] { return stream.ReadBytes(5) == "%PDF-"; }) &&
+           PXGlobalSettings().PlugInAvailable({pxpiPDFium});
+}
+
+std::optional<std::vector<int>> ParsePdfPageRange(const QString& range, int pageCount) {
+    std::vector<int> pages;
+    const QString text = range.trimmed().isEmpty() ? QStringLiteral("1-%1").arg(pageCount) : range;
+    for (const QString& item : text.split(',')) {
+        const QStringList ends = item.split('-');
+        const int first = ends.front().toInt(), last = ends.back().toInt();
+        if (ends.size() > 2 || first < 1 || last < first || last > pageCount)
+            return std::nullopt;
+        for (int number = first; number <= last; ++number)
+            pages.push_back(number - 1);
+    }
+    return pages;
+}
+
+TPdfDocument::TPdfDocument() = default;
+TPdfDocument::~TPdfDocument() = default;
+
+// Opening and saving
+
+void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, const QString& fileName) {
+    std::unique_ptr<QFile> file;
+    const QByteArray bytes = ReadDocument(stream, file);
+    QString tried = password;
+    std::unique_ptr<IPdfStructure> structure;
+    for (int requests = 0; !structure; ++requests) {
+        try {
+            structure = Engine<IPdfStructureEngine>().Open(bytes, tried.toUtf8());
+        } catch (const EPdfPassword&) {
+            const std::optional<QString> next =
+                requests < MostPasswordRequests
+                    ? AskForPassword(this, fileName, ioPDF, /*wasWrong=*/requests > 0)
+                    : std::nullopt;
+            if (!next || *next == tried)
+                throw;
+            tried = *next;
+        }
+    }
+    fDisplay = Show(bytes, *structure, tried);
+    fUnturned.reset();
+    fStructure = std::move(structure);
+    fBytes = bytes;
+    fFile = std::move(file);
+    fPassword = tried;
+    fFileName = fileName;
+    fPages.assign(size_t(fDisplay->PageCount()), {});
+}
+
+void TPdfDocument::LoadFromFile(const QString& fileName, const QString& password) {
+    TFileStream file(fileName, fmOpenRead);
+    LoadFromStream(file, password, fileName);
+}
+
+void TPdfDocument::Close() {
+    fPages.clear();
+    fDisplay.reset();
+    fUnturned.reset();
+    fStructure.reset();
+    fBytes.clear();
+    fFile.reset();
+    fPassword.clear();
+    fFileName.clear();
+}
+
+void TPdfDocument::SaveToStream(TStream& stream) const {
+    Page(0);
+    stream.WriteBytes(fBytes);
+}
+
+std::unique_ptr<TPdfDocument> TPdfDocument::Copy() const {
+    auto copy = std::make_unique<TPdfDocument>();
+    TMemoryStream stream(fBytes);
+    copy->LoadFromStream(stream, fPassword, fFileName);
+    return copy;
+}
+
+void TPdfDocument::CopyMetaDataToParams(TIOParams& params) const {
+    const TPdfInfo info = Active() ? fStructure->Info() : TPdfInfo();
+    params.PDF_Title = info.Title;
+    params.PDF_Author = info.Author;
+    params.PDF_Subject = info.Subject;
+    params.PDF_Keywords = info.Keywords;
+    params.PDF_Creator = info.Creator;
+    params.PDF_Producer = info.Producer;
+    params.PDF_CreateDate = info.CreationDate;
+    params.PDF_ModifyDate = info.ModDate;
+    params.PDF_FileVersion = Active() ? fStructure->FileVersion() : QString();
+}
+
+// What the subjects share
+
+std::unique_ptr<IPdfDisplay> TPdfDocument::Show(const QByteArray& bytes, IPdfStructure& structure,
+                                                const QString& password) const {
+    auto display = Engine<IPdfDisplayEngine>().Open(WithFormOnPages(bytes, structure), password, fGoesOn);
+    if (display->PageCount() < 1)
+        throw EPdfError(QStringLiteral("The PDF document has no pages"));
+    display->SetPatience(fPatience);
+    return display;
+}
+
+void TPdfDocument::SetGoesOn(std::function<bool()> goesOn) {
+    fGoesOn = std::move(goesOn);
+    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+        if (display)
+            display->SetGoesOn(fGoesOn);
+}
+
+void TPdfDocument::SetPatience(std::optional<int> milliseconds) {
+    fPatience = milliseconds;
+    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+        if (display)
+            display->SetPatience(fPatience);
+}
+
+void TPdfDocument::Rest() {
+    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+        if (display)
+            display->Rest();
+}
+
+TPdfDocument::TPage& TPdfDocument::Page(int page) const {
+    if (page < 0 || page >= PageCount())
+        throw EPXException(FormatTextDot("Index out of bounds (%d)", page));
+    return fPages[size_t(page)];
+}
+
+// The two engines mend a damaged tree of pages differently, and a change would then meet the wrong page.
+IPdfStructure& TPdfDocument::Structure() const {
+    if (!Active() || fStructure->PageCount() != PageCount())
+        throw DamagedPages();
+    return *fStructure;
+}
+
+QTransform TPdfDocument::UserToPage(int page) const {
+    Page(page);
+    return pixolan::UserToPage(Structure().Frame(page));
+}
+
+// The document with the rotation of its pages taken away.
+IPdfDisplay& TPdfDocument::Unturned() const {
+    if (!fUnturned) {
+        const auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
+        for (int page = 0; page < PageCount(); ++page)
+            copy->SetRotation(page, 0);
+        fUnturned = Show(copy->Write(), *copy, fPassword);
+    }
+    return *fUnturned;
+}
+
+void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit) {
+    IPdfStructure& structure = Structure();
+    try {
+        edit(structure);
+        const QByteArray bytes = structure.Write();
+        auto display = Show(bytes, structure, fPassword);
+        if (display->PageCount() != structure.PageCount())
+            throw DamagedPages();
+        fDisplay = std::move(display);
+        fUnturned.reset();
+        fBytes = bytes;
+    } catch (...) {
+        fStructure = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
+        throw;
+    }
+    if (page < 0)
+        fPages.assign(size_t(fDisplay->PageCount()), {});
+    else
+        Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
+    CallHandler(OnChange, page);
+}
+
+bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit) {
+    bool goesOn = true;
+    CallHandler(OnPagesWillChange, goesOn);
+    if (!goesOn)
+        return false;
+    Change(-1, edit);
+    return true;
+}
+
+// Pages
+
+QSizeF TPdfDocument::PageSize(int page) const {
+    std::optional<QSizeF>& size = Page(page).Size;
+    if (!size)
+        size = fDisplay->PageSize(page).expandedTo({1, 1});
+    return *size;
+}
+
+TPXPdfPageRotation TPdfDocument::GetPageRotation(int page) const {
+    Page(page);
+    return TPXPdfPageRotation(Structure().Frame(page).Quarters);
+}
+
+void TPdfDocument::SetPageRotation(int page, TPXPdfPageRotation rotation) {
+    if (GetPageRotation(page) != rotation)
+        ChangePages([&](IPdfStructure& structure) { structure.SetRotation(page, rotation); });
+}
+
+bool TPdfDocument::DeletePages(std::vector<int> pages) {
+    if (!AreDifferentPages(pages, PageCount()) || std::ssize(pages) == PageCount())
+        return false;
+    std::ranges::sort(pages, std::greater());
+    return ChangePages([&](IPdfStructure& structure) {
+        for (const int page : pages)
+            structure.DeletePage(page);
+    });
+}
+
+bool TPdfDocument::MovePages(const std::vector<int>& pages, int destIndex) {
+    if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 ||
+        destIndex > PageCount() - std::ssize(pages))
+        return false;
+    return ChangePages([&](IPdfStructure& structure) { structure.MovePages(pages, destIndex); });
+}
+
+bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int insertIndex) {
+    const auto pages = ParsePdfPageRange(range, source.PageCount());
+    if (!pages || !Active() || insertIndex < -1 || insertIndex > PageCount())
+        return false;
+    // From a copy: the source may be this document, and pages that are imported twice are to be two.
+    const auto copy = source.CopyOfStructure();
+    const int index = insertIndex < 0 ? PageCount() : insertIndex;
+    return ChangePages([&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
+}
+
+std::unique_ptr<IPdfStructure> TPdfDocument::CopyOfStructure() const {
+    auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
+    if (copy->PageCount() != PageCount())
+        throw DamagedPages();
+    return copy;
+}
+
+void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw,
+                              const QTransform& toPage) {
+    Page(page);
+    Change(page, [&](IPdfStructure& structure) {
+        TPXPDFBuilder builder(structure, page, toPage);
+        draw(builder);
+        builder.FinishPage();
+    });
+}
+
+}

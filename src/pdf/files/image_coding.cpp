@@ -1,0 +1,163 @@
+#include "pdf/files/image_coding.h"
+
+#include "bitmap/color_profile/color_matching.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/exact_colors.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/row_progress.h"
+#include "codecs/tiff/ccitt.h"
+#include "codecs/tiff/tiff_lzw.h"
+#include "foundation/text/encoders.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+namespace {
+
+int64_t RowBytes(const TPXBitmap& bitmap) {
+    return (int64_t(bitmap.Width()) * bitmap.BitCount() + 7) / 8;
+}
+
+// Hands over each row in the order of the file's samples.
+template <typename F>
+void ForEachRow(const TPXBitmap& bitmap, TProgressRec& progress, F&& take) {
+    std::vector<uint8_t> samples(size_t(RowBytes(bitmap)));
+    TRowProgress rows(progress, bitmap.Height());
+    for (int y = 0; y < bitmap.Height() && rows.Advance(); ++y) {
+        CopyPixels(bitmap.Scanline(y), samples.data(), bitmap.Width(), bitmap.BitCount());
+        if (bitmap.PixelFormat() == px24RGB)
+            for (size_t i = 0; i < samples.size(); i += 3)
+                std::swap(samples[i], samples[i + 2]);
+        take(samples);
+    }
+}
+
+void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress, TStream& coded) {
+    // Three channels as the page asks for them, and none of the picture's metadata.
+    TIOParams plain;
+    plain.JPEG_Quality = params.JPEG_Quality;
+    plain.JPEG_DCTMethod = params.JPEG_DCTMethod;
+    plain.JPEG_OptimalHuffman = params.JPEG_OptimalHuffman;
+    plain.JPEG_Smooth = params.JPEG_Smooth;
+    plain.JPEG_CromaSubsampling = params.JPEG_CromaSubsampling;
+    plain.JPEG_ColorSpace = ioJPEG_YCbCr;
+    TPXBitmap copy(bitmap);
+    copy.RemoveAlphaChannel(); // the encoder would blend it in, and the page's mask once more
+    JpegWriteStream(coded, copy, plain, progress);
+}
+
+// Viewers reduce the colours without looking at the alpha, and those of transparent pixels would show as a
+// fringe.
+void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
+    constexpr int reach = 4;
+    const int width = bitmap.Width(), height = bitmap.Height();
+    std::vector<uint8_t> known(alpha.begin(), alpha.end());
+    for (int step = 0; step < reach; ++step) {
+        const std::vector<uint8_t> before = known;
+        const auto take = [&](TRGB& pixel, size_t index, int x, int y, int dx, int dy) {
+            if (x + dx < 0 || x + dx >= width || y + dy < 0 || y + dy >= height ||
+                before[index + size_t(dy * width + dx)] == 0)
+                return false;
+            pixel = bitmap.Row<TRGB>(y + dy)[x + dx];
+            return true;
+        };
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const size_t index = size_t(y) * size_t(width) + size_t(x);
+                TRGB& pixel = bitmap.Row<TRGB>(y)[x];
+                if (before[index] == 0)
+                    known[index] = take(pixel, index, x, y, -1, 0) || take(pixel, index, x, y, 1, 0) ||
+                                   take(pixel, index, x, y, 0, -1) || take(pixel, index, x, y, 0, 1);
+            }
+    }
+}
+
+// Empty for an opaque picture.
+QByteArray AlphaSamples(const TPXBitmap& bitmap) {
+    const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
+    QByteArray samples;
+    for (int y = 0; alpha && y < alpha->Height(); ++y)
+        samples.append(alpha->Row<char>(y), alpha->Width());
+    return samples.count(char(255)) == samples.size() ? QByteArray() : samples;
+}
+
+}
+
+// The default, a coding for faxes, says nothing about colours: photographs go as JPEG, drawings unchanged.
+static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPXBitmap& bitmap) {
+    if (bitmap.PixelFormat() == px1g)
+        return wanted == ioPDF_JPEG ? ioPDF_G4FAX : wanted;
+    if (wanted == ioPDF_G4FAX)
+        return IndexExactly(bitmap, 256).Bitmap ? ioPDF_LZW : ioPDF_JPEG;
+    return wanted == ioPDF_JPEG || wanted == ioPDF_LZW ? wanted : ioPDF_UNCOMPRESSED;
+}
+
+TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgressRec& progress) {
+    CheckWrittenSize("PDF", picture);
+    if (const auto seen = InSRGB(picture); seen.get() != &picture)
+        return CodePdfImage(*seen, params, progress);
+    if (picture.PixelFormat() != px1g && picture.PixelFormat() != px24RGB) {
+        TPXBitmap converted(picture);
+        converted.SetAlphaLocation(iaAlphaChannel);
+        converted.SetPixelFormat(px24RGB);
+        return CodePdfImage(converted, params, progress);
+    }
+    TPdfImage image{{picture.Width(), picture.Height()}, picture.PixelFormat() == px1g};
+    image.Alpha = AlphaSamples(picture);
+    std::optional<TPXBitmap> spread;
+    if (!image.Alpha.isEmpty() && !image.Bilevel)
+        SpreadColors(spread.emplace(picture), image.Alpha);
+    const TPXBitmap& bitmap = spread ? *spread : picture;
+    TMemoryStream coded;
+    std::atomic<bool> failed = false;
+    const TIOPDFCompression compression = SuitableCompression(params.PDF_Compression, bitmap);
+    switch (compression) {
+    case ioPDF_G4FAX:
+    case ioPDF_G3FAX2D: {
+        const bool group4 = compression == ioPDF_G4FAX;
+        TCCITTEncoder encoder(group4 ? TCCITTEncoder::Group4 : TCCITTEncoder::Group3_2D, bitmap.Width(),
+                              coded, 1, failed);
+        // The encoder takes set bits for black.
+        ForEachRow(bitmap, progress, [&](std::vector<uint8_t>& bits) {
+            std::transform(bits.begin(), bits.end(), bits.begin(), std::bit_not<uint8_t>());
+            encoder.WriteRow(bits.data());
+        });
+        encoder.Finish();
+        image.Filter = "/CCITTFaxDecode";
+        image.Parameters =
+            QStringLiteral("<< %1 /Columns %2 /Rows %3 >>")
+                .arg(QLatin1String(group4 ? "/K -1" : "/K 4 /EndOfLine true /EndOfBlock false"))
+                .arg(bitmap.Width())
+                .arg(bitmap.Height())
+                .toLatin1();
+        break;
+    }
+    case ioPDF_JPEG:
+        CodeJpeg(bitmap, params, progress, coded);
+        image.Filter = "/DCTDecode";
+        break;
+    case ioPDF_LZW: {
+        TTIFFLZWEncoder encoder(coded, failed);
+        ForEachRow(bitmap, progress, [&](const auto& row) { encoder.Write(row.data(), std::ssize(row)); });
+        encoder.Finish();
+        image.Filter = "/LZWDecode";
+        break;
+    }
+    default:
+        coded.SetSize(RowBytes(bitmap) * bitmap.Height());
+        ForEachRow(bitmap, progress,
+                   [&](const auto& row) { coded.WriteBuffer(row.data(), std::ssize(row)); });
+    }
+    if (failed)
+        throw std::bad_alloc();
+    image.Data = coded.Bytes();
+    if (compression == ioPDF_RLE) {
+        image.Data = PackBitsEncode({std::as_const(coded).Memory(), size_t(coded.Size())});
+        image.Filter = "/RunLengthDecode";
+    }
+    return image;
+}
+
+}

@@ -1,0 +1,193 @@
+// TPixolanMIO: the pages of a document as a list of pictures, and back.
+#include <optional>
+#include <tuple>
+
+#include "codecs/bridges/pdf_page_count.h"
+#include "codecs/guard.h"
+#include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
+#include "io/multi/multi_formats.h"
+#include "io/pixolanio.h"
+#include "io/pxmio.h"
+#include "pdf/files/io_pdf.h"
+#include "pdf/files/pdf_binder.h"
+#include "pdf/pxxPdfiumCore.h"
+
+namespace pixolan {
+
+namespace {
+
+// How a picture is to be laid out. The texts are the document's, and a compression is for what is a picture.
+auto PageForm(const TIOParams& params) {
+    return std::tuple(params.PDF_PaperWidth, params.PDF_PaperHeight, params.PDF_PageMargin,
+                      params.PDF_ImageOptions.ToBits());
+}
+
+// How an entry of a list makes its picture.
+struct TPageToRender {
+    std::shared_ptr<TPdfDocument> Document;
+    int Index;
+    TSize Size;
+
+    bool Read(TPXBitmap* bitmap, TIOParams& params) const {
+        std::atomic<bool> failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        return RunCodec(progress,
+                        [&] { RenderPdfPageToBitmap(bitmap, *Document, Index, Size, clWhite, params); });
+    }
+    // Null for one that can't be read.
+    std::unique_ptr<TPXBitmap> operator()() const {
+        auto bitmap = std::make_unique<TPXBitmap>();
+        TIOParams params;
+        return Read(bitmap.get(), params) ? std::move(bitmap) : nullptr;
+    }
+    // Whether these ask for nothing but the page as it is.
+    bool IsMeantBy(const TIOParams& params) const {
+        TIOParams read;
+        const bool isRead = Read(nullptr, read);
+        // It is as large as what is on it already.
+        if (params.PDF_PaperSize() == pxpAuto)
+            read.SetPDF_PaperSize(pxpAuto);
+        return isRead && PageForm(read) == PageForm(params);
+    }
+    // How many quarters the picture is turned clockwise against the page. Nothing when it shows anything
+    // else.
+    std::optional<int> TurnsOf(const TPXBitmap& picture) const {
+        TPXBitmap wanted(picture);
+        wanted.SetPixelFormat(px24RGB);
+        const std::unique_ptr<TPXBitmap> page = (*this)();
+        for (int turns = 0; page && turns < 4; ++turns, page->Rotate(-90))
+            if (page->Equals(wanted))
+                return turns;
+        return std::nullopt;
+    }
+    TPdfPageOf Source() const { return {Document, Index}; }
+};
+
+// That the entry's picture was made of, whatever has become of it.
+std::optional<TPageToRender> OriginalOf(TPixolanMIO& mio, int idx) {
+    const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
+    const TPXPictureMaker make = info && info->MakeOriginal ? info->MakeOriginal : mio.PageInFile(idx, ioPDF);
+    const TPageToRender* page = make.target<TPageToRender>();
+    return page ? std::optional(*page) : std::nullopt;
+}
+
+TPXPagesOfFile PagesOf(TPixolanMIO&, const QString& fileName) {
+    if (PXGlobalSettings().ActivePDFEngine(true) != pxenDLL)
+        return nullptr;
+    const auto document = std::make_shared<TPdfDocument>();
+    document->LoadFromFile(fileName);
+    return [=](TIOParams& params) {
+        const TPageToRender page{document, params.ImageIndex(), {}};
+        return page.Read(nullptr, params) ? page : TPXPictureMaker();
+    };
+}
+
+void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
+    const int64_t fileSize = BytesLeft(stream);
+    const auto document = std::make_shared<TPdfDocument>();
+    const auto loading = std::make_shared<TProgressRec>(mio.ProgressRecord());
+    document->SetGoesOn([watched = std::weak_ptr(loading)] {
+        const auto progress = watched.lock(); // gone when pages come into sight
+        return !progress || NotifyProgress(*progress, 0);
+    });
+    if (!RunCodec(*loading, [&] { document->LoadFromStream(stream, password); }))
+        return;
+    // A window shows the first pages at once. The others are rendered as they come into sight. Those that
+    // nobody changes go into another document as they are.
+    constexpr int RenderedAtOnce = 20;
+    const bool canMakeAgain = !mio.AutoAdjustDPI;
+    const auto read = [&](TPXImageRead& page) {
+        const bool isLater =
+            canMakeAgain && (page.IsTooMuch || (mio.AttachedMView() && page.Index >= RenderedAtOnce));
+        RunCodec(page.Progress, [&] {
+            RenderPdfPageToBitmap(isLater ? nullptr : &page.Bitmap, *document, page.Index, size, clWhite,
+                                  page.Params);
+        });
+        if (canMakeAgain)
+            page.Pending = TPageToRender{document, page.Index, size};
+    };
+    mio.LoadImages(ioPDF, document->PageCount(), read, fileSize);
+    if (document->PageCount() <= RenderedAtOnce)
+        document->Rest();
+}
+
+void ReadThroughPlugIn(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
+    const TCodecFormat reader = PdfReader(size, password);
+    const int64_t start = stream.Position();
+    const int count = reader.Read ? GetPdfStreamPageCount(stream, password) : 0;
+    if (count < 1)
+        return mio.SetAborting(true);
+    TPixolanIO io;
+    mio.LoadImages(ioPDF, count, [&](TPXImageRead& page) {
+        stream.SetPosition(start);
+        TCodecLoad load{io, stream, &page.Bitmap, page.Params, page.Progress, false, BytesLeft(stream)};
+        RunCodec(page.Progress, [&] { reader.Read(load); });
+    });
+}
+
+void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
+    std::vector<TPdfPageOf> originals;
+    for (const int idx : mio.ImagesToWrite(selectedOnly))
+        if (const auto page = OriginalOf(mio, idx))
+            originals.push_back(page->Source());
+    TPdfBinder document(originals);
+    const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
+                         TProgressRec& progress) {
+        bool isAdded = false;
+        return page.IsMeantBy(params) &&
+               (!RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded);
+    };
+    const auto copy = [&](const TPXImageCopy& page) {
+        const auto* found = page.Pending.target<TPageToRender>();
+        return found && add(*found, page.Params, 0, page.Progress);
+    };
+    const auto write = [&](TPXImageWrite& page) {
+        const std::optional<TPageToRender> found = OriginalOf(mio, page.Source);
+        const std::optional<int> turns = found ? found->TurnsOf(page.Bitmap) : std::nullopt;
+        if (turns && add(*found, page.Params, *turns, page.Progress))
+            return;
+        const TPdfPageOf replaced = found ? found->Source() : TPdfPageOf();
+        RunCodec(page.Progress, [&] {
+            document.AddPicture(page.Bitmap, page.Params, page.Progress, found ? &replaced : nullptr);
+        });
+    };
+    const auto close = [&] {
+        if (selectedOnly)
+            document.DropAttachments();
+        document.SaveToStream(stream, *mio.Params(0));
+    };
+    mio.SaveImages(ioPDF, selectedOnly, write, close, copy);
+}
+
+}
+
+bool TPixolanMIO::LoadFromStreamPDF(TStream& stream, int width, int height, const QString& password) {
+    const bool hasEngine = PXGlobalSettings().ActivePDFEngine(true) == pxenDLL;
+    return RunOperation(pxtLoading, [&] {
+        (hasEngine ? ReadThroughEngine : ReadThroughPlugIn)(*this, stream, {width, height}, password);
+    });
+}
+
+bool TPixolanMIO::LoadFromFilePDF(const QString& fileName, int width, int height, const QString& password) {
+    return LoadFile(fileName, [&](TStream& stream) { LoadFromStreamPDF(stream, width, height, password); });
+}
+
+void TPixolanMIO::SaveToStreamPDF(TStream& stream, bool selectedOnly) {
+    RunOperation(pxtSaving, [&] { SavePages(*this, stream, selectedOnly); });
+}
+
+void TPixolanMIO::SaveToFilePDF(const QString& fileName, bool selectedOnly) {
+    SaveFile(fileName, [&](TStream& stream) { SaveToStreamPDF(stream, selectedOnly); });
+}
+
+void RegisterMultiPagePdfFormat() {
+    const TPXMultiFormatMethods methods{
+        [](TPixolanMIO& mio, const QString& fileName) { mio.LoadFromFilePDF(fileName); },
+        [](TPixolanMIO& mio, TStream& stream) { mio.LoadFromStreamPDF(stream); }, &TPixolanMIO::SaveToFilePDF,
+        &TPixolanMIO::SaveToStreamPDF, PagesOf};
+    for (const TIOFileType type : {ioPDF, ioPlugInPDF, ioPlugInPDFReader})
+        RegisterMultiFormatMethods(type, methods);
+}
+
+}

@@ -1,0 +1,196 @@
+#include "pdf/parts/text_blocks.h"
+
+#include <cmath>
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "pdf/parts/content_state.h"
+
+namespace pixolan {
+
+namespace {
+
+// A page with more of them has its letters one by one. Then each text is taken as a whole, as every block
+// takes a moment to look at.
+constexpr size_t MostBlocks = 500;
+
+struct TTextState : TPdfContentState {
+    std::map<QByteArray, QByteArray> Settings; // the last call of each operator that sets something for text
+
+    void Set(const QByteArray& name, double value) {
+        Settings[name] = QByteArray::number(value, 'f', 5) + ' ' + name;
+    }
+};
+
+QByteArray Concatenation(const QTransform& matrix, int decimals) {
+    return '\n' + ToOperands(matrix, decimals) + "cm\n";
+}
+
+QByteArray TextFrom(const QTransform& line, int decimals) {
+    return "BT\n" + ToOperands(line, decimals) + "Tm\n";
+}
+
+// Whether a text that began with `first` is the same one when `next` is shown. Many programs place each
+// letter by itself, and some show the whole text again, a little beside, to make it bold.
+bool GoesOn(const TPdfTextStyle& first, const QTransform& last, const TPdfTextStyle& next, bool moved) {
+    const auto isBeside = [&](const QTransform& baseline) {
+        const QTransform step = next.Baseline * baseline.inverted();
+        return std::abs(step.dx()) < 1.2 * next.Size && std::abs(step.dy()) < 0.5 * next.Size &&
+               std::abs(step.m22() - 1) < 0.01;
+    };
+    return std::tie(first.FontName, first.Size, first.Color) ==
+               std::tie(next.FontName, next.Size, next.Color) &&
+           (!moved || isBeside(last) || isBeside(first.Baseline));
+}
+
+// What an operator that shows text does for those behind it.
+QByteArray WithoutText(const TPdfOperation& operation) {
+    if (operation.Operator == "'")
+        return "T*\n";
+    if (operation.Operator == "\"" && operation.Numbers.size() == 2)
+        return QByteArray::number(operation.Numbers[0], 'f', 5) + " Tw " +
+               QByteArray::number(operation.Numbers[1], 'f', 5) + " Tc T*\n";
+    return {};
+}
+
+}
+
+TPdfTextBlocks::TPdfTextBlocks(IPdfStructure& document, int page) : fContent(document.Content(page)) {
+    Read(document, page, true);
+    if (fBlocks.size() > MostBlocks) {
+        fBlocks.clear();
+        Read(document, page, false);
+    }
+}
+
+void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
+    std::vector<TTextState> saved;
+    TTextState state;
+    std::optional<TPdfTextBlock> block, next; // `next` would begin where the text can be cut
+    bool shown = false, visible = false, moved = false, clips = false;
+    QTransform last; // the baseline of what was last shown
+    int marks = 0;   // that are open: one of them may spell out or hide all that it holds
+    const auto begin = [&](size_t index) {
+        TPdfTextBlock begun{.First = index, .ToUser = state.ToUser, .Alone = Concatenation(state.ToUser, 5)};
+        for (const auto& setting : state.Settings)
+            begun.Alone += setting.second + '\n';
+        return begun;
+    };
+    const auto end = [&](size_t index) {
+        block->Last = index;
+        block->Alone += AsWholeText(*block, 5);
+        // What was recognised in a scan can be searched, but nobody sees what a change would do to it.
+        if (shown && visible && block->ToUser.isInvertible())
+            fBlocks.push_back(*block);
+        block.reset();
+        shown = false;
+    };
+    for (size_t i = 0; i < fContent.Operations.size(); ++i) {
+        const TPdfOperation& operation = fContent.Operations[i];
+        const QByteArray& name = operation.Operator;
+        if (cutsTexts && block && shown && !next && marks == 0 && !clips) {
+            next = begin(i);
+            next->CutBefore = state.Line;
+        }
+        if (IsOneOf(name, {"Tf", "Tc", "Tw", "Tz", "TL", "Ts"}))
+            state.Settings[name] = BytesOf(i, i);
+        if (name == "q") {
+            saved.push_back(state);
+        } else if (name == "Q" && !saved.empty()) {
+            state = std::move(saved.back());
+            saved.pop_back();
+        }
+        state.Take(operation);
+        if (name == "TD") {
+            state.Set("TL", state.Leading);
+        } else if (name == "\"" && operation.Numbers.size() == 2) {
+            state.Set("Tw", operation.Numbers[0]);
+            state.Set("Tc", operation.Numbers[1]);
+        }
+        if (name == "BT") {
+            block = begin(i);
+            next.reset();
+            shown = clips = false;
+            marks = 0;
+        } else if (name == "ET" && block) {
+            end(i);
+        } else if (const auto style =
+                       name == "Do" && !block ? document.TextFormStyle(page, operation.Name) : std::nullopt) {
+            block = begin(i);
+            shown = visible = true;
+            block->Style = *style;
+            block->Style.Baseline *= state.ToUser;
+            end(i);
+        }
+        if (!block)
+            continue;
+        if (IsOneOf(name, {"BMC", "BDC"}))
+            ++marks;
+        else if (name == "EMC" && marks > 0)
+            --marks;
+        moved = moved || IsOneOf(name, {"Td", "TD", "Tm", "T*", "'", "\""});
+        if (!ShowsText(operation))
+            continue;
+        const bool isVisible = state.TextMode != state.Invisible;
+        const TPdfTextStyle style{
+            document.FontName(page, state.Font).section('+', -1), // without a subset's tag
+            state.FontSize, state.Color, state.Line * state.ToUser};
+        if (shown && (isVisible != visible || !GoesOn(block->Style, last, style, moved))) {
+            if (moved && next) {
+                block->CutBehind = next->CutBefore;
+                end(next->First - 1);
+                block = next;
+            } else {
+                block->HasOneStyle = false;
+            }
+        }
+        visible = isVisible || (shown && visible);
+        if (!std::exchange(shown, true))
+            block->Style = style;
+        last = style.Baseline;
+        next.reset();
+        moved = false;
+        clips = clips || state.TextMode >= state.FirstClipping;
+    }
+}
+
+QByteArray TPdfTextBlocks::BytesOf(size_t first, size_t last) const {
+    const qsizetype start = fContent.Operations[first].Start;
+    return fContent.Bytes.mid(start, fContent.Operations[last].End - start);
+}
+
+QByteArray TPdfTextBlocks::WithReplaced(const TPdfTextBlock& block, const QByteArray& bytes) const {
+    return fContent.Bytes.left(fContent.Operations[block.First].Start) + '\n' + bytes + '\n' +
+           fContent.Bytes.mid(fContent.Operations[block.Last].End);
+}
+
+// Complete, with BT and ET.
+QByteArray TPdfTextBlocks::AsWholeText(const TPdfTextBlock& block, int decimals) const {
+    return (block.CutBefore ? TextFrom(*block.CutBefore, decimals) : QByteArray()) +
+           BytesOf(block.First, block.Last) + (block.CutBehind ? "\nET" : "");
+}
+
+// Not between q and Q: fonts and colours that the block sets hold for the next ones too.
+QByteArray TPdfTextBlocks::WithTransformed(const TPdfTextBlock& block, const QTransform& change) const {
+    const QTransform local = block.ToUser * change * block.ToUser.inverted();
+    return WithReplaced(block, (block.CutBefore ? "ET" : "") + Concatenation(local, 9) +
+                                   AsWholeText(block, 9) + Concatenation(local.inverted(), 9) +
+                                   (block.CutBehind ? TextFrom(*block.CutBehind, 9) : QByteArray()));
+}
+
+QByteArray TPdfTextBlocks::Without(const TPdfTextBlock& block) const {
+    QByteArray rest;
+    for (size_t i = block.First; i <= block.Last; ++i) {
+        const TPdfOperation& operation = fContent.Operations[i];
+        if (operation.Operator == "BDC")
+            rest += "/Span BMC\n"; // its properties may spell the text out
+        else if (ShowsText(operation))
+            rest += WithoutText(operation);
+        else if (operation.Operator != "Do")
+            rest += BytesOf(i, i) + '\n';
+    }
+    return WithReplaced(block, rest);
+}
+
+}

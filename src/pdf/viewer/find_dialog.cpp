@@ -1,0 +1,91 @@
+#include "pdf/viewer/find_dialog.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include "foundation/pxwords.h"
+#include "pdf/pdf_viewer.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int CornerGap = 24; // leaves the scroll bar free
+
+}
+
+TPdfFindDialog::TPdfFindDialog(TPXPdfViewer& viewer, QWidget* parent)
+    : QDialog(parent), fViewer(viewer), fText(new QLineEdit),
+      fMatchCase(new QCheckBox(LookupMsgWord(PXMsg_MatchCase))), fStatus(new QLabel) {
+    setWindowTitle(LookupMsgWord(PXMsg_Find));
+    auto* previous = new QPushButton(LookupMsgWord(PXMsg_Previous));
+    auto* next = new QPushButton(LookupMsgWord(PXMsg_FindNext));
+    fText->setMinimumWidth(fText->fontMetrics().averageCharWidth() * 36);
+
+    auto* grid = new QGridLayout(this);
+    grid->addWidget(fText, 0, 0, 1, 2);
+    grid->addWidget(next, 0, 2);
+    grid->addWidget(fMatchCase, 1, 0);
+    grid->addWidget(fStatus, 1, 1, Qt::AlignRight);
+    grid->addWidget(previous, 1, 2);
+    grid->setSizeConstraint(QLayout::SetFixedSize);
+    previous->setAutoDefault(false);
+    next->setDefault(true);
+
+    connect(next, &QPushButton::clicked, this, [this] { StartSearch(false); });
+    connect(previous, &QPushButton::clicked, this, [this] { StartSearch(true); });
+    connect(fText, &QLineEdit::textChanged, this, [this] {
+        fTimer.SetEnabled(false);
+        fStatus->clear();
+    });
+    fTimer.SetInterval(1);
+    fTimer.OnTimer = [this] { SearchPage(); };
+}
+
+void TPdfFindDialog::Open(const QString& text, bool allPages) {
+    fAllPages = allPages;
+    if (!text.isEmpty())
+        fText->setText(text);
+    fText->selectAll();
+    fText->setFocus();
+    // In a corner of the view: hits are brought to its middle.
+    if (!isVisible()) {
+        adjustSize();
+        move(parentWidget()->mapToGlobal(
+            QPoint(std::max(parentWidget()->width() - width() - CornerGap, 0), 0)));
+    }
+    show();
+    raise();
+    activateWindow();
+}
+
+void TPdfFindDialog::StartSearch(bool backwards) {
+    fSearch = {fText->text(), fMatchCase->isChecked(), backwards};
+    fStep = 0;
+    fTimer.SetEnabled(!fSearch.Text.trimmed().isEmpty());
+}
+
+void TPdfFindDialog::SearchPage() {
+    // It stays off after an error, and a hit may end this dialog.
+    fTimer.SetEnabled(false);
+    fStatus->clear();
+    const int pages = fViewer.PageCount();
+    if (fViewer.FindStep(TPdfSearch(fSearch), fStep))
+        return;
+    fStep += fAllPages ? 1 : pages;
+    const bool goesOn = pages > 0 && fStep <= pages;
+    fStatus->setText(goesOn ? FormatText(LookupMsgWord(PXMsg_Page_X_Of_X), fStep, pages)
+                            : LookupMsgWord(PXMsg_TextNotFound));
+    fTimer.SetEnabled(goesOn);
+}
+
+void TPdfFindDialog::hideEvent(QHideEvent* event) {
+    fTimer.SetEnabled(false);
+    QDialog::hideEvent(event);
+}
+
+}

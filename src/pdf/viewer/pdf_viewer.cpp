@@ -1,0 +1,410 @@
+// The viewer's document, its current page, and changes to the pages.
+#include "pdf/pdf_viewer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/definitions/temporarily.h"
+#include "foundation/geometry/rectangles.h"
+#include "foundation/pxsettings.h"
+#include "io/pixolanio.h"
+#include "pdf/document/page_space.h"
+#include "pdf/pxpdf.h"
+#include "pdf/viewer/find_dialog.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
+
+namespace pixolan {
+
+TPXPdfViewer& TPixolanView::PdfViewer() {
+    if (!fDocument) {
+        ButtonParams(); // they get the mouse first
+        auto viewer = std::make_unique<TPXPdfViewer>(*this);
+        fDocument = viewer.get();
+        fInteractionList.Add(std::move(viewer));
+    }
+    return static_cast<TPXPdfViewer&>(*fDocument);
+}
+
+TPXPdfViewer::TPXPdfViewer(TPixolanView& parent)
+    : TPXViewDocument(parent), fDocument(std::make_unique<TPdfDocument>()),
+      fSettings(PXGlobalSettings().PdfViewerDefaults()) {
+    fPaintsLater.setSingleShot(true);
+    QObject::connect(&fPaintsLater, &QTimer::timeout, &fParent, [&parent] { parent.Update(); });
+}
+
+TPXPdfViewer::~TPXPdfViewer() {
+    delete fFindDialog;
+}
+
+void TPXPdfViewer::SetEnabled(bool enabled) {
+    if (enabled == fEnabled)
+        return;
+    if (enabled)
+        PDFiumAvailable(false, true);
+    fParent.WaitForImageReady();
+    ClearSelection();
+    delete fFindDialog;
+    // Else it would come back later under the file name of another picture, and be saved over that.
+    if (!enabled && DocValid())
+        fParent.Blank();
+    fEnabled = enabled;
+    ApplyMouseModes();
+    Rearrange();
+}
+
+void TPXPdfViewer::SetSettings(const TPXPdfViewerDefaults& settings) {
+    ClearSelection();
+    if (settings.DPI != fSettings.DPI && !LeavePage())
+        return;
+    fSettings = settings;
+    Rearrange();
+}
+
+void TPXPdfViewer::SetAllowLayers(bool allow) {
+    if (!allow && !LeavePage())
+        return;
+    fAllowLayers = allow;
+    ApplyMouseModes();
+    fParent.Update();
+}
+
+// The view leaves out what a document doesn't allow.
+void TPXPdfViewer::ApplyMouseModes() {
+    if (fEnabled && !fAllowLayers)
+        fParent.SetLayersCurrent(0);
+    fParent.SetMouseInteractLayers(fParent.MouseInteractLayers());
+    fParent.SetMouseInteractGeneral(fParent.MouseInteractGeneral());
+}
+
+void TPXPdfViewer::UpdateButtons() {
+    const bool shown =
+        fEnabled && fSettings.Options.Has(pxpoAutoButtons) && !fShowAllPages && PageCount() > 1;
+    if (std::exchange(fShowsButtons, shown) == shown)
+        return;
+    constexpr TPXVButtons Paging{pxbtPrevious, pxbtNext};
+    fParent.SetShowButtons(shown ? fParent.ShowButtons() + Paging : fParent.ShowButtons() - Paging);
+}
+
+// After anything that changes the pages' places or pixels.
+void TPXPdfViewer::Rearrange() {
+    const TControlScope arranging = fParent.Temporarily(fArranging, true);
+    fRendered.clear();
+    fSynced = false;
+    LayOutPages();
+    UpdateButtons();
+    fParent.Update();
+}
+
+// The document
+
+// Whoever is asked for a password may close the view instead.
+void TPXPdfViewer::Load(const std::function<void()>& load) {
+    const QPointer<QObject> alive(&fParent);
+    std::exception_ptr error;
+    try {
+        load();
+    } catch (const std::exception&) {
+        error = std::current_exception();
+    }
+    if (!alive)
+        throw EControlDestroyed{error};
+    if (error)
+        std::rethrow_exception(error);
+}
+
+void TPXPdfViewer::LoadFromStream(TStream& stream, const QString& password) {
+    auto document = std::make_unique<TPdfDocument>();
+    Load([&] { document->LoadFromStream(stream, password); });
+    ShowDocument(std::move(document));
+}
+
+void TPXPdfViewer::LoadFromFile(const QString& fileName, const QString& password) {
+    auto document = std::make_unique<TPdfDocument>();
+    Load([&] { document->LoadFromFile(fileName, password); });
+    ShowDocument(std::move(document));
+}
+
+void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page,
+                                const std::function<void()>& taken) {
+    Close();
+    if (fEnabled) {
+        fParent.AbortTransition();
+        fParent.BeginDocument();
+        // No picture lies behind the pages. That is no change which anybody should hear of.
+        fParent.PXBitmap()->Allocate(1, 1, px24RGB, ColorToRGB(fParent.Background()));
+        fParent.PXBitmap()->RemoveAlphaChannel();
+    }
+    fDocument = std::move(document);
+    fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };
+    // Who hears that the notes have been drawn may open another one.
+    fDocument->OnPagesWillChange = [this, shown = fDocument.get()](bool& goesOn) {
+        goesOn = LeavePage() && DocValid() && fDocument.get() == shown;
+    };
+    fPageIndex = std::max(std::min(page, PageCount() - 1), 0);
+    Rearrange();
+    ScrollToCurrentPage();
+    if (taken)
+        taken();
+    if (fEnabled) {
+        fParent.SetModified(false);
+        fParent.PictureLoaded();
+    }
+    DoUserInteraction(pxiPdfDocLoaded, PageCount());
+    DoUserInteraction(pxiPdfPageLoaded, fPageIndex);
+}
+
+void TPXPdfViewer::Close() {
+    if (!DocValid())
+        return;
+    if (fParent.TextEditingLayer() >= FirstPdfObject)
+        fParent.LayersCancelEditor(false);
+    ClearSelection();
+    fDragAnchor.reset();
+    fDocument->Close();
+    fPageIndex = 0;
+    fDocModified = fPageModified = fNotesStay = false;
+    Rearrange();
+}
+
+void TPXPdfViewer::SaveToStream(TStream& stream) {
+    fParent.LayersCancelEditor(true);
+    HasNotes() ? CopyWithNotes()->SaveToStream(stream) : fDocument->SaveToStream(stream);
+}
+
+void TPXPdfViewer::MarkSaved(const QString& fileName) {
+    fDocument->SetFileName(fileName);
+    fDocModified = fPageModified = false;
+    // Layers that aren't shown are not in the file.
+    if (fParent.LayersCount() == 1 || fAllowLayers)
+        fParent.SetModified(false);
+}
+
+void TPXPdfViewer::DocumentChanged(int page) {
+    (page < 0 ? fDocModified : fPageModified) = true;
+    fPageIndex = std::min(fPageIndex, PageCount() - 1);
+    LayOutPages();
+    // What is being edited may be another item now.
+    if (fParent.TextEditingLayer() >= FirstPdfObject)
+        fParent.LayersCancelEditor(false);
+    ClearSelection();
+    Rearrange();
+    if (page < 0 && fShowAllPages)
+        ScrollToCurrentPage();
+    fParent.SetModified(true);
+    DoUserInteraction(pxiPdfDocChanged, page);
+}
+
+void TPXPdfViewer::SyncToBitmap() {
+    if (!DocValid())
+        return;
+    TPXBitmap& bitmap = *fParent.GetLayer(0).Bitmap();
+    const bool modified = bitmap.Modified();
+    fDocument->RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), bitmap);
+    bitmap.SetModified(modified);
+    fSynced = true;
+}
+
+void TPXPdfViewer::RenderWithNotes(TSize size, TPXBitmap& picture) {
+    const std::unique_ptr<TPdfDocument> withNotes = HasNotes() ? CopyWithNotes() : nullptr;
+    (withNotes ? *withNotes : *fDocument).RenderPage(fPageIndex, RenderingAt(size), picture);
+}
+
+double TPXPdfViewer::MakePicture(TPXBitmap& picture) {
+    constexpr double ScanDPI = 300, MostPixels = 40e6;
+    const QSizeF points = TurnedSize(fViewRotation, fDocument->PageSize(fPageIndex));
+    const double scale = std::min(std::max<double>(fSettings.DPI, ScanDPI) / 72,
+                                  std::sqrt(MostPixels / (points.width() * points.height())));
+    const QSize size = (points * scale).toSize().expandedTo({1, 1});
+    RenderWithNotes({size.width(), size.height()}, picture);
+    return scale * 72;
+}
+
+// Notes
+
+bool TPXPdfViewer::HasNotes() const {
+    return DocValid() && fEnabled && fAllowLayers && fParent.LayersCount() > 1;
+}
+
+// Layers find their places by the paper of their owner. On this one a pixel of the view stays one.
+void TPXPdfViewer::DrawNotes(TPdfDocument& document) {
+    TIOParams& params = fParent.IO().Params();
+    const TPXRectangle all = fParent.LayersRect(false, false);
+    const TTemporarily<TIOPDFPaper> paper(params, {all.width, all.height});
+    const TTemporarily margin(params.PDF_PageMargin, 0);
+    const auto draw = [this](TPXPDFBuilder& builder) {
+        for (int i = 1; i < fParent.LayersCount(); ++i)
+            builder.AddLayer(fParent.GetLayer(i));
+    };
+    document.DrawOnPage(fPageIndex, draw, PageToPixels().inverted());
+}
+
+// The view's own document goes on without them, so that they can still be moved and undone.
+std::unique_ptr<TPdfDocument> TPXPdfViewer::CopyWithNotes() {
+    std::unique_ptr<TPdfDocument> copy = fDocument->Copy();
+    DrawNotes(*copy);
+    return copy;
+}
+
+// What is being edited belongs to the page, and so do the notes: they must not lie on the next one.
+bool TPXPdfViewer::LeavePage() {
+    fParent.LayersCancelEditor(true);
+    FrameItem(-1);
+    fNotesStay = false;
+    if (!HasNotes())
+        return true;
+    const bool modified = fParent.Modified();
+    try {
+        const TTemporarily silence(fDocument->OnChange, {});
+        DrawNotes(*fDocument);
+    } catch (const EPlatformError&) {
+        fNotesStay = true;
+        DoUserInteraction(pxiPdfError, 0);
+        return false;
+    }
+    fParent.LayersClear(false);
+    if (fParent.Proc().AutoUndo())
+        fParent.Proc().ForgetSteps();
+    fPageModified = fPageModified || modified;
+    ClearSelection();
+    Rearrange();
+    fParent.SetModified(modified);
+    DoUserInteraction(pxiPdfDocChanged, fPageIndex);
+    return true;
+}
+
+// The current page
+
+void TPXPdfViewer::MakeCurrent(int page) {
+    if (page == fPageIndex || !LeavePage())
+        return;
+    fPageIndex = page;
+    fSynced = false;
+    if (fShowAllPages) {
+        fParent.RulerParams().Update(true);
+        fParent.UpdateAutoToolbar();
+    } else {
+        SelectText({}, {});
+        Rearrange();
+    }
+    DoUserInteraction(pxiPdfPageChanged, page);
+}
+
+void TPXPdfViewer::ScrollToCurrentPage() {
+    const TControlScope arranging = fParent.Temporarily(fArranging, true);
+    if (fEnabled)
+        fParent.SetViewY(RoundCoordinate(std::ceil(PageRect().Top * fParent.ZoomY() / 100)));
+}
+
+void TPXPdfViewer::SetPageIndex(int index) {
+    if (!DocValid())
+        return;
+    index = std::clamp(index, 0, PageCount() - 1);
+    if (index == fPageIndex && !fShowAllPages)
+        return;
+    MakeCurrent(index);
+    ScrollToCurrentPage();
+}
+
+// A selected region or item, and notes, don't go along to another page.
+bool TPXPdfViewer::IsWorkInSight() {
+    const auto isSeen = [window = fParent.AreaInsideRulers()](const TRect& box) {
+        return !Intersection(box, window).IsEmpty();
+    };
+    bool seen = fParent.Selected() && isSeen(fParent.RectBmp2Scr(RectangleToRect(fParent.SelectedRect())));
+    for (int i = 1; HasNotes() && i < fParent.LayersCount(); ++i)
+        seen = seen || isSeen(fParent.GetLayer(i).ClientAreaBox());
+    return seen;
+}
+
+// Whoever deletes or turns a page means the one before his eyes.
+void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
+    if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection() || fParent.IsLayerTransforming() ||
+        (fNotesStay && HasNotes()))
+        return;
+    const TRect window = fParent.AreaInsideRulers();
+    std::vector<int> seen = PagesIn(window);
+    const auto heightSeen = [&](int page) { return Intersection(ScreenRectOfPage(page), window).Height(); };
+    const bool isSeen = std::ranges::count(seen, fPageIndex) > 0;
+    const bool isWhole = isSeen && heightSeen(fPageIndex) == ScreenRectOfPage(fPageIndex).Height();
+    if (seen.empty() || isWhole || (isSeen && IsWorkInSight()))
+        return;
+    if (!scrollingDown)
+        std::ranges::reverse(seen);
+    const int most = *std::ranges::max_element(seen, {}, heightSeen);
+    if (!isSeen || heightSeen(most) > heightSeen(fPageIndex))
+        MakeCurrent(most);
+}
+
+void TPXPdfViewer::ViewChanged(int) {
+    const int before = std::exchange(fLastViewY, fParent.ViewY());
+    if (!fArranging && !fParent.IsInUpdate())
+        SetPageToScrollPos(fLastViewY >= before);
+}
+
+// A note may reach over the edge of its page.
+void TPXPdfViewer::PickPageAt(TPoint client) {
+    const bool isNote = HasNotes() && (fParent.GetCurrentLayerGripAt(client.X, client.Y) != pxNone ||
+                                       fParent.FindLayerAt(client.X, client.Y, true, false) > 0);
+    if (!isNote)
+        MakeCurrent(PageAt(client));
+}
+
+void TPXPdfViewer::SetShowAllPages(bool all) {
+    if (all == fShowAllPages)
+        return;
+    ClearSelection();
+    fShowAllPages = all;
+    LayOutPages();
+    ApplyMouseModes();
+    Rearrange();
+    ScrollToCurrentPage();
+    DoUserInteraction(pxiPdfViewChanged, 0);
+}
+
+void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
+    if (rotation == fViewRotation || !LeavePage())
+        return;
+    fViewRotation = rotation;
+    Rearrange();
+    ScrollToCurrentPage();
+    DoUserInteraction(pxiPdfViewChanged, 0);
+}
+
+// Changing the pages
+
+void TPXPdfViewer::SetPageRotation(int page, TPXPdfPageRotation rotation) {
+    fDocument->SetPageRotation(page, rotation);
+}
+
+void TPXPdfViewer::RotateCurrentPage(int clockwiseQuarters) {
+    SetPageRotation(fPageIndex,
+                    TPXPdfPageRotation((GetPageRotation(fPageIndex) + clockwiseQuarters % 4) & 3));
+}
+
+bool TPXPdfViewer::ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
+                               const QString& password) {
+    TPdfDocument source;
+    try {
+        Load([&] { source.LoadFromFile(fileName, password); });
+    } catch (const EPlatformError&) {
+        DoUserInteraction(pxiPdfError, 0);
+        return false;
+    }
+    return fDocument->ImportPages(source, importRange, insertIndex);
+}
+
+bool TPXPdfViewer::MovePages(const std::vector<int>& pages, int destIndex) {
+    return fDocument->MovePages(pages, destIndex);
+}
+
+bool TPXPdfViewer::DeletePages(int page) {
+    const int current = fPageIndex;
+    if (!fDocument->DeletePages({page}))
+        return false;
+    SetPageIndex(current >= page ? current - 1 : current);
+    return true;
+}
+
+}
