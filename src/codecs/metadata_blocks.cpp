@@ -73,6 +73,7 @@ void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params) {
     constexpr int FirstOnItsSide = 5, Last = 8;
     ApplyExifOrientation(picture, orientation);
     params.SetEXIF_Orientation(1);
+    params.EXIF_OrientationIsOpen = true;
     params.Width = picture.Width();
     params.Height = picture.Height();
     if (orientation >= FirstOnItsSide && orientation <= Last)

@@ -272,6 +272,7 @@ void TIOParams::SetEnableAdjustOrientation(bool value) {
 void TIOParams::SetTIFF_Orientation(int value) {
     fTIFFOrientation = fOrientation = value;
     EXIF_OrientationBeforeTurn = 1;
+    EXIF_OrientationIsOpen = false;
 }
 
 void TIOParams::SetImageQuality(double value) {

@@ -53,6 +53,7 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
     fTIFFOrientation = loaded.fTIFFOrientation;
     fOrientation = loaded.fOrientation;
     EXIF_OrientationBeforeTurn = loaded.EXIF_OrientationBeforeTurn;
+    EXIF_OrientationIsOpen = loaded.EXIF_OrientationIsOpen;
     EXIF_PixelHash = loaded.EXIF_PixelHash;
     FileBackground = loaded.FileBackground;
     FormerBackground = loaded.FormerBackground;

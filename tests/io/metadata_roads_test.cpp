@@ -274,6 +274,38 @@ TEST_F(MetadataRoads, WhatIsTakenOutOrSetGoesIntoTheFileWithoutCodingItAnew) {
     }
 }
 
+// Its pixels stay as they lie there, however the component's picture was turned.
+TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
+    for (const char* name : {"a.jpg", "a.tif"}) {
+        SCOPED_TRACE(name);
+        const QString file = Path(name);
+        TPixolanIO io, stranger, reader;
+        io.PXBitmap()->Allocate(16, 8, clRed);
+        io.SaveToFile(file, 0);
+        Exiftool({"-overwrite_original", "-n", "-IFD0:Orientation=6", file});
+        const auto orientationAfter = [&](TPixolanIO& component) {
+            component.Params().EXIF_Artist = "Ada";
+            EXPECT_TRUE(file.endsWith("jpg") ? component.InjectJpegEXIF(file)
+                                             : component.InjectTIFFEXIF(file, 0));
+            return std::max(Tag(file, "IFD0:Orientation").toInt(), 1); // the usual one may be left out
+        };
+        EXPECT_EQ(orientationAfter(stranger), 6);
+        for (const bool isUpright : {true, false}) {
+            io.Params().SetEnableAdjustOrientation(isUpright);
+            ASSERT_TRUE(io.LoadFromFile(file, 0));
+            EXPECT_EQ(io.PXBitmap()->Width(), isUpright ? 8 : 16);
+            EXPECT_EQ(orientationAfter(io), 6);
+        }
+        TPixolanProc(*io.PXBitmap()).Rotate(180);
+        io.SaveToFile(Path("turned.png"), 0);
+        EXPECT_EQ(orientationAfter(io), 6);
+        ASSERT_TRUE(reader.ParamsFromFile(file, true));
+        EXPECT_EQ(reader.Params().EXIF_Orientation(), 6);
+        reader.Params().SetEXIF_Orientation(1);
+        EXPECT_EQ(orientationAfter(reader), 1) << "asked for";
+    }
+}
+
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {
     for (const char* name : {"a.jpg", "a.tif"}) {
         SCOPED_TRACE(name);

@@ -356,10 +356,12 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     if (hasThumbnail) {
         // It lies as the whole picture would.
         bitmap.AssignEx(*params.EXIF_Bitmap());
-        if (params.JPEG_EnableAdjustOrientation)
+        if (params.JPEG_EnableAdjustOrientation) {
             params.SetEXIF_Orientation(1);
-        else
+            params.EXIF_OrientationIsOpen = true;
+        } else {
             UndoExifOrientation(bitmap, params.EXIF_Orientation());
+        }
     } else if (decodesSmall) {
         const int width = std::exchange(params.LoadToWidth, 300),
                   height = std::exchange(params.LoadToHeight, 300);

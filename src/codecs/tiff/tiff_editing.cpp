@@ -122,10 +122,10 @@ static void RemoveEmptiedFields(TTIFFDirectory& page, const TIOParams& params) {
 }
 
 void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian) {
-    constexpr uint16_t ExifTag = 34665, GPSTag = 34853;
-    // A position that was cleared must not stay in the file.
-    page.Remove(ExifTag);
-    page.Remove(GPSTag);
+    constexpr uint16_t Orientation = 274, ExifTag = 34665, GPSTag = 34853;
+    // A position that was cleared must not stay in the file. The usual orientation isn't written.
+    for (const uint16_t tag : {Orientation, ExifTag, GPSTag})
+        page.Remove(tag);
     RemoveEmptiedFields(page, params);
     for (TTIFFEntry& entry : ExifDirectory(params, littleEndian).Entries)
         page.Put(std::move(entry));

@@ -1,9 +1,11 @@
 // Writing the parameters' metadata into a file whose pixels stay as they are.
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/failure_reasons.h"
+#include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
@@ -48,7 +50,33 @@ static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFi
             .IPTC = isOfFile || (!isRead && params.IPTC_Info().Count() > 0)};
 }
 
+// The pixels stay as they lie in the file, and unless the program says otherwise, so does their orientation.
+static bool WithOrientationOf(TStream& input, TIOFileType format, int page, TIOParams& params,
+                              const std::function<bool()>& inject) {
+    if (!params.EXIF_OrientationIsOpen)
+        return inject();
+    TIOParams file;
+    file.SetImageIndex(page);
+    PeekStream(input, false, [&] { return file.Read(input, format); });
+    const int ofPicture = params.EXIF_Orientation(), beforeTurn = params.EXIF_OrientationBeforeTurn;
+    params.SetEXIF_Orientation(file.EXIF_Orientation());
+    const QScopeGuard restore([&] {
+        params.SetEXIF_Orientation(ofPicture);
+        params.EXIF_OrientationBeforeTurn = beforeTurn;
+        params.EXIF_OrientationIsOpen = true;
+    });
+    return inject();
+}
+
 // JPEG
+
+static bool InjectIntoJpeg(TPixolanIO& io, TStream& input, TStream& output, TProgressRec& progress,
+                           const QString& inputFileName = {}) {
+    TIOParams& params = io.Params();
+    return WithOrientationOf(input, ioJPEG, 0, params, [&] {
+        return InjectMetadataIntoJpeg(input, output, params, WhatGoesAlong(params, inputFileName), progress);
+    });
+}
 
 static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
                                const TInjection& inject) {
@@ -76,10 +104,9 @@ bool TPixolanIO::InjectJpegIPTC(TStream& input, TStream& output) {
 }
 
 bool TPixolanIO::InjectJpegEXIF(const QString& inputFileName, const QString& outputFileName) {
-    const TBesideEXIF beside = WhatGoesAlong(Params(), inputFileName);
     return InjectIntoJpegFile(*this, inputFileName, outputFileName, [&](TStream& input, TStream& output) {
         TProgressRec progress = ProgressRecord();
-        return InjectMetadataIntoJpeg(input, output, Params(), beside, progress);
+        return InjectIntoJpeg(*this, input, output, progress, inputFileName);
     });
 }
 
@@ -89,7 +116,7 @@ bool TPixolanIO::InjectJpegEXIF(const QString& fileName) {
 
 bool TPixolanIO::InjectJpegEXIF(TStream& input, TStream& output) {
     TProgressRec progress;
-    return InjectMetadataIntoJpeg(input, output, Params(), WhatGoesAlong(Params(), {}), progress);
+    return InjectIntoJpeg(*this, input, output, progress);
 }
 
 // TIFF
@@ -98,9 +125,9 @@ static bool InjectIntoPage(TPixolanIO& io, TStream& input, TStream& output, int 
                            const QString& inputFileName = {}) {
     TIOParams& params = io.Params();
     const bool isRead = params.FileType != 0, isOfPage = page == params.TIFF_ImageIndex();
-    return InjectMetadataIntoTIFF(input, output, params,
-                                  isRead && !isOfPage ? TBesideEXIF() : WhatGoesAlong(params, inputFileName),
-                                  page);
+    const TBesideEXIF beside = isRead && !isOfPage ? TBesideEXIF() : WhatGoesAlong(params, inputFileName);
+    return WithOrientationOf(input, ioTIFF, page, params,
+                             [&] { return InjectMetadataIntoTIFF(input, output, params, beside, page); });
 }
 
 bool TPixolanIO::InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex) {

@@ -57,6 +57,7 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
     if (const int found = params.EXIF_Orientation(); isTurned && found > 1) {
         params.SetEXIF_Orientation(1);
         params.EXIF_OrientationBeforeTurn = found;
+        params.EXIF_OrientationIsOpen = true;
     } else if (const int before = params.EXIF_OrientationBeforeTurn; !isTurned && before > 1) {
         params.SetEXIF_Orientation(before);
     }

@@ -37,6 +37,9 @@ public:
     size_t EXIF_PixelHash = 0;
     // The orientation that a file had, where a save has found the picture turned by hand and made it 1.
     int EXIF_OrientationBeforeTurn = 1;
+    // Nobody has said how the pixels of a file lie: the parameters are new, or the picture was turned since
+    // it was read. What is written into a file leaves its orientation there.
+    bool EXIF_OrientationIsOpen = true;
     // The picture that is written doesn't lie where the block has it on a map. That position stays in the
     // block: an undo may bring the picture back to its place.
     bool EXIF_IsOffMap = false;
