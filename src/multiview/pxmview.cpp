@@ -166,7 +166,7 @@ void TPixolanMView::PutBackEdited() {
         if (const auto cell = fEditedCell.lock())
             fEditedSerial = cell->Serial;
     }
-    ImageChange(1);
+    ImageChange(pxicProcessed);
 }
 
 // The pixels stay: an operation whose progress handler lets the user select goes on with them.

@@ -159,7 +159,7 @@ void TPixolanView::Clear() {
     }
     Update();
     const bool hadContent = fImageHasContent;
-    ImageChange(2);
+    ImageChange(pxicPixels);
     fImageHasContent = hadContent;
 }
 
@@ -231,7 +231,7 @@ void TPixolanView::Assign(TPixolanView& source) {
         if (source.fNavigatorSource)
             source.fNavigatorSource->SetNavigator(this, source.fNavigatorOptions);
     }
-    ImageChange(2);
+    ImageChange(pxicPixels);
 }
 
 template <typename TPicture>
@@ -243,7 +243,7 @@ static void ShowInstead(TPixolanView& view, TPicture& picture) {
         view.PXBitmap()->ResetSettings();
     view.PXBitmap()->Assign(picture);
     view.Update();
-    view.ImageChange(2);
+    view.ImageChange(pxicPixels);
 }
 
 void TPixolanView::Assign(const TPXBitmap& source) {
@@ -261,11 +261,10 @@ void TPixolanView::Assign(const QImage& source) {
 void TPixolanView::ImageChange(int changeSource) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
         return;
-    constexpr int AnotherPicture = 0, Undone = 4;
     // And with it whatever else belongs to a picture: no step leads back from there.
-    if (changeSource == AnotherPicture)
+    if (changeSource == pxicReplaced)
         fSavedContent.reset();
-    if (changeSource == Undone && fSavedContent && *fSavedContent == ContentHash())
+    if (changeSource == pxicUndone && fSavedContent && *fSavedContent == ContentHash())
         NoteSaved();
     else
         fModified = true;
@@ -273,24 +272,23 @@ void TPixolanView::ImageChange(int changeSource) {
 }
 
 void TPixolanView::PictureLoaded() {
-    if (!fDestroying && !fInteractionList.ImageChangedExclusive(0))
-        TellImageChange(0);
+    if (!fDestroying && !fInteractionList.ImageChangedExclusive(pxicReplaced))
+        TellImageChange(pxicReplaced);
 }
 
 void TPixolanView::PictureGone() {
-    if (!fDestroying && !fInteractionList.ImageChangedExclusive(0))
-        TellImageChange(0, false);
+    if (!fDestroying && !fInteractionList.ImageChangedExclusive(pxicReplaced))
+        TellImageChange(pxicReplaced, false);
 }
 
 void TPixolanView::TellImageChange(int changeSource, bool hasPicture) {
-    if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != 3)
-        chain->Reset(changeSource == 0);
-    if (changeSource == 0 && !fPlaying)
+    if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != pxicLayers)
+        chain->Reset(changeSource == pxicReplaced);
+    if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
     // Layers come and go above the pixel of a new view, too.
-    constexpr int LayersChanged = 3;
     const bool isPicture =
-        hasPicture && (changeSource < LayersChanged || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
+        hasPicture && (changeSource < pxicLayers || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
     if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
         fImageHasContent = true;
     Fire(OnImageChange, *this);

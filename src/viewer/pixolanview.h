@@ -165,9 +165,9 @@ public:
     bool Modified();
     void SetModified(bool modified) override;
     void SaveBegins() override { fSavedContent.reset(); }
-    // 0 another picture, 1 and 2 changed pixels, 3 changed layers, 4 something was undone or redone.
+    // `changeSource` is a TPXImageChange.
     void ImageChange(int changeSource) override;
-    void ImageChange() override { ImageChange(0); }
+    void ImageChange() override { ImageChange(pxicReplaced); }
     void PictureLoaded() override;
     void PictureGone(); // the same, where none has come in its place
     std::function<void(TPixolanView&)> OnImageChange;
@@ -1028,7 +1028,7 @@ public:
     void LoadSelected(const QByteArray& selected);
     // Replaces the layers or adds to them. What else the view shows, such as the pages beneath them, stays.
     bool ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress = {});
-    // Before a change that can be taken back. ImageChange(4) then finds out whether the view holds again what
+    // Before a change that can be taken back. ImageChange(pxicUndone) then finds out whether the view holds again what
     // the file does.
     void RememberSaved();
 

@@ -1,7 +1,7 @@
 // The base of the single-picture viewer and of the multi-picture view: background, scroll bars, wheel, locks.
 //
 //   construction, locks, handlers, setters   pxview.cpp
-//   scroll bars and wheel                    layout/view_scrolling.cpp
+//   scroll bars and wheel                    layout/scroll_bars.cpp
 //   touch                                    input/view_gestures.cpp
 //   background styles                        painting/background.cpp
 //   debug and version texts                  painting/view_overlays.cpp

@@ -29,6 +29,10 @@ enum TPXChangeType : uint8_t {
     pxctPageChange, pxctSelection, pxctView, pxctMouseClickPos
 };
 
+// The source of an image change: another picture has come, processing or something else has changed the pixels,
+// layers have changed and all pixels are as they were, or a step was undone or redone.
+enum TPXImageChange : uint8_t { pxicReplaced, pxicProcessed, pxicPixels, pxicLayers, pxicUndone };
+
 enum TPXDlgType : uint8_t {
     pxfIOPreview, pxfPrintPreview, pxfMaxiPrintPreview, pxfMultiPrintPreview, pxfMultiSavePreview,
     pxfAcquireSource, pxfLayerProperties, pxfBrushProperties, pxfProcPreview

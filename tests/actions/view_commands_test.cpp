@@ -98,7 +98,7 @@ TEST_F(ViewCommands, ABlankLayerCountsAsAPictureOnceItIsPaintedOn) {
     TPXAction::UpdateAll();
     EXPECT_FALSE(negative.Enabled());
     view.PXBitmap()->FillRect(1, 1, 5, 5, clRed);
-    view.ImageChange(1);
+    view.ImageChange(pxicProcessed);
     view.SetModified(false);
     TPXAction::UpdateAll();
     EXPECT_TRUE(negative.Enabled());

@@ -236,7 +236,7 @@ private:
         SetUpView(fresh);
         for (TPixolanView* shown : {&fresh, &view}) {
             bool hasArrived = false;
-            shown->OnImageChangeEx = [&](TPixolanView&, int source) { hasArrived |= source == 0; };
+            shown->OnImageChangeEx = [&](TPixolanView&, int source) { hasArrived |= source == pxicReplaced; };
             shown->SetModified(false); // or it would be kept
             grid.SetAttachedPixolanView(shown);
             grid.SetSelectedImage(-1);

@@ -59,7 +59,7 @@ TEST(Tools, AreAskedInOrderUntilOneTakesTheEvent) {
 
     view.SetMouseInteractGeneral({miScroll});
     EXPECT_THAT(take(), ElementsAre("a cancels")) << "only tools that want it are cancelled by another mode";
-    view.ImageChange(0);
+    view.ImageChange(pxicReplaced);
     EXPECT_THAT(take(), ElementsAre("a resets", "b resets"));
     a.SetEnabled(false);
     EXPECT_TRUE(tools.MouseDownExclusive(mbLeft, {}, 1, 1));

@@ -537,8 +537,8 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
     // Whatever a file keeps of a layer tells two documents apart.
     view.Proc().SaveUndo(QString(), pxuObjectsAndLayers, true, 0);
     view.GetLayer(1).Font()->SetStyle({fsUnderline});
-    view.ImageChange(3);
-    view.ImageChange(4);
+    view.ImageChange(pxicLayers);
+    view.ImageChange(pxicUndone);
     EXPECT_TRUE(view.Modified());
     view.Proc().Undo();
     EXPECT_FALSE(view.Modified());

@@ -71,7 +71,7 @@ static void TellOfStep(TPixolanView& view) {
     const bool wasModified = view.Modified();
     view.DoLayerNotify(view.LayersCurrent(), pxlAction);
     if (!wasModified)
-        view.ImageChange(4);
+        view.ImageChange(pxicUndone);
 }
 
 // A menu may have underlined a letter and added a key.

@@ -156,7 +156,7 @@ void* TPXCustomMView::SubscribeDestroying(std::function<void()> handler) {
 void TPXCustomMView::UpdateAfterIO() {
     SetUpdateReason(pxurIO);
     Update();
-    ImageChange(0);
+    ImageChange(pxicReplaced);
 }
 
 void TPXCustomMView::ImageChange(int) {

@@ -139,10 +139,10 @@ void TPXCursorToolInteraction::Reset() {
 
 void TPXCursorToolInteraction::ImageChanged(int changeSource) {
     // The next update of the view tells of a layer that has changed, and that may be by the stroke itself.
-    if (changeSource == LayersChanged && StrokeHasItsPicture())
+    if (changeSource == pxicLayers && StrokeHasItsPicture())
         return;
     // What was kept of the old pixels doesn't belong on new ones.
-    if (fStroke && !fOwnChanges && changeSource != LayersChanged)
+    if (fStroke && !fOwnChanges && changeSource != pxicLayers)
         fStroke->Before = {};
     if (fStroke && !fOwnChanges)
         fStroke->UndoStep.reset();

@@ -243,7 +243,7 @@ TRect TPXCursorToolInteraction::EndStroke() {
         fStep->Settle(Picture());
     fStroke.reset();
     fParent.Update();
-    fParent.ImageChange(2);
+    fParent.ImageChange(pxicPixels);
     return changed;
 }
 
@@ -335,7 +335,7 @@ void TPXCursorToolInteraction::DropStroke() {
         !stroke->Before.IsEmpty()) {
         stroke->Before.PutBackAll(*picture);
         fParent.Update();
-        fParent.ImageChange(4);
+        fParent.ImageChange(pxicUndone);
     }
 }
 

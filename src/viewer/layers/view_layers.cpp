@@ -256,7 +256,7 @@ void TPixolanView::DoLayerNotify(int layer, TPXLayerEvent event) {
                                           pxlCreated,     pxlAction,  pxlArranged, pxlRemoved,
                                           pxlEditedProps, pxlMerged,  pxlGrouped};
     if (Changes.Has(event))
-        ImageChange(3);
+        ImageChange(pxicLayers);
     else if (event == pxlSelected || event == pxlDeselected)
         CallBitmapChangeEvents(pxctLayerSelection);
 }

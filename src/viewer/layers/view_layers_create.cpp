@@ -150,7 +150,7 @@ void TPixolanView::LayersCopyToAlpha(int destLayer) {
     alpha.SyncFull();
     layer.InvalidateCache();
     Update();
-    ImageChange(2);
+    ImageChange(pxicPixels);
 }
 
 // Somebody else's bitmap

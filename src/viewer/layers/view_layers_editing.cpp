@@ -108,7 +108,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     if (callLayerNotify && !gone.empty())
         DoLayerNotify(lowest, pxlRemoved);
     else
-        ImageChange(3);
+        ImageChange(pxicLayers);
 }
 
 void TPixolanView::LayersClear(bool clearLayer0) {
@@ -209,7 +209,7 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     if (callLayerNotify)
         DoLayerNotify(fLayersCurrent, pxlArranged);
     else
-        ImageChange(3);
+        ImageChange(pxicLayers);
 }
 
 // Properties by name

@@ -116,7 +116,7 @@ void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool select
         if (fixSizes)
             LayersFixSizes(selectedOnly ? pxliSelected : pxliAll);
     });
-    ImageChange(3);
+    ImageChange(pxicLayers);
 }
 
 void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {

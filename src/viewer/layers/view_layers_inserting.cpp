@@ -164,7 +164,7 @@ int TPixolanView::InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer
     const int index = InsertLayer(position, wanted, setUp);
     if (index >= 0) {
         DoNewLayer(index, wanted.Kind);
-        ImageChange(3);
+        ImageChange(pxicLayers);
     }
     return index;
 }

@@ -80,7 +80,7 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     StackChanged(place, false);
     if (isAll)
         Fire(fOnFinishWork, this);
-    ImageChange(2);
+    ImageChange(pxicPixels);
 }
 
 void TPixolanView::LayersMerge(int layer1, int layer2, bool removeUpperLayer) {

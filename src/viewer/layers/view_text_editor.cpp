@@ -343,7 +343,7 @@ void TPixolanView::TakeTypedText() {
     if (layer.Kind() == pxlkText)
         fTypedText->FitBox(static_cast<TPXTextLayer&>(layer));
     if (isFirst)
-        ImageChange(3);
+        ImageChange(pxicLayers);
 }
 
 // Ending
@@ -385,7 +385,7 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
     editor->hide();
     Fire(OnDeactivateTextEditor, *this, index, editor);
     if (changed)
-        saveChanges ? DoLayerNotify(index, pxlEdited) : ImageChange(4);
+        saveChanges ? DoLayerNotify(index, pxlEdited) : ImageChange(pxicUndone);
     Update();
 }
 

@@ -272,7 +272,7 @@ void TPixolanView::UpdateLayers() {
     if (fPendingSelectionChange)
         DoLayerSelectionChange();
     if (std::exchange(fPendingLayersChange, false))
-        fPendingChangeIsSaved ? TellImageChange(3) : ImageChange(3);
+        fPendingChangeIsSaved ? TellImageChange(pxicLayers) : ImageChange(pxicLayers);
 }
 
 void TPixolanView::ApplyAutoFit() {

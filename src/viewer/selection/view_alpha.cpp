@@ -56,7 +56,7 @@ void TPixolanView::SetSelectedAreaAlpha(int alpha) {
                     fPXBitmap->SetAlpha(x, y, byMask ? uint8_t(255 - value) : level);
     }
     Update();
-    ImageChange(1);
+    ImageChange(pxicProcessed);
 }
 
 void TPixolanView::CopyToBitmapWithAlpha(TBitmap& dest, int x, int y) {

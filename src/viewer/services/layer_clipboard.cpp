@@ -173,7 +173,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             paste.Commit();
         }
         view->Update();
-        view->ImageChange(3);
+        view->ImageChange(pxicLayers);
         return view->LayersCurrent();
     }
 

@@ -42,7 +42,7 @@ public:
     void ImageEdited() override {
         fView.SetUpdateReason(pxurImageEdited);
         fView.Update();
-        fView.ImageChange(1);
+        fView.ImageChange(pxicProcessed);
     }
     void StepBegins() override { fView.RememberSaved(); }
     void EndEditing() override { fView.LayersCancelEditor(true); }
@@ -50,7 +50,7 @@ public:
     TControlScope HeldNotices() override { return fView.HeldNotices(); }
     void UndoneOrRedone() override {
         fView.Update();
-        fView.ImageChange(4);
+        fView.ImageChange(pxicUndone);
     }
     void CalledOff() override { UndoneOrRedone(); }
     void RepaintAround(TPoint center, int radius) override {

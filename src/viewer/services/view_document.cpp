@@ -88,7 +88,7 @@ void TPixolanView::EditDocumentText(int item) {
         fDocumentEditor->OnChange = [this] {
             fDocumentEditor->EnlargeToFitText();
             if (const bool isTyped = IsDocumentTextTyped(); std::exchange(fToldOfTyping, isTyped) != isTyped)
-                TellImageChange(3);
+                TellImageChange(pxicLayers);
         };
     }
     fDocumentEditor->SetText(edited->Text);
@@ -133,7 +133,7 @@ void TPixolanView::EndDocumentEditing(bool saveChanges) {
     if (const auto edited = fDocument->ItemText(item); saveChanges && edited && edited->Text != text)
         fDocument->SetItemText(item, text);
     if (std::exchange(fToldOfTyping, false))
-        TellImageChange(4);
+        TellImageChange(pxicUndone);
     Fire(OnDeactivateTextEditor, *this, item, fDocumentEditor);
 }
 

@@ -228,7 +228,7 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
             LayersRemoveEx(index, false, false, false, true);
         if (!confirmed)
             LoadSelected(selected);
-        ImageChange(3);
+        ImageChange(pxicLayers);
         if (!confirmed && !wasModified)
             SetModified(false);
         Update();

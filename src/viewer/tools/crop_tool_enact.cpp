@@ -25,7 +25,7 @@ bool TPXCropToolInteraction::CutsQuadrilateral() const {
 }
 
 void TPXCropToolInteraction::ImageChanged(int changeSource) {
-    fPictureWasCut = fPictureWasCut || changeSource != LayersChanged;
+    fPictureWasCut = fPictureWasCut || changeSource != pxicLayers;
     TPXUserInteraction::ImageChanged(changeSource);
 }
 

@@ -134,7 +134,7 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
                             true);
     if (isNew) { // all is as it was
         view.Update();
-        view.ImageChange(4);
+        view.ImageChange(pxicUndone);
     }
 }
 

@@ -38,7 +38,7 @@ public:
     bool NeedBackBufferUpdate() override { return Active(); }
     bool NeedLayerBox(int layer) override { return !IsRuler && layer == fDraft.Index(); }
     bool ImageChangedExclusive(int changeSource) override {
-        return changeSource == LayersChanged && Active() && !fDraft.HaveOthersChanged();
+        return changeSource == pxicLayers && Active() && !fDraft.HaveOthersChanged();
     }
     bool Enact() override;
     void Cancel() override;

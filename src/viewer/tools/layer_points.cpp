@@ -247,7 +247,7 @@ bool TPXLayerPointsInteraction::NeedLayerBox(int layer) {
 // Ending
 
 bool TPXLayerPointsInteraction::ImageChangedExclusive(int changeSource) {
-    return changeSource == LayersChanged && (fTask != TTask::None || fDraft.Exists()) &&
+    return changeSource == pxicLayers && (fTask != TTask::None || fDraft.Exists()) &&
            !fDraft.HaveOthersChanged();
 }
 

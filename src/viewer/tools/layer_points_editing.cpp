@@ -199,7 +199,7 @@ bool TPXLayerPointsInteraction::EndEditing() {
         fParent.DoLayerNotify(fEdited.Index(), pxlEditedPoints);
     }
     StopPoints();
-    fParent.ImageChange(LayersChanged);
+    fParent.ImageChange(pxicLayers);
     DoUserInteraction(pxiLayerPointsEdited, 0);
     return true;
 }

@@ -155,7 +155,7 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     if (fFlipped)
         Outlive(fParent, [&] { proc.Flip(fdVertical); });
     if (angle == 0)
-        fParent.ImageChange(2);
+        fParent.ImageChange(pxicPixels);
     else if (AutoCrop)
         proc.RotateAndCrop(angle, smoothing, double(fParent.PXBitmap_Height()) / fParent.PXBitmap_Width(),
                            CropAlgorithm);
@@ -259,7 +259,7 @@ void TPXRotateToolInteraction::Reset() {
 
 void TPXRotateToolInteraction::ImageChanged(int changeSource) {
     // Another picture has taken the place of the draft, and must not be painted over.
-    if (!fOwnChanges && changeSource != LayersChanged)
+    if (!fOwnChanges && changeSource != pxicLayers)
         Forget();
     else if (!fOwnChanges && fOriginalBitmap)
         KeepOthers(); // the user has moved one
@@ -278,7 +278,7 @@ void TPXRotateToolInteraction::Cancel() {
     Forget();
     if (changed) {
         fParent.Update();
-        fParent.ImageChange(4);
+        fParent.ImageChange(pxicUndone);
     }
     if (wasTurning)
         DoUserInteraction(pxiRotateCanceled, 0);

@@ -85,7 +85,7 @@ void TUprightLayer::TakeBack(TPixolanView& view) {
     if (before->UndoStep != 0 && view.Proc().GetUndoInfo(0).Id == before->UndoStep)
         view.Proc().TakeBackUndo();
     view.Update();
-    view.ImageChange(4);
+    view.ImageChange(pxicUndone);
 }
 
 // Frames and grips

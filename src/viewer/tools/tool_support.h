@@ -19,9 +19,6 @@ namespace pixolan {
 class TCanvas;
 class TPXLayer;
 
-// The source of an image change that leaves all pixels as they are.
-inline constexpr int LayersChanged = 3;
-
 // Null while nobody has asked for it.
 template <typename Tool>
 Tool* FindTool(const TPXUserInteractionList& tools) {

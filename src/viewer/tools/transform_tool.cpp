@@ -210,7 +210,7 @@ void TPXTransformToolInteraction::ApplyWarp() {
     fParent.PXBitmap()->AssignEx(warped, false);
     fParent.Update();
     DoUserInteraction(pxiTransforming, 0);
-    fParent.ImageChange(2);
+    fParent.ImageChange(pxicPixels);
 }
 
 bool TPXTransformToolInteraction::Enact() {
@@ -234,7 +234,7 @@ void TPXTransformToolInteraction::Cancel() {
     GiveUp();
     fParent.Update();
     if (picture)
-        fParent.ImageChange(4);
+        fParent.ImageChange(pxicUndone);
     DoUserInteraction(pxiTransformCanceled, 0);
 }
 
