@@ -811,7 +811,7 @@ private:
     bool StepOverRun(TUndoDirection direction, int target, int limit);
     void RestoreWithoutMoving(TUndoDirection direction, int index);
     bool LeadsNowhere(const TPXUndoEntry& entry) const;
-    // What OnUndoRedo says. HasGoneOn: it has saved a step, opened another picture or ended the view.
+    // HasGoneOn: OnUndoRedo has saved, undone or redone a step, opened another picture or ended the view.
     enum class TAnswer : uint8_t { Restore, IsBack, HasGoneOn };
     TAnswer AskProgram(TPXUndoEntry& entry, TUndoDirection direction);
     [[nodiscard]] TControlScope HeldNotices(); // nobody hears of a change before the end of the scope

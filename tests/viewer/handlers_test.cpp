@@ -999,6 +999,31 @@ TEST(Handlers, OfAStepMayDeselect) {
     }
 }
 
+TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
+    const std::function<void(TPixolanView&)> works[] = {
+        [](auto& view) { view.Proc().Negative(); },
+        [](auto& view) { view.Proc().Rotate(30); },
+        [](auto& view) { view.LayersAdd(pxsRectangle, TRect{2, 2, 30, 30}, clBlue, 1, clBlue); },
+        [](auto& view) { view.LayersSetProperties(0, "PXLP_Rotate", "40"); },
+    };
+    for (const auto& work : works) {
+        SCOPED_TRACE(&work - works);
+        TPixolanView view;
+        view.Assign(TPXBitmap(60, 40, clRed));
+        view.Proc().SetAutoUndo(true);
+        view.Proc().SetUndoLimit(9);
+        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+        view.SetModified(false);
+        view.SetOnSaveUndo([](TPixolanProc& proc, TPXUndoSource) { proc.Undo(); });
+        work(view);
+        EXPECT_TRUE(view.Modified());
+        EXPECT_FALSE(view.Proc().CanRedo());
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+        view.Proc().Undo();
+        EXPECT_FALSE(view.Modified());
+    }
+}
+
 TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
     const std::function<bool(TPixolanProc&)> works[] = {
         [](auto& proc) { return proc.PasteFromClipboard(pxcpFullImage); },

@@ -29,6 +29,14 @@ protected:
         view.Assign(TPXBitmap(picture.Width, picture.Height, clBlue));
     }
 
+    // All layers, on the screen.
+    TSize ShownSize() {
+        view.Update();
+        const TPXRectangle box = view.LayersRect(false, false);
+        return {RoundCoordinate(box.width * view.ZoomX() / 100),
+                RoundCoordinate(box.height * view.ZoomY() / 100)};
+    }
+
     void Mouse(QEvent::Type type, Qt::MouseButton button, int x, int y) {
         const Qt::MouseButtons held = type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton;
         QMouseEvent event(type, QPointF(x, y), view.mapToGlobal(QPointF(x, y)), button, held, Qt::NoModifier);
@@ -88,27 +96,54 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
 TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
     Show({100, 60}, {500, 400});
     view.SetDPI(200, 100);
-    const auto shown = [&] {
-        view.Update();
-        const TPXRectangle box = view.LayersRect(false, false);
-        return TSize{RoundCoordinate(box.width * view.ZoomX() / 100),
-                     RoundCoordinate(box.height * view.ZoomY() / 100)};
-    };
-    EXPECT_EQ(shown(), (TSize{100, 120}));
+    EXPECT_EQ(ShownSize(), (TSize{100, 120}));
     view.GetLayer(0).SetRotate(90);
-    EXPECT_EQ(shown(), (TSize{120, 100}));
+    EXPECT_EQ(ShownSize(), (TSize{120, 100}));
     view.GetLayer(0).SetRotate(0);
-    EXPECT_EQ(shown(), (TSize{100, 120}));
+    EXPECT_EQ(ShownSize(), (TSize{100, 120}));
 
-    // As the mouse does it.
-    view.Assign(TPXBitmap(100, 60, clWhite));
-    view.SetDPI(200, 100);
-    view.Proc().SaveUndo(pxuFullLayer);
-    view.GetLayer(0).SetRotate(30);
-    view.Update();
-    view.Proc().Undo();
-    EXPECT_EQ(view.PXBitmap()->Height(), 60);
-    EXPECT_EQ(shown(), (TSize{100, 120}));
+    // As commands do it, and the mouse.
+    for (const TPXUndoSource source : {pxuLayer, pxuFullLayer}) {
+        view.Assign(TPXBitmap(100, 60, clWhite));
+        view.SetDPI(200, 100);
+        view.Proc().SaveUndo(source);
+        view.GetLayer(0).SetRotate(30);
+        view.Update();
+        view.Proc().Undo();
+        EXPECT_EQ(view.PXBitmap()->Height(), 60);
+        EXPECT_EQ(ShownSize(), (TSize{100, 120}));
+        view.Proc().Redo();
+        EXPECT_EQ(ShownSize(), (TSize{146, 154}));
+        view.Proc().Undo();
+    }
+}
+
+TEST_F(Layout, AFaxThatLiesUpsideDownIsTurnedAsItIsSeen) {
+    const std::function<void()> turns[] = {
+        [&] { view.Proc().Rotate(45); },
+        [&] {
+            view.GetLayer(0).SetFlip(fdVertical);
+            view.Proc().Rotate(45);
+        },
+        [&] {
+            view.GetLayer(0).SetRotate(180);
+            view.Proc().Rotate(45);
+        },
+        [&] {
+            view.GetLayer(0).SetLocked(false);
+            view.LayersRotateAll(45, false, /*fixRotations=*/true);
+        },
+    };
+    Show({100, 60}, {500, 400});
+    for (const auto& turn : turns) {
+        SCOPED_TRACE(&turn - turns);
+        view.ResetState();
+        view.Assign(TPXBitmap(100, 60, clWhite));
+        view.SetDPI(200, 100);
+        turn();
+        EXPECT_NEAR(ShownSize().Width, 156, 2);
+        EXPECT_NEAR(ShownSize().Height, 156, 2);
+    }
 }
 
 TEST_F(Layout, AFaxGivesItsShapeToTheWindowAlone) {

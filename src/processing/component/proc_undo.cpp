@@ -53,7 +53,11 @@ void TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBi
         fDisplaced.Redo = std::exchange(fRedoList, {});
         ClearAllRedo();
     }
+    const TPXUndoStep saved = fUndoList.Step(fUndoList.Count() - 1);
     Fire(OnSaveUndo, *this, info.Source);
+    // Whoever has undone it then has only gone back to where the change begins.
+    if (!bitmap && !saved->Parts && fRedoList.IndexOf(saved) >= 0 && Store(fUndoList, info))
+        ClearAllRedo();
 }
 
 TPXUndoInfo TPixolanProc::UndoInfo(TPXUndoSource source, int operation, const QString& caption) const {
@@ -61,6 +65,9 @@ TPXUndoInfo TPixolanProc::UndoInfo(TPXUndoSource source, int operation, const QS
     if (fView && fView->HasLayers()) {
         info.LayerIndex = fView->LayersCurrent();
         info.Layer = fView->LayerIdentity(info.LayerIndex);
+        // A fax gets square pixels as soon as it is turned as a layer.
+        if ((source == pxuLayer || source == pxuFullLayer) && fView->PixelHeight() != 1)
+            info.Source = info.LayerIndex == 0 ? pxuFullLayer : pxuObjectsAndLayers;
     }
     return info;
 }

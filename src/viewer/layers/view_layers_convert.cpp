@@ -8,6 +8,7 @@
 #include "foundation/pxwords.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_look.h"
+#include "processing/geometry/turning.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_undo.h"
@@ -112,6 +113,8 @@ void TPixolanView::LayersFixBorders(int layer) {
 }
 
 void TPixolanView::LayersFixRotations(int layer) {
+    if (QuarterTurnsOf(LayerAt(0).Rotate()) < 0)
+        MakePixelsSquare();
     ChangeLayers(layer, [this](int index, TPXLayer& each) {
         if (each.Kind() == pxlkImage)
             return FixLayerRotation(static_cast<TPXImageLayer&>(each), MergeSettings(), index > 0);

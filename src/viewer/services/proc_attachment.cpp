@@ -8,13 +8,13 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
-#include "io/picture/square_pixels.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
 #include "layers/records/layer_record.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "processing/component/processed_view.h"
+#include "processing/geometry/turning.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_scaling.h"
 #include "viewer/layers/layer_turning.h"
@@ -73,13 +73,14 @@ public:
     bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1; }
     // Asked anew: the view learns of a change when all is done.
     double PixelHeight() override {
-        TIOParams* params = fView.CurrentLayer()->LiesAmongLayers() ? nullptr : PictureParams();
+        const TIOParams* params = PictureParams();
         return params ? params->PixelHeightOnScreen() : 1;
     }
     void TurnPicture(const TPXTurn& turn, const std::function<void()>& change) override {
         const TControlScope silence = HeldNotices();
         const TLayerRef turned(fView, fView.LayersCurrent());
-        MakeSquareToTurn(*turned.Bitmap(), PixelHeight(), turn.Angle);
+        if (QuarterTurnsOf(turn.Angle) < 0)
+            fView.MakePixelsSquare();
         const TPXLayer& before = *turned.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint scale = before.Stretch();
