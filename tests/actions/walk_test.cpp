@@ -715,7 +715,7 @@ private:
         const bool hasPicture = clicks > 1 || layers > 1 || !IsEmptyBackground(view.GetLayer(0));
         if (next == 0 && hasPicture)
             Save();
-        else if (next == 1)
+        else if (next == 1 && hasPicture)
             SaveBack();
         else if (next == 2)
             Change();

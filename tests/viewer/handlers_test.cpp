@@ -1003,7 +1003,9 @@ TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
     const std::function<void(TPixolanView&)> works[] = {
         [](auto& view) { view.Proc().Negative(); },
         [](auto& view) { view.Proc().Rotate(30); },
-        [](auto& view) { view.LayersAdd(pxsRectangle, TRect{2, 2, 30, 30}, clBlue, 1, clBlue); },
+        [](auto& view) {
+            view.LayersAdd(pxsRectangle, TRect{2, 2, 30, 30}, clBlue, 1, clBlue);
+        },
         [](auto& view) { view.LayersSetProperties(0, "PXLP_Rotate", "40"); },
     };
     for (const auto& work : works) {
