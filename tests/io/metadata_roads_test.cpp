@@ -494,16 +494,14 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
 
     // That of a microscope, which fits no JPEG header.
     io.Params().SetDpi(254'000);
-    for (const char* name : {"m.jpg", "m.tif", "m.png"}) {
+    for (const char* name : {"m.jpg", "m.tif", "m.png", "m.psd"}) {
         io.SaveToFile(Path(name), 0);
         ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
         EXPECT_EQ(again.Params().DpiX(), 254'000) << name;
     }
-    for (const char* name : {"m.pcx", "m.psd"}) {
-        io.SaveToFile(Path(name), 0);
-        ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
-        EXPECT_LE(again.Params().DpiX(), 300) << name << ": none is better than a wrong one";
-    }
+    io.SaveToFile(Path("m.pcx"), 0);
+    ASSERT_TRUE(again.LoadFromFile(Path("m.pcx"), false));
+    EXPECT_LE(again.Params().DpiX(), 300) << "none is better than a wrong one";
     EXPECT_NEAR(io.Params().InchesOf({600, 300}).width(), 2, 0.01) << "on paper";
 
     // An image editor's own record of it counts where nothing else does.

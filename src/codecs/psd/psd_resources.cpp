@@ -60,8 +60,11 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
     std::unique_ptr<TPXBitmap> thumbnail;
     if (found.HasThumbnail)
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
-    if (ParseExifBlock(data, params, IsExifMarker(data)))
-        params.SetFileDpi(dpiX, dpiY);
+    if (ParseExifBlock(data, params, IsExifMarker(data))) {
+        constexpr int NoUnit = 1;
+        const bool isHereAlone = !found.HasResolution && params.EXIF_ResolutionUnit != NoUnit;
+        params.SetFileDpi(isHereAlone ? 0 : dpiX, isHereAlone ? 0 : dpiY);
+    }
     // A document is shown as it lies, whatever this says of it: who sees it upright must not find it turned
     // when it is saved as a photograph.
     if (params.EnableAdjustOrientation())
@@ -74,7 +77,8 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
     auto wordAt = [&](int offset) { return qFromBigEndian<uint16_t>(data.constData() + offset); };
     switch (id) {
     case ridResolution: // 16 bits before and 16 behind the point
-        if (data.size() >= 16)
+        found.HasResolution = data.size() >= 16;
+        if (found.HasResolution)
             params.SetFileDpi(wordAt(0) + wordAt(2) / 65536.0, wordAt(8) + wordAt(10) / 65536.0);
         break;
     case ridIPTC:
@@ -153,7 +157,7 @@ static void WriteResource(TStream& stream, TResourceId id, const QByteArray& dat
         stream.WriteValue(uint8_t(0));
 }
 
-// Empty where it has no room for them, as for those of a microscope.
+// Empty where it has no room for them, as for those of a microscope. The EXIF data tells them then.
 static QByteArray ResolutionBlock(const TIOParams& params) {
     constexpr double Most = 32767;
     if (std::max(params.ExactDpiX(), params.ExactDpiY()) > Most)
@@ -217,17 +221,20 @@ static QByteArray GroundBlock(TPoint ground) {
 
 void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged, TPoint ground) {
     TPsdLengthField length(stream, 4);
-    WriteResource(stream, ridResolution, ResolutionBlock(params));
+    const char* colors = ProfileColorsOf(merged.PixelFormat());
+    const QByteArray resolution = ResolutionBlock(params);
+    const TMetadataBlocks metadata =
+        resolution.isEmpty() ? MetadataWithDpi(params, colors) : MetadataToWrite(params, colors);
+    WriteResource(stream, ridResolution, resolution);
     WriteResource(stream, ridTransparentIndex, TransparentIndexBlock(merged));
     if (params.IPTC_Info().Count() > 0)
         WriteResource(stream, ridIPTC, params.IPTC_Info().SaveToStandardBuffer(false));
-    WriteResource(stream, ridProfile, ProfileToWrite(params, ProfileColorsOf(merged.PixelFormat())));
+    WriteResource(stream, ridProfile, metadata.Profile);
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
-    WriteResource(stream, ridXMP, WholeXmpPacket(params));
+    WriteResource(stream, ridXMP, metadata.Xmp);
     WriteResource(stream, ridGround, GroundBlock(ground));
-    if (HasExifToWrite(params))
-        WriteResource(stream, ridEXIF, BuildExifBlock(params, false));
+    WriteResource(stream, ridEXIF, metadata.Exif);
     length.Fill();
 }
 

@@ -12,6 +12,7 @@ class TStream;
 // What they tell besides the parameters.
 struct TPsdResources {
     int TransparentIndex = -1; // of the palette, -1 none
+    bool HasResolution = false;
     bool HasProfile = false;
     bool HasThumbnail = false; // it is the parameters' EXIF_Bitmap
     TPoint Ground;             // where the background was put on the canvas, when that is larger
