@@ -158,12 +158,16 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         shown.PXBitmap()->Assign(*io.PXBitmap());
         EXPECT_EQ(WayBackInto(name, shown), way) << name.toStdString();
     };
-    TPXBitmap deep;
-    ASSERT_TRUE(deep.Read(folder.filePath("deep.png")) && deep.Write(folder.filePath("own.dcm")));
+    // Its reader spreads the colours that are there over all that can be.
+    TPXBitmap scan(16, 16, px24RGB, clTeal);
+    ASSERT_TRUE(scan.Write(folder.filePath("pale.dcm")));
+    scan.FillRect(0, 0, 4, 4, clBlack);
+    scan.FillRect(8, 8, 12, 12, clWhite);
+    ASSERT_TRUE(scan.Write(folder.filePath("own.dcm")));
     for (const char* name : {"/deep.png", "/inks.tif", "/shares.tif", "/own.dcm"})
         expectNatively(folder.path() + name, TWayBack::WholeFile);
     // Measured values would become others: with fewer bits, moved, stretched or seen through a window.
-    for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif"})
+    for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif", "/pale.dcm"})
         expectNatively(folder.path() + name, TWayBack::None);
     expectNatively(TestData("dicom/signed16.dcm"), TWayBack::None);
     Shell(folder.path(), "rm caf*"); // Qt can't

@@ -128,16 +128,17 @@ bool LosesDepthOrInks(const QString& fileName, TIOFileType type, int index, cons
            (hasInks && (isMerged || !TPXPixelFormats{pxCMYK, pxCIELab}.Has(picture->PixelFormat())));
 }
 
-// Not so when the window is that of all integers, which our writer gives its files.
+// Not so when that is the window of all integers, and the picture has the samples of the file.
 bool IsSeenThroughWindow(const QString& fileName) {
-    TPixolanIO file;
-    if (!file.ParamsFromFile(fileName, ioDICOM))
-        return true;
-    const TIOParams& stored = file.Params();
-    const double all = stored.BitsPerSample > 8 ? 65536 : 256;
-    return stored.SamplesPerPixel == 1 && stored.BitsPerSample > 1 &&
-           (stored.DICOM_WindowWidth != all || stored.DICOM_WindowCenter != all / 2 ||
-            stored.DICOM_RescaleSlope != 1 || stored.DICOM_RescaleIntercept != 0);
+    constexpr int MostOfIntegers = 16;
+    TPXBitmap shown, samples;
+    TIOParams seen, stored;
+    seen.NativePixelFormat = stored.NativePixelFormat = true;
+    stored.DICOM_Range = pxdrSetBlackWhite;
+    return !shown.Read(fileName, &seen) || !samples.Read(fileName, &stored) || !samples.Equals(shown) ||
+           samples.ChannelCount() != stored.SamplesPerPixel || // a palette
+           stored.BitsPerSample > MostOfIntegers || stored.DICOM_RescaleSlope != 1 ||
+           stored.DICOM_RescaleIntercept != 0;
 }
 
 // Signed greys become unsigned, and floating-point ones reach from 0 to 1. An infrared channel or a selection
