@@ -247,7 +247,7 @@ void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TI
         writer.HEIFCoding = coding;
         if (!writer.Open(stream, fileType))
             throw EImageDataError("System codec", "none writes this format");
-        if (fileType == ioJPEG)
+        if (fileType == ioJPEG && bitmap.PixelFormat() != pxCMYK)
             bitmap.SetPixelFormat(px24RGB);
         writer.PutFrame(bitmap, &params, progress);
         writer.Close();
