@@ -18,8 +18,8 @@ struct TSVGGroup;
 struct TSVGPictureLook;
 
 // Gradients become one colour; clipping, masks, filters, patterns and markers are passed over. But among the
-// layers of a view such figures are pictures, where the engine for drawings is installed, and so is a document
-// that layers can't show, or only slowly.
+// layers of a view such figures are pictures, where the engine for drawings is installed, and so is a
+// document that layers can't show, or only slowly.
 //
 // A figure that can't be read is left out. A damaged document, or one beyond the limits of the settings'
 // SVGParams, is a failure, and what came before the damage stays in the destination. Only a file that can't

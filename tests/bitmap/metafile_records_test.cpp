@@ -170,7 +170,7 @@ TEST(MetafileRecords, PaintWhereTheyShould) {
          {11, 50},
          kRed},
         {"pattern in its own colours",
-         Wmf({{0x142, 5, 0, 40, 0, 2, 0,    1, 0,    1,      1,    0, 0, 0, 0,
+         Wmf({{0x142, 5, 0, 40, 0, 2, 0, 1, 0, 1,    1,      0,    0,    0, 0,
                0,     0, 0, 0,  0, 0, 0, 0, 0, 0xFF, 0xFFFF, 0xFF, 0x40, 0},
               {0x12D, 0},
               {0x41B, 105, 105, -5, -5}}),

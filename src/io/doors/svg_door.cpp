@@ -1,5 +1,8 @@
 // SVG documents, drawn into the picture, and written from it or from the layers of the view.
+#include <algorithm>
 #include <optional>
+
+#include <QCoreApplication>
 
 #include <libdeflate.h>
 
@@ -136,6 +139,12 @@ void OpenSVGDoor() {
     drawer->FullName = QStringLiteral("Scalable Vector Graphics");
     drawer->ServedAs = ioSVG;
     RegisterFileFormat(std::move(drawer));
+    // A program that is started with a drawing wants to show it at once: what draws it starts while the
+    // program builds its window.
+    if (std::ranges::any_of(QCoreApplication::arguments().mid(1), [](const QString& argument) {
+            return FileHasExt(argument, ".svg") || FileHasExt(argument, ".svgz");
+        }))
+        IsEngineAvailable<ISvgEngine>();
 }
 
 }

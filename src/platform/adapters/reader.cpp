@@ -13,7 +13,8 @@ int main(int count, char** arguments) {
     const rlimit noCore{0, 0};
     setrlimit(RLIMIT_CORE, &noCore);
     pollfd request{STDIN_FILENO, POLLIN, 0};
-    poll(&request, 1, std::atoi(arguments[2]));
+    if (poll(&request, 1, std::atoi(arguments[2])) > 0 && !(request.revents & POLLIN))
+        return 0; // the program is gone
     void* adapter = dlopen(arguments[1], RTLD_LAZY | RTLD_LOCAL);
     if (void* entry = adapter ? dlsym(adapter, "PixolanReader") : nullptr)
         reinterpret_cast<void (*)()>(entry)();

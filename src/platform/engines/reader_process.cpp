@@ -185,6 +185,7 @@ struct TReaderProcess::TProcess {
     }
     // Says why it has come to an end.
     [[noreturn]] void RaiseEnded() const;
+    using TClock = std::chrono::steady_clock;
 
     const TEngineName Reader;
     pid_t Id = 0;
@@ -194,8 +195,10 @@ struct TReaderProcess::TProcess {
     bool IsAtWork = false;
     bool HasDocument = false;
     QDeadlineTimer Patience; // with its work
-    bool IsClosing = false; // its last document
+    bool IsClosing = false;  // its last document
     bool IsNew = true;
+    TClock::time_point Begun;       // the present request
+    TClock::duration FirstAnswer{}; // took so long, as it was still starting
 };
 
 // The processes that nobody uses.
@@ -236,6 +239,9 @@ public:
             --fBriefOnes;
             fTurnEnds.notify_one();
         }
+        if (process->FirstAnswer.count() > 0)
+            fPatience =
+                std::clamp<TClock::duration>(4 * process->FirstAnswer, LeastPatience, 5 * LeastPatience);
         if (process->IsAtWork || fWaiting.size() >= Most ||
             (process->HasDocument && !Send(process->Socket, {TContent::Close, 0, ForClosing})))
             return;
@@ -245,17 +251,17 @@ public:
     }
 
 private:
-    using TClock = std::chrono::steady_clock;
+    using TClock = TProcess::TClock;
 
     // Most icons are drawn in less time than a process needs to start. So the threads that draw a folder of
-    // them share what there is, and only when that takes long another one is started, and then the next.
+    // them share what there is, and only when that takes long another one is started, and then the next. On a
+    // busy machine all takes long, and another one would make it longer.
     void WaitForTurn(std::unique_lock<std::mutex>& locked) {
-        constexpr std::chrono::milliseconds Patience{200};
         const auto isOneReady = [&] { return !fWaiting.empty() && !fWaiting.back()->IsNew; };
         if (fBriefOnes++ == 0)
             fCrowdedSince = TClock::now();
-        while (fBriefOnes > 1 && !isOneReady() && TClock::now() < fCrowdedSince + Patience)
-            fTurnEnds.wait_until(locked, fCrowdedSince + Patience);
+        while (fBriefOnes > 1 && !isOneReady() && TClock::now() < fCrowdedSince + fPatience)
+            fTurnEnds.wait_until(locked, fCrowdedSince + fPatience);
         if (!isOneReady())
             fCrowdedSince = TClock::now();
     }
@@ -278,6 +284,8 @@ private:
     std::condition_variable fTurnEnds;
     int fBriefOnes = 0;               // with those that wait
     TClock::time_point fCrowdedSince; // or since the last one was started
+    static constexpr std::chrono::milliseconds LeastPatience{200};
+    TClock::duration fPatience = LeastPatience;
 };
 
 TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(reader) {
@@ -335,6 +343,7 @@ void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limit
                            const QByteArray& document) {
     fProcess->Area->Write(request, document);
     fProcess->IsAtWork = fProcess->HasDocument = true;
+    fProcess->Begun = TProcess::TClock::now();
     // It ends itself before, unless somebody has stopped it.
     constexpr int Grace = 10;
     const int seconds = MostSecondsInAll(limits);
@@ -358,9 +367,12 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
         throw EReaderEnded(QStringLiteral("reading it takes too long"));
     fProcess->IsAtWork = false;
     fProcess->HasDocument = !notice.IsLast;
-    // Whoever opened this document wants to see it before the next one is thought of.
+    // Whoever opened this document wants to see it before the next one is thought of. After a brief one this
+    // process is free again.
     constexpr int TimeToSeeIt = 1000; // milliseconds
-    if (std::exchange(fProcess->IsNew, false))
+    if (const bool isFirst = std::exchange(fProcess->IsNew, false); isFirst && fIsBrief)
+        fProcess->FirstAnswer = TProcess::TClock::now() - fProcess->Begun;
+    else if (isFirst)
         std::thread([reader = fProcess->Reader] { TPool::Instance().Prepare(reader, TimeToSeeIt); }).detach();
     const QByteArray shared = fProcess->Area->Read(notice.Size);
     if (notice.Content == TContent::Error)
@@ -419,8 +431,10 @@ void ServeRequests(IReader& reader) {
         _exit(0);
     }).detach();
 
+    // Whoever starts one often asks in a moment, and should not have to wait for more than he needs.
+    constexpr int TimeToAsk = 100; // milliseconds
     pollfd first{STDIN_FILENO, POLLIN, 0};
-    if (poll(&first, 1, 0) == 0)
+    if (poll(&first, 1, TimeToAsk) == 0)
         reader.WarmUp();
     // What a document leaves behind counts towards the limits of the next one.
     constexpr int64_t MostLeft = 256 << 20;

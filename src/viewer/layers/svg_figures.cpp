@@ -253,9 +253,8 @@ void TFigureCollector::Join(TFigures& figures) {
     std::erase_if(figures, [&](const auto& figure) { return !BoxOf(*figure).intersects(fPage); });
     if (figures.empty())
         return;
-    CountPicture(std::accumulate(figures.begin(), figures.end(), 0.0, [](double sum, const auto& figure) {
-        return sum + AreaOf(*figure);
-    }));
+    CountPicture(std::accumulate(figures.begin(), figures.end(), 0.0,
+                                 [](double sum, const auto& figure) { return sum + AreaOf(*figure); }));
     const auto common = [&](const QString& (TPXLayer::*text)() const) {
         const QString& first = (*figures.front().*text)();
         const bool haveAll =

@@ -25,7 +25,8 @@ public:
 
     explicit TFigureCollector(TPixolanView& view);
 
-    // Comes first. What follows raises ESVGBeyondLayers when all figures together take too long to be painted.
+    // Comes first. What follows raises ESVGBeyondLayers when all figures together take too long to be
+    // painted.
     void Begin(QSizeF page, int64_t documentBytes);
     void Take(const TPXSVGTag& tag, const TSVGContext& context);
     bool BeginGroup(const TSVGGroup& group);

@@ -43,7 +43,7 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
 
 // The document as it looks when it is opened as a picture. Null when it isn't opened.
 static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QString& document) {
-    static const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>")); // of the file's encoding
+    const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>")); // of the file's encoding
     const QByteArray text = QString(document).remove(declaration).toUtf8();
     auto bitmap = std::make_unique<TPXBitmap>();
     if (!bitmap->Read(text.constData(), text.size(), ioSVG))
@@ -53,8 +53,8 @@ static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QString& do
     return picture;
 }
 
-// Whether the document begins with its paper, as this library writes the background: a picture of the page, or
-// a rectangle in one colour.
+// Whether the document begins with its paper, as this library writes the background: a picture of the page,
+// or a rectangle in one colour.
 static bool IsPaper(const TPXLayer& figure, const TRect& page) {
     const auto* const shape = dynamic_cast<const TPXShapeLayer*>(&figure);
     const bool isPlain = shape && shape->Shape() == pxsRectangle && shape->FillColor() != clNone &&
@@ -100,12 +100,12 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
         TProgressRec progress = io.ProgressRecord();
         const QScopedValueRollback reporting(Progress, Progress ? Progress : &progress);
         try {
-            isWhole = DoParse(
-                content, {.Prepare = prepare,
-                          .Take = std::bind_front(&TFigureCollector::Take, &collector),
-                          .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
-                          .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector),
-                          .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
+            isWhole = DoParse(content,
+                              {.Prepare = prepare,
+                               .Take = std::bind_front(&TFigureCollector::Take, &collector),
+                               .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
+                               .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector),
+                               .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
             figures = collector.Release();
         } catch (const ESVGBeyondLayers&) {
             figures.push_back(PictureOf(*view, content));
