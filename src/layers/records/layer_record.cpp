@@ -69,9 +69,10 @@ TPXLayerRecord::TPXLayerRecord(TStream& stream, TPXLayerKind kind) : fStream(str
         (fVersion >= OldestLayerVersion && fVersion <= NewestLayerVersion) || fVersion == MemoryLayerVersion;
     if (!known || uint8_t(storedKind) != kind || size <= FrameSize || size - FrameSize > BytesLeft(stream))
         RaiseCorrupt();
-    fBytes.CopyFrom(stream, size - FrameSize);
+    fBytes.emplace(stream.ReadBytes(size - FrameSize));
+    if (fBytes->Size() < size - FrameSize)
+        RaiseCorrupt();
     fSize = size;
-    Rewind();
 }
 
 TPXLayerRecord::TPXLayerRecord(TStream& stream, TPXLayerKind kind, int version)
@@ -83,7 +84,7 @@ TPXLayerRecord::TPXLayerRecord(TStream& stream, TPXLayerKind kind, int version)
 }
 
 void TPXLayerRecord::Rewind() {
-    fBytes.SetPosition(0);
+    fBytes->SetPosition(0);
 }
 
 void TPXLayerRecord::EndWriting() {

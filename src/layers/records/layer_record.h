@@ -5,6 +5,8 @@
 // the layout from before version 6400.
 #pragma once
 
+#include <optional>
+
 #include <QUuid>
 
 #include "layers/model/layer_limits.h"
@@ -58,7 +60,7 @@ public:
 
     bool IsReading() const { return fIsReading; }
     int Version() const { return fVersion; }
-    TStream& Stream() { return fIsReading && fSize > 0 ? fBytes : fStream; }
+    TStream& Stream() { return fBytes ? *fBytes : fStream; }
     int Size() const { return fSize; }
     void Rewind(); // to the first field
     void EndWriting();
@@ -104,7 +106,7 @@ private:
     QByteArray ReadCounted(int unitSize);
 
     TStream& fStream;
-    TMemoryStream fBytes; // of a record that is read, from its first field on
+    std::optional<TMemoryStream> fBytes; // of a record that is read, from its first field on
     bool fIsReading = true;
     int fVersion = 0;
     int fSize = 0;

@@ -35,17 +35,17 @@ void TStream::WriteBuffer(const void* buffer, int64_t count) {
 // The count may come from a damaged file. Room that nobody writes to costs nothing, but moving what was read
 // to a larger one does.
 QByteArray TStream::ReadBytes(int64_t count) {
-    constexpr int64_t FirstBlock = 64 * 1024, RoomForEachByte = 16;
+    constexpr int64_t FirstBlock = 64 * 1024;
     QByteArray bytes;
+    if (count > FirstBlock && IsMemoryAvailable(count)) {
+        bytes.reserve(count);
+        PreferLargePages(bytes.data(), count);
+    }
     for (int64_t block = FirstBlock; count > 0; block = bytes.size()) {
-        int64_t wanted = std::min(block, count);
-        qsizetype before = bytes.size();
-        if (bytes.capacity() < before + wanted) {
-            bytes.reserve(std::min(before + count, (before + wanted) * RoomForEachByte));
-            PreferLargePages(bytes.data(), bytes.capacity());
-        }
+        const int64_t wanted = std::min(block, count);
+        const qsizetype before = bytes.size();
         bytes.resize(before + wanted);
-        int64_t got = Read(bytes.data() + before, wanted);
+        const int64_t got = Read(bytes.data() + before, wanted);
         count -= got;
         if (got < wanted) {
             bytes.truncate(before + got);
