@@ -2,8 +2,10 @@
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
 #include "platform/controls/application.h"
+#include "platform/memory.h"
 
 int main(int argc, char** argv) {
+    pixolan::ShareOneHeap();
     pixolan::TApplication application(argc, argv);
     application.setApplicationName(QStringLiteral("Pixolan"));
     const pixolan::TPXLibrary library;

@@ -4,9 +4,9 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <exception>
 #include <limits>
 #include <mutex>
-#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -14,6 +14,7 @@
 #include <QFile>
 #include <QList>
 #include <malloc.h>
+#include <pthread.h>
 #include <sys/mman.h>
 
 namespace pixolan {
@@ -76,13 +77,18 @@ static TGroupMemory GroupMemory() {
     return memory;
 }
 
+// A service may be forbidden to read it.
+static int64_t MachineMemory(const char* key) {
+    const int64_t kilobytes = NumberBehind(ReadSystemFile("/proc/meminfo"), key);
+    return kilobytes < 0 ? Unlimited : kilobytes * 1024;
+}
+
 int64_t TotalMemory() {
-    return std::min(NumberBehind(ReadSystemFile("/proc/meminfo"), "MemTotal:") * 1024, GroupMemory().Limit);
+    return std::min(MachineMemory("MemTotal:"), GroupMemory().Limit);
 }
 
 int64_t AvailableMemory() {
-    return std::min(NumberBehind(ReadSystemFile("/proc/meminfo"), "MemAvailable:") * 1024,
-                    GroupMemory().Free);
+    return std::min(MachineMemory("MemAvailable:"), GroupMemory().Free);
 }
 
 bool IsMemoryAvailable(int64_t bytes) {
@@ -169,7 +175,16 @@ private:
     };
 
     // Nothing that is given back may fail for want of memory.
-    TSpareBlocks() { fSpares.reserve(size_t(fMostBytes / SmallestKept) + 1); }
+    TSpareBlocks() {
+        fSpares.reserve(size_t(fMostBytes / SmallestKept) + 1);
+        // A forked process has a lock that is free, and none of the other threads.
+        pthread_atfork([] { Instance().fLock.lock(); }, [] { Instance().fLock.unlock(); },
+                       [] {
+                           Instance().DropAbove(0);
+                           Instance().fIsTidying = false;
+                           Instance().fLock.unlock();
+                       });
+    }
 
     void DropOldest() {
         TBlockHead* const block = fSpares.front().Block;
@@ -188,7 +203,7 @@ private:
         try {
             std::thread([this] { Tidy(); }).detach();
             fIsTidying = true;
-        } catch (const std::system_error&) {
+        } catch (const std::exception&) {
             DropAbove(0);
         }
     }
@@ -248,13 +263,17 @@ uint8_t* TakeMemory(int64_t bytes, bool zeroed) {
         if (block && zeroed)
             memset(block + 1, 0, size_t(bytes));
     }
-    if (!block && !IsMemoryAvailable(size)) {
-        TSpareBlocks::Instance().DropAll();
+    const auto takeFresh = [&]() -> TBlockHead* {
         if (!IsMemoryAvailable(size))
             return nullptr;
-    }
+        return size >= SmallestKept ? TakeFromSystem(size) : TakeFromHeap(size, zeroed);
+    };
     if (!block)
-        block = size >= SmallestKept ? TakeFromSystem(size) : TakeFromHeap(size, zeroed);
+        block = takeFresh();
+    if (!block) {
+        TSpareBlocks::Instance().DropAll();
+        block = takeFresh();
+    }
     return block ? reinterpret_cast<uint8_t*>(block + 1) : nullptr;
 }
 
@@ -270,6 +289,10 @@ void GiveMemoryBack(void* block) {
 
 void GiveFreeMemoryBackSoon() {
     TSpareBlocks::Instance().TidySoon();
+}
+
+void ShareOneHeap() {
+    mallopt(M_ARENA_MAX, 1);
 }
 
 }

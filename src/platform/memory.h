@@ -30,6 +30,10 @@ using TMemory = std::unique_ptr<uint8_t, TMemoryDeleter>;
 // After many small things have gone at once: the heap keeps what they took.
 void GiveFreeMemoryBackSoon();
 
+// For the first line of a program, before Qt starts threads. Each would get a heap of its own, and each heap
+// keeps up to 64 MB of what is free.
+void ShareOneHeap();
+
 // For a large block of somebody else's that nobody has touched yet: the system may back it with pages of
 // 2 MiB, which makes the first writing several times faster.
 void PreferLargePages(void* block, int64_t bytes);

@@ -8,11 +8,13 @@
 
 #include "foundation/startup.h"
 #include "platform/controls/application.h"
+#include "platform/memory.h"
 #include "workbench/editor_window.h"
 
 using namespace pixolan;
 
 int main(int argc, char** argv) {
+    ShareOneHeap();
     TApplication application(argc, argv);
     application.setApplicationName("Workbench");
     application.setDesktopFileName("pixolan-workbench");

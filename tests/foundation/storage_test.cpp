@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cstring>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -7,6 +8,9 @@
 #include <QFile>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "foundation/definitions/errors.h"
 #include "foundation/pxsettings.h"
@@ -37,6 +41,43 @@ TEST(MemoryBlocks, RefuseWhatCannotBeBacked) {
     EXPECT_EQ(AllocMemBlock(INT64_MAX), nullptr);
     EXPECT_EQ(AllocMemBlockOf<uint64_t>(INT64_MAX / 4), nullptr);
 }
+
+// They have rules of their own for addresses and for forked processes.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Its other threads aren't there, nor is what they were about to unlock.
+TEST(MemoryBlocks, ServeAForkedProcess) {
+    std::atomic<bool> isDone = false;
+    std::thread other([&] {
+        while (!isDone)
+            GiveMemoryBack(TakeMemory(8 << 20, false));
+    });
+    int failed = 0;
+    for (int i = 0; i < 50 && !failed; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            _exit(TakeMemory(8 << 20, false) ? 0 : 1);
+        }
+        waitpid(child, &failed, 0);
+    }
+    isDone = true;
+    other.join();
+    EXPECT_EQ(failed, 0);
+}
+
+TEST(MemoryBlocks, ThatAreKeptGiveWay) {
+    GiveMemoryBack(TakeMemory(50 << 20, false));
+    QFile pages("/proc/self/statm");
+    ASSERT_TRUE(pages.open(QIODevice::ReadOnly));
+    rlimit addresses;
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &addresses), 0);
+    const rlimit few{pages.readAll().split(' ')[0].toULong() * 4096 + (20 << 20), addresses.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &few), 0);
+    const TMemory larger(TakeMemory(60 << 20, false));
+    setrlimit(RLIMIT_AS, &addresses);
+    EXPECT_NE(larger, nullptr);
+}
+#endif
 
 class TStore : public testing::TestWithParam<bool> {
 protected:
