@@ -75,6 +75,7 @@ TEST(DicomTags, ReadsTheStandardsCharacterSets) {
         {"ISO 2022 IR 13\\ISO 2022 IR 87", "\xD4\xCF\xC0\xDE^\xC0\xDB\xB3=\x1B$B;3ED\x1B(J^\x1B$BB@O:\x1B(J",
          "ﾔﾏﾀﾞ^ﾀﾛｳ=山田^太郎"},
         {"ISO 2022 IR 100\\ISO 2022 IR 144", "M\xFCller^\x1B-L\xB8\xD2\xD0\xDD", "Müller^Иван"},
+        {"ISO 2022 IR 100\\ISO 2022 IR 144", "\x1B-L\xB8\xD2\xD0\xDD^M\xFCller", "Иван^Müller"},
         {"GB18030", "\xCD\xF5", "王"}};
     for (const auto& [characterSet, bytes, text] : cases) {
         TPXDicomTags tags;

@@ -119,24 +119,29 @@ std::vector<const TCharacterSet*> SetsNamedIn(const QString& characterSet) {
     return sets;
 }
 
-// Cuts a text where escape sequences change the set of what follows.
+// Cuts a text where escape sequences change the set of what follows. They count up to the end of a line, a
+// value or a part of a name.
 class TDicomText {
 public:
     // Letters before the first escape sequence are of the first set. Some programs leave that sequence out
     // where the first is ASCII.
-    explicit TDicomText(const std::vector<const TCharacterSet*>& sets)
-        : fUpper(sets.front() ? sets.front() : sets.back()) {
-        if (fUpper && TakesPlaceOfAscii(*fUpper))
-            fUpper = nullptr;
+    TDicomText(const std::vector<const TCharacterSet*>& sets, bool isName)
+        : fFirst(sets.front() ? sets.front() : sets.back()), fEnds(isName ? "\\\r\n\f\t^=" : "\\\r\n\f\t") {
+        if (fFirst && TakesPlaceOfAscii(*fFirst))
+            fFirst = nullptr;
+        fUpper = fFirst;
     }
 
     std::optional<QString> Decode(QByteArrayView bytes) {
         QString text;
         while (!bytes.isEmpty()) {
+            if (IsEnd(bytes.front()))
+                fUpper = fFirst;
             const qsizetype escape = FollowEscape(bytes);
             bytes = bytes.sliced(escape);
-            const qsizetype next = bytes.indexOf('\x1B', escape > 0 ? 0 : 1); // an unknown one is no end
-            const qsizetype length = next < 0 ? bytes.size() : next;
+            const auto next = std::find_if(bytes.begin() + (escape > 0 ? 0 : 1), // an unknown one is no end
+                                           bytes.end(), [this](char c) { return c == '\x1B' || IsEnd(c); });
+            const qsizetype length = next - bytes.begin();
             const std::optional<QString> part = DecodePart(bytes.first(length).toByteArray());
             if (!part)
                 return std::nullopt;
@@ -147,6 +152,9 @@ public:
     }
 
 private:
+    // In the first set itself they may be the second half of a letter.
+    bool IsEnd(char c) const { return fUpper != fFirst && !fLower && fEnds.contains(c); }
+
     // The length of the sequence.
     qsizetype FollowEscape(QByteArrayView bytes) {
         if (!bytes.startsWith('\x1B'))
@@ -170,6 +178,8 @@ private:
         return fUpper && fUpper->SystemName ? DecodeText(part, fUpper->SystemName) : AnsiFieldToText(part);
     }
 
+    const TCharacterSet* fFirst;
+    QByteArrayView fEnds;
     const TCharacterSet* fUpper;           // of the bytes above ASCII
     const TCharacterSet* fLower = nullptr; // of the others, where these aren't ASCII
 };
@@ -187,9 +197,11 @@ const char* SetToWriteIn(const QString& characterSet) {
                                            : "ISO-8859-1";
 }
 
-QString DecodeField(const QByteArray& field, const QString& characterSet) {
-    const QByteArray bytes(field.constData()); // up to the first zero
-    return TDicomText(SetsNamedIn(characterSet)).Decode(bytes).value_or(AnsiFieldToText(field));
+QString DecodeField(const TPXDicomTag& tag, const QString& characterSet) {
+    const QByteArray bytes(tag.Data.constData()); // up to the first zero
+    return TDicomText(SetsNamedIn(characterSet), tag.DataType == dvPN)
+        .Decode(bytes)
+        .value_or(AnsiFieldToText(tag.Data));
 }
 
 }
@@ -197,7 +209,7 @@ QString DecodeField(const QByteArray& field, const QString& characterSet) {
 void TPXDicomTags::UseUtf8(const QString& set) {
     for (TPXDicomTag& tag : fTags) {
         if (FollowsCharacterSet(tag.DataType)) {
-            tag.Data = DecodeField(tag.Data, set).toUtf8();
+            tag.Data = DecodeField(tag, set).toUtf8();
             tag.Data += QByteArray(tag.Data.size() % 2, ' ');
         }
         for (TPXDicomTags& item : tag.Children)
@@ -232,7 +244,7 @@ QString TPXDicomTags::GetTagString(int index) const {
                                  : tag->DataType == dvUSorSS ? dvSS
                                                              : tag->DataType;
     if (!IsDicomNumberType(type))
-        return FollowsCharacterSet(tag->DataType) ? DecodeField(tag->Data, SetOfTexts())
+        return FollowsCharacterSet(tag->DataType) ? DecodeField(*tag, SetOfTexts())
                                                   : AnsiFieldToText(tag->Data);
     const std::optional<double> number = FirstNumber(tag->Data, type);
     if (!number)
