@@ -118,6 +118,9 @@ public:
     QString DialogTitle;
     bool LockToQZN = false;
     bool AutoSaveMerged = true;
+    // Offers the type that the picture's file has, also when it has got layers since. Otherwise those are
+    // offered a layers file.
+    bool OffersOwnType = false;
 };
 
 // ---- Mouse modes ------------------------------------------------------------------------------------------

@@ -20,6 +20,7 @@
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/clone_tool.h"
+#include "viewer/tools/crop_tool.h"
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/layer_creation.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -170,6 +171,10 @@ void TEditorWindow::SetUpMouse() {
         if (fView.LayersCurrent() > 0)
             fView.PopupMenus.Include(pxvLayerSelection);
         return false;
+    };
+    fView.OnDblClick = [this] {
+        if (fView.InteractionState() == pxisCropping)
+            fView.CropTool().Crop();
     };
     // With the tool for texts a click counts as a drag over room for a line, unless it ends another text.
     fView.OnMouseDown = [this](auto&&...) { fMayWrite = fView.TextEditingLayer() < 0; };
@@ -327,6 +332,10 @@ void TEditorWindow::SteerCommands() {
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
         if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
             handled = SteerSeek(command);
+        if (MeansCropTool(command)) {
+            command.setEnabled(true);
+            handled = true;
+        }
         auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
         if (!paste)
             return;
@@ -352,9 +361,18 @@ void TEditorWindow::SteerCommands() {
             fView.SetPlaying(false);
             if ((handled = SeeksInFolder(command)))
                 Choose(PictureFor(command));
+        } else if ((handled = MeansCropTool(command))) {
+            fView.CropTool().Crop();
+        } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
+            saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }
     };
     fView.OnActionExecute = [this](TPXView&, QObject& command, int) { FollowCommand(command); };
+}
+
+// The frame of that tool is no selection to the library, but it looks like one.
+bool TEditorWindow::MeansCropTool(const TPXAction& command) {
+    return dynamic_cast<const TPixolanViewCrop*>(&command) && fView.InteractionState() == pxisCropping;
 }
 
 // A photograph has no other frames. Who looks for the next one means the next file.

@@ -21,15 +21,18 @@
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
+#include "viewer/input/cursor_images.h"
 #include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
 // Commands, by their numbers in the library's catalogue (actions/menus/catalogue.cpp).
-constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, SelectPdfID = 1500, FirstTurnID = 1511,
-              LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, FullSizeID = 1011, SelectPdfID = 1500,
+              FirstTurnID = 1511, LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001,
+              OpenNotesID = 6001;
+constexpr int FitID = 1; // our own
 // Drawings of buttons, by cmake/button_images.cmake.
-constexpr int OpenIcon = 2017, CropIcon = 2038;
+constexpr int OpenIcon = 2017, CropIcon = 2038, TextIcon = 2064, FitIcon = 2096;
 
 void SetEditorDefaults() {
     TPXGlobalSettings& settings = PXGlobalSettings();
@@ -57,7 +60,7 @@ QLabel& TEditorWindow::AddNotice(QWidget& control) {
     notice->hide();
     auto* place = new QVBoxLayout(&control);
     place->setSizeConstraint(QLayout::SetNoConstraint);
-    place->addWidget(notice, 0, Qt::AlignVCenter);
+    place->addWidget(notice, 0, Qt::AlignCenter);
     return *notice;
 }
 
@@ -128,9 +131,16 @@ void TEditorWindow::AddToolbars() {
     picture->OnAddButton = [this](void*, int, int id, bool& include) {
         include = include || (fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID));
     };
+    // Documents have a button of their own for it.
+    picture->OnAddCustomButton = [this](void*, int beforeID, TPXCustomButton& fit) {
+        if (beforeID == FullSizeID && !fView.IsPdfViewerEnabled())
+            fit = {true, FitID, "Fit to Window", "Show all of the picture", FitIcon};
+    };
     picture->OnActionExecute = [this](void*, int id, bool& handled) {
         if ((handled = id == OpenID))
             AskAndOpen();
+        else if ((handled = id == FitID))
+            fView.Fit(false);
         else if ((handled = id == SaveLayersID && FileName().isEmpty()))
             SaveAs();
         else if ((handled = id == SelectPdfID)) { // it only opens a menu by itself
@@ -148,11 +158,17 @@ void TEditorWindow::AddToolbars() {
     };
     addToolBarBreak();
 
-    // The library has no command for this tool.
-    QToolBar* crop = addToolBar("Crop");
-    fCropTool.setIcon(ButtonIcon(ImageIndexOf(CropIcon), *crop, crop->iconSize().width(), 0));
+    // The library has no command for the first tool, and hides the second among the layers.
+    QToolBar* first = addToolBar("Crop and Text");
+    const auto addTool = [first](QAction& tool, int icon) {
+        tool.setIcon(ButtonIcon(ImageIndexOf(icon), *first, first->iconSize().width(), 0));
+        first->addAction(&tool);
+    };
+    addTool(fCropTool, CropIcon);
+    addTool(fTextTool, TextIcon);
+    fTextTool.BindTo(&fView);
     fCropTool.setCheckable(true);
-    fCropTool.setStatusTip("Drag a frame, also beyond the picture, then press Enter");
+    fCropTool.setStatusTip("Drag a frame, also beyond the picture, then press Enter or click twice in it");
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
         fView.SetLayersCurrentEx(0, true, true, true); // a text would stay selected beside it
         RestMouse();
@@ -160,7 +176,6 @@ void TEditorWindow::AddToolbars() {
             fView.SetMouseInteractGeneral({miCropTool});
         fView.setFocus();
     });
-    crop->addAction(&fCropTool);
     add("Tools", tools + TPixolanViewButtons{ivbMouseLayerEditing});
     add("Layers",
         {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
@@ -270,8 +285,9 @@ void TEditorWindow::AddMenus() {
         {ivbImageEditRotate, ivbImageEditFlip, ivbImageEditOther, ivbImageEditDialogPreview,
          ivbImageEditColors, ivbImageEditColorPreview},
         [this](QMenu& menu) { CompleteImageMenu(menu); });
-    add("&Tools", {ivbImageEditTools},
-        [this](QMenu& menu) { menu.insertAction(menu.actions().value(0), &fCropTool); });
+    add("&Tools", {ivbImageEditTools}, [this](QMenu& menu) {
+        menu.insertActions(menu.actions().value(0), {&fCropTool, &fTextTool});
+    });
     add("&Layer", {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
                    ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
 
@@ -341,6 +357,14 @@ void TEditorWindow::CompleteViewMenu(QMenu& menu) {
     auto* units = new QMenu("Measure I&n", &menu);
     menu.insertMenu(menu.actions().back(), units); // beside the tools that measure
     fView.RulerParams().AddItemsToPopupMenu(*units);
+    const auto isFullSize = [](const QAction* item) {
+        return TCustomPixolanToolbar::ButtonID(*item) == FullSizeID;
+    };
+    if (const auto items = menu.actions(); !fView.IsPdfViewerEnabled()) {
+        auto* fit = new QAction(ButtonIcon(ImageIndexOf(FitIcon), menu, 16, 0), "&Fit to Window", &menu);
+        connect(fit, &QAction::triggered, [this] { fView.Fit(false); });
+        menu.insertAction(*std::ranges::find_if(items, isFullSize), fit);
+    }
     connect(units, &QMenu::triggered,
             [](QAction* unit) { PXGlobalSettings().SetDefaultMeasureUnit(TPXUnits(unit->data().toInt())); });
     menu.addSeparator();
@@ -405,10 +429,12 @@ void TEditorWindow::ShowState() {
     if (!isEmpty || isDocument)
         fFailedFile.clear();
     if (fFailedFile.isEmpty())
-        Say(fNotice, isEmpty && !isDocument ? "Choose a picture in the folder, or drop one here." : "");
-    const QString name = ExtractFileName(fFailedFile.isEmpty() ? FileName() : fFailedFile);
+        Say(fNotice, isEmpty && !isDocument ? "Choose a picture in the folder,\nor drop one here." : "");
+    QString name = ExtractFileName(fFailedFile.isEmpty() ? FileName() : fFailedFile);
+    if (name.isEmpty())
+        name = isEmpty ? QDir(fFolder.Folder()).dirName() : "Untitled";
     // Not by setWindowModified, which wakes the window manager even when nothing changes.
-    setWindowTitle((name.isEmpty() ? "Untitled" : name) + (fView.Modified() ? "*" : "") + " - Workbench");
+    setWindowTitle(name + (fView.Modified() ? "*" : "") + " - Workbench");
     MarkShownFile();
     // The small letters of a scan can be read, and who zooms in sees the single pixels.
     const TResampleFilter filter = fView.Zoom() < 100 ? rfFastLinear : rfNone;
@@ -439,10 +465,16 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     if (fView.MouseInteractGeneral().IsEmpty() && fView.MouseInteractLayers().IsEmpty())
         RestMouse();
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
-    fCropTool.setEnabled(!fView.IsPdfViewerEnabled());
+    fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
     const std::pair modes(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
     if (std::exchange(fShownModes, modes) != modes)
         TellUseOfTool();
+    // A cross would promise to mark something.
+    TCursor cursor = TPixolanView::DefaultCursor;
+    if (IsMouseAtRest())
+        cursor = fView.CanScroll() ? TCursor(crScrollHand) : TCursor(crDefault);
+    if (fView.Cursor() != cursor)
+        fView.SetCursor(cursor);
 }
 }

@@ -16,6 +16,7 @@
 #include <QMenu>
 #include <QSlider>
 
+#include "actions/pxxActionsLayers.h"
 #include "layers/pxxRichEdit.h"
 #include "multiview/layer_mview.h"
 #include "multiview/pxxFolderMView.h"
@@ -84,6 +85,7 @@ private:
     void SetUpKeys();
     bool TakeKey(int key);
     void SteerCommands();
+    bool MeansCropTool(const TPXAction& command);
     bool SeeksInFolder(const TPXAction& seek);
     bool SteerSeek(TPXAction& seek);
     void FollowCommand(QObject& command);
@@ -140,6 +142,7 @@ private:
     QLabel& fFacts = *new QLabel;
     QSlider& fFrames = *new QSlider(Qt::Horizontal); // the pages of a document, the frames of a film
     QAction& fCropTool = *new QAction("Crop Tool", this);
+    TPixolanViewMouseCreateTextLayers& fTextTool = *new TPixolanViewMouseCreateTextLayers(this);
     QAction& fFullScreen = *new QAction("Full &Screen", this);
     QAction& fQuit = *new QAction("&Quit", this);
     std::vector<std::function<void()>> fAfterwards;

@@ -92,6 +92,14 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_TRUE(Notice().endsWith("The file is empty")) << Notice().toStdString();
     EXPECT_FALSE(view.Modified());
 
+    // A medical report is whole, but nothing to look at.
+    TPixolanIO report;
+    report.PXBitmap()->Allocate(1, 1, clRed);
+    report.Params().DICOM_ContainsImage = false;
+    report.SaveToFile(folder.filePath("report.dcm"), 0);
+    EXPECT_FALSE(window.Open(folder.filePath("report.dcm")));
+    EXPECT_TRUE(Notice().endsWith("There is no picture in the file")) << Notice().toStdString();
+
     // Who sees grey below a half photograph is told that it isn't the whole.
     Put("half.jpg", clRed);
     QFile half(folder.filePath("half.jpg"));
@@ -108,6 +116,26 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     QFile(folder.filePath("2.png")).resize(20);
     EXPECT_FALSE(window.Open(folder.filePath("2.png")));
     EXPECT_EQ(Shown(), TRGB{.g = 255});
+}
+
+// Whoever has only the mouse at hand finds no Enter.
+TEST_F(EditorWindow, APictureIsCroppedWithTheMouseAlone) {
+    for (const bool byButton : {false, true}) {
+        const int width = view.PXBitmap()->Width();
+        view.SetMouseInteractGeneral({miCropTool});
+        TPixolanViewCrop button;
+        button.SetPixolanView(&view);
+        EXPECT_FALSE(button.Execute());
+        const TPoint middle{view.ClientWidth() / 2, view.ClientHeight() / 2};
+        hand.Drag({{middle.X - 100, middle.Y - 80}, {middle.X + 100, middle.Y + 80}});
+        if (byButton)
+            EXPECT_TRUE(button.Execute());
+        else
+            hand.DoubleClick(middle);
+        EXPECT_LT(view.PXBitmap()->Width(), width / 2);
+        Rest();
+        EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
+    }
 }
 
 TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {

@@ -238,6 +238,8 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer != QMessageBox::Yes) {
             restoreQuality();
+            if (view.LayersCount() > 1)
+                options.DefaultFileType = ioPXN;
             return answer == QMessageBox::No && SaveAs(view, options, merging);
         }
     }
@@ -388,7 +390,7 @@ bool TPixolanViewLayersPromptToSave::CanRun(TPixolanView& view) {
 
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     TDialogOptions options = ForLayers(DialogTitle, LockToQZN);
-    if (!LockToQZN && IsPictureWithoutLayers(view))
+    if (!LockToQZN && (OffersOwnType || IsPictureWithoutLayers(view)))
         options.DefaultFileType = TypeOfPicture(view);
     return SaveAs(view, options, AutoSaveMerged ? TMerging::IfAgreed : TMerging::Never);
 }

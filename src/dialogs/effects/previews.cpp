@@ -169,6 +169,8 @@ void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
     lstEffects->setHidden(offered.size() < 2);
     if (!offered.empty() && lstEffects->isRowHidden(lstEffects->currentRow()))
         lstEffects->setCurrentRow(offered.front());
+    if (offered.size() == 1)
+        fCaptions.Caption(this, EffectTable()[size_t(offered.front())].Word);
     // Without the list, the first thing to type is a value.
     if (auto* value = offered.size() == 1 ? Page().findChild<QAbstractSpinBox*>() : nullptr) {
         value->setFocus();

@@ -15,6 +15,7 @@ inline TPixolanView* NewPreviewView() {
     view->SetChessboardStyle(12);
     view->SetBackground(settings.PreviewImageBackgroundColor());
     view->SetBackgroundStyle(settings.PreviewImageBackgroundStyle());
+    view->SetBackgroundOuter(clBtnFace); // beside the picture the dialog goes on
     return view;
 }
 

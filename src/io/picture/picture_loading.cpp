@@ -204,6 +204,11 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
             if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType))
                 ClearAborting();
+            // Such as a medical report: nobody could tell why the window is empty.
+            if (opensDocument && !Aborting() && picture.IsEmpty()) {
+                ReportFailureReason("There is no picture in the file");
+                SetAborting(true);
+            }
         });
         if (replaced && isDamaged)
             ReportFailureReason("The data is damaged, and a part of the picture may be missing");
