@@ -95,7 +95,7 @@ public:
     ~TJourney() { QDir::setCurrent(QDir::rootPath()); }
 
     void EditPhotograph() {
-        AwaitWindow("Untitled");
+        AwaitWindow(QDir(fFolder.path()).dirName());
         OpenFromFolder("photo.jpg");
         const QImage original = Merged();
         ASSERT_EQ(original.size(), QSize(600, 400));

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include <QGuiApplication>
 #include <QPainter>
 #include <QPainterPath>
 #include <QPixmap>
@@ -14,17 +15,24 @@ constexpr int Side = 32;
 constexpr QPointF Middle(16, 16);
 
 // Black strokes with a white rim, so that they show on every picture.
-QPixmap Drawn(const QPainterPath& path, bool filled) {
-    QPixmap pixmap(Side, Side);
+QCursor Drawn(const QPainterPath& path, bool filled, QPoint hotSpot) {
+    const int scale = qRound(qApp->devicePixelRatio());
+    QPixmap pixmap(Side * scale, Side * scale);
     pixmap.fill(Qt::transparent);
     QPainter painter(&pixmap);
+    painter.scale(scale, scale);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(Qt::white, 3.6, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     painter.drawPath(path);
     painter.setPen(QPen(Qt::black, 1.6, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     painter.setBrush(filled ? QBrush(Qt::white) : QBrush(Qt::NoBrush));
     painter.drawPath(path);
-    return pixmap;
+    painter.end();
+    // There Qt counts in the screen's own pixels.
+    if (QGuiApplication::platformName() == "xcb")
+        return QCursor(pixmap, hotSpot.x() * scale, hotSpot.y() * scale);
+    pixmap.setDevicePixelRatio(scale);
+    return QCursor(pixmap, hotSpot.x(), hotSpot.y());
 }
 
 void Head(QPainterPath& path, QPointF tip, double degrees) {
@@ -148,25 +156,25 @@ void RegisterViewerCursors() {
         return;
     // Numbers that mean nothing to the library look like the view's own cursor.
     for (TCursor number = 1778; number <= 1817; ++number)
-        RegisterCursor(number, QCursor(Drawn(Crosshair(' '), false), 16, 16));
-    RegisterCursor(crScrollHand, QCursor(Drawn(OpenHand(), true), 15, 15));
-    RegisterCursor(crSize135, QCursor(Drawn(TwoHeadedArrow(45), false), 16, 16));
-    RegisterCursor(crSize0, QCursor(Drawn(TwoHeadedArrow(90), false), 16, 16));
-    RegisterCursor(crSize45, QCursor(Drawn(TwoHeadedArrow(-45), false), 16, 16));
-    RegisterCursor(crSize90, QCursor(Drawn(TwoHeadedArrow(0), false), 16, 16));
-    RegisterCursor(crMove, QCursor(Drawn(FourHeadedArrow(), false), 16, 16));
-    RegisterCursor(crAddToSelection, QCursor(Drawn(Crosshair('+'), false), 16, 16));
-    RegisterCursor(crSubtractFromSelection, QCursor(Drawn(Crosshair('-'), false), 16, 16));
-    RegisterCursor(crTurnBottomLeft, QCursor(Drawn(TurningArrow(180), false), 16, 16));
-    RegisterCursor(crTurnTopRight, QCursor(Drawn(TurningArrow(0), false), 16, 16));
-    RegisterCursor(crTurnBottomRight, QCursor(Drawn(TurningArrow(270), false), 16, 16));
-    RegisterCursor(crTurnTopLeft, QCursor(Drawn(TurningArrow(90), false), 16, 16));
-    RegisterCursor(crMagnifier, QCursor(Drawn(Magnifier(), false), 13, 13));
-    RegisterCursor(crSmallCross, QCursor(Drawn(Crosshair(' ', 6), false), 16, 16));
-    RegisterCursor(crSmallCrossAdding, QCursor(Drawn(Crosshair('+', 6), false), 16, 16));
-    RegisterCursor(crPaintBucket, QCursor(Drawn(PaintBucket(), true), 5, 26));
-    RegisterCursor(crEyedropper, QCursor(Drawn(Eyedropper(), true), 4, 28));
-    RegisterCursor(crBlackAndWhite, QCursor(Drawn(BlackAndWhite(), true), 16, 16));
+        RegisterCursor(number, Drawn(Crosshair(' '), false, {16, 16}));
+    RegisterCursor(crScrollHand, Drawn(OpenHand(), true, {15, 15}));
+    RegisterCursor(crSize135, Drawn(TwoHeadedArrow(45), false, {16, 16}));
+    RegisterCursor(crSize0, Drawn(TwoHeadedArrow(90), false, {16, 16}));
+    RegisterCursor(crSize45, Drawn(TwoHeadedArrow(-45), false, {16, 16}));
+    RegisterCursor(crSize90, Drawn(TwoHeadedArrow(0), false, {16, 16}));
+    RegisterCursor(crMove, Drawn(FourHeadedArrow(), false, {16, 16}));
+    RegisterCursor(crAddToSelection, Drawn(Crosshair('+'), false, {16, 16}));
+    RegisterCursor(crSubtractFromSelection, Drawn(Crosshair('-'), false, {16, 16}));
+    RegisterCursor(crTurnBottomLeft, Drawn(TurningArrow(180), false, {16, 16}));
+    RegisterCursor(crTurnTopRight, Drawn(TurningArrow(0), false, {16, 16}));
+    RegisterCursor(crTurnBottomRight, Drawn(TurningArrow(270), false, {16, 16}));
+    RegisterCursor(crTurnTopLeft, Drawn(TurningArrow(90), false, {16, 16}));
+    RegisterCursor(crMagnifier, Drawn(Magnifier(), false, {13, 13}));
+    RegisterCursor(crSmallCross, Drawn(Crosshair(' ', 6), false, {16, 16}));
+    RegisterCursor(crSmallCrossAdding, Drawn(Crosshair('+', 6), false, {16, 16}));
+    RegisterCursor(crPaintBucket, Drawn(PaintBucket(), true, {5, 26}));
+    RegisterCursor(crEyedropper, Drawn(Eyedropper(), true, {4, 28}));
+    RegisterCursor(crBlackAndWhite, Drawn(BlackAndWhite(), true, {16, 16}));
 }
 
 }
