@@ -31,8 +31,12 @@ static void CheckStream(TStream& stream) {
 
     stream.SetPosition(12);
     stream.WriteValue('x');
-    stream.SetPosition(8);
-    EXPECT_EQ(stream.ReadBytes(int64_t(1) << 40), QByteArray("89\0\0x", 5));
+    for (const int64_t claimed : {int64_t(60) << 20, int64_t(1) << 40}) {
+        stream.SetPosition(8);
+        const QByteArray bytes = stream.ReadBytes(claimed);
+        EXPECT_EQ(bytes, QByteArray("89\0\0x", 5));
+        EXPECT_LT(bytes.capacity(), 1000); // or a file of many such claims would take the whole machine
+    }
 
     stream.SetSize(3);
     EXPECT_EQ(stream.Position(), 3);

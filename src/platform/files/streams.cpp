@@ -49,6 +49,7 @@ QByteArray TStream::ReadBytes(int64_t count) {
         count -= got;
         if (got < wanted) {
             bytes.truncate(before + got);
+            bytes.squeeze();
             break;
         }
     }
