@@ -383,14 +383,14 @@ bool TEditorWindow::SeeksInFolder(const TPXAction& seek) {
 
 // True when it leads through the folder, and then it says so.
 bool TEditorWindow::SteerSeek(TPXAction& seek) {
-    const QString place = "in the folder";
     const bool inFolder = SeeksInFolder(seek);
-    if (seek.Hint().contains(place) != inFolder) {
+    const auto [thing, place] = inFolder                     ? std::pair("Picture", "picture in the folder")
+                                : fView.IsPdfViewerEnabled() ? std::pair("Page", "page")
+                                                             : std::pair("Frame", "frame of this image");
+    if (!seek.Hint().contains(place)) {
         seek.UpdateLanguage();
-        if (inFolder) {
-            seek.SetCaption(seek.Caption().replace("Frame", "Picture"));
-            seek.SetHint(QString(seek.Hint()).replace("frame of this image", "picture " + place));
-        }
+        seek.SetCaption(seek.Caption().replace("Frame", thing));
+        seek.SetHint(QString(seek.Hint()).replace("frame of this image", place));
     }
     if (inFolder) {
         const int entry = PictureFor(seek);
