@@ -1026,6 +1026,38 @@ TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
     }
 }
 
+// What was asked for was meant for the picture before.
+TEST(Handlers, OfAStepMayOpenAnotherPictureWhichStaysAsItIs) {
+    const std::function<void(TPixolanView&)> works[] = {
+        [](auto& view) { view.Proc().Negative(); },
+        [](auto& view) { view.Proc().Rotate(30); },
+        [](auto& view) {
+            view.LayersAdd(pxsRectangle, TRect{2, 2, 30, 30}, clBlue, 1, clBlue);
+        },
+        [](auto& view) { view.LayersSetProperties(0, "PXLP_Rotate", "40"); },
+        [](auto& view) { view.LayersCropBackground(false, 255, true, true); },
+        [](auto& view) { view.LayersMergeAll(false); },
+    };
+    TPixolanView fresh;
+    ASSERT_TRUE(OpenPicture(fresh, {Files().Small()}));
+    for (const auto& work : works) {
+        SCOPED_TRACE(&work - works);
+        TPixolanView view;
+        ASSERT_TRUE(OpenPicture(view, {Files().Large()}));
+        AddTile(view, 30, clYellow);
+        view.Proc().SetAutoUndo(true);
+        view.Proc().SetUndoLimit(9);
+        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+        view.SetOnSaveUndo([](TPixolanProc& proc, TPXUndoSource) {
+            EXPECT_TRUE(OpenPicture(static_cast<TPixolanView&>(*proc.AttachedPixolan()), {Files().Small()}));
+        });
+        EXPECT_THROW(work(view), EPXException);
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_TRUE(view.PXBitmap()->Equals(*fresh.PXBitmap()));
+        EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
+    }
+}
+
 TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
     const std::function<bool(TPixolanProc&)> works[] = {
         [](auto& proc) { return proc.PasteFromClipboard(pxcpFullImage); },

@@ -55,6 +55,8 @@ void TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBi
     }
     const TPXUndoStep saved = fUndoList.Step(fUndoList.Count() - 1);
     Fire(OnSaveUndo, *this, info.Source);
+    if (fForgottenId > saved->Info.Id)
+        throw EPXException("The picture was closed before it could be changed");
     // Whoever has undone it then has only gone back to where the change begins.
     if (!bitmap && !saved->Parts && fRedoList.IndexOf(saved) >= 0 && Store(fUndoList, info))
         ClearAllRedo();

@@ -176,8 +176,11 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
     if ((!allowReduce && !allowEnlarge) || rectOfLayers().IsEmpty())
         return;
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
-    ChangeInSteps(*this, savesUndo, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop,
-                  [&] { CropBackgroundTo(rectOfLayers(), fillAlpha, allowReduce, allowEnlarge); });
+    ChangeInSteps(*this, savesUndo, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop, [&] {
+        // Whoever heard of the step may have removed them.
+        if (const TRect wanted = rectOfLayers(); !wanted.IsEmpty())
+            CropBackgroundTo(wanted, fillAlpha, allowReduce, allowEnlarge);
+    });
 }
 
 void TPixolanView::CropBackgroundTo(const TRect& wanted, int fillAlpha, bool allowReduce, bool allowEnlarge) {
