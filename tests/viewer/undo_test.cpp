@@ -6,6 +6,7 @@
 #include "bitmap/mask/mask.h"
 #include "bitmap/metadata/dicom_tags.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
@@ -718,4 +719,20 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
             view.Proc().Undo();
             EXPECT_NEAR(view.ExactDpi().X, dpi, 1e-6);
         }
+}
+
+// The room that its line takes at the corners changes with their angles.
+TEST_F(UndoSteps, APathThatWasMadeNarrowerKeepsItsBox) {
+    view.PXBitmap()->Allocate(200, 160, clWhite);
+    auto& path = dynamic_cast<TPXPolylineLayer&>(view.GetLayer(view.LayersAdd(pxlkPolyline, 10, 10, 90, 90)));
+    const TDPoint corners[] = {{20, 30}, {140, 30}, {120, 120}, {30, 100}};
+    const TPXPointFormat formats[] = {{pxpaMoveTo}, {pxpaLineTo}, {pxpaLineTo}, {pxpaLineTo}};
+    path.SetPoints(corners, formats, pxpbBitmap);
+    path.SetAspectRatioLocked(false);
+    path.SetWidth(77);
+    view.SetLayersCurrent(0);
+    const QString before = Content();
+    view.Proc().Resample(400, 320, rfLinear);
+    view.Proc().Undo();
+    EXPECT_EQ(Content(), before);
 }

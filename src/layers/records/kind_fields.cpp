@@ -129,8 +129,8 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(fPolylineClosed);
     if (version > 7999)
         record.Field(fAutoSize);
-    if (record.IsReading()) // the box may have been made for rounder corners
-        fUpdatePending = EnableComplexPath() && fAutoSize;
+    if (record.IsReading()) // the box of a file may have been made for rounder corners
+        fUpdatePending = EnableComplexPath() && fAutoSize && !IsMemoryVersion(version);
     if (version > 12199)
         record.Ordinal(fLineStyle, pxgpSolid);
     if (version > 13099)
