@@ -176,6 +176,7 @@ TEST_F(MetadataRoads, AFormatSaysWhatItsFilesCarry) {
                              "a.psd", "a.bmp", "a.gif", "a.tga", "a.dds"}) {
         TPixolanIO writer, reader;
         writer.PXBitmap()->AssignEx(*io.PXBitmap(), false);
+        writer.PXBitmap()->SetAlpha(0, 0, 100);
         writer.Params().Assign(io.Params());
         writer.SaveToFile(Path(name), 0);
         ASSERT_TRUE(reader.LoadFromFile(Path(name), false)) << name;

@@ -346,6 +346,11 @@ public:
         QByteArray stored = StoredRows(pixels, info, rows);
         Check(encoder->WritePixels(encoder, U32(pixels.height()), reinterpret_cast<U8*>(stored.data()),
                                    U32(rows.Stride)));
+        // The library counts the alpha plane from the beginning of the file.
+        constexpr size_t ValueInEntry = 8;
+        if (options->uAlphaMode == 2)
+            Check(PutULong(&output, encoder->WMP.wmiDEMisc.uOffAlphaByteCount + ValueInEntry,
+                           U32(encoder->WMP.nCbAlpha)));
         return output.Bytes;
     }
 };
