@@ -57,6 +57,7 @@ public:
 
     bool WideToolbar() const { return fWideToolbar; } // single buttons in place of drop-down groups
     void SetWideToolbar(bool wide) { Change(fWideToolbar, wide); }
+    // Such as Ctrl+V. A key that a menu of the program has, too, does nothing while this is on.
     bool KeyboardShortcuts() const { return fKeyboardShortcuts; }
     void SetKeyboardShortcuts(bool on) { Change(fKeyboardShortcuts, on); }
     int ImageHue() const { return fImageHue; } // see TPXImageListOptions::Tint

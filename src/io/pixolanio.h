@@ -2,10 +2,10 @@
 //
 // By subject, and the file of each in component/ where no other folder is named:
 //   attaching a bitmap or a view            attachment.cpp
-//   outcome and frame of an operation       operation.cpp, picture_loading.cpp
+//   outcome and frame of an operation       operation.cpp, picture/picture_loading.cpp
 //   notifications, progress                 notifications.cpp
 //   other threads                           background/
-//   making pixels square                    square_pixels.cpp
+//   making pixels square                    picture/square_pixels.cpp
 //   loading whatever it is                  load_dispatch.cpp
 //   saving by type or extension             save_dispatch.cpp
 //   a picture as text                       text_forms.cpp
@@ -13,7 +13,7 @@
 //   loading and saving by format            doors/, by the frame of codec_frame.cpp
 //   archives, PostScript page by page       archives/io_archives.cpp, doors/postscript_pages.cpp
 //   the layers file                         viewer/services/io_layers_file.cpp
-//   PDF                                     pdf/io_pdf.cpp
+//   PDF                                     pdf/files/io_pdf.cpp
 //   the desktop's thumbnail of a file       desktop_thumbnail.cpp
 //   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
 //   films, frame by frame                   video/avi_files.cpp, video/media_files.cpp
@@ -376,7 +376,7 @@ public:
     // Parameters without the picture. The bitmap stays as it is; never put in line.
 
     virtual bool ParamsFromFile(const QString& fileName, TIOFileType format);
-    virtual bool ParamsFromFile(const QString& fileName, bool useExtension);
+    virtual bool ParamsFromFile(const QString& fileName, bool useExtension); // by that alone, or the content
     virtual bool ParamsFromStream(TStream& stream, TIOFileType format);
     virtual bool ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
 

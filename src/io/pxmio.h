@@ -6,7 +6,7 @@
 //   loading and saving by type or extension         mio_dispatch.cpp
 //   readers and writers by format                   mio_readers.cpp, mio_writers.cpp
 //   archives                                        archives/mio_archives.cpp
-//   PDF                                             pdf/mio_pdf.cpp
+//   PDF                                             pdf/files/mio_pdf.cpp
 //   scanners and cameras                            acquisition/front/mio_acquisition.cpp
 //   an image to a page                              viewer/services/mio_printing.cpp
 //   contact sheets                                  printing/contact_sheets.cpp

@@ -297,7 +297,7 @@ public:
     // saved there when it comes stays until the next selection. `Modified` says there what was changed in the
     // viewer; what was changed in this view is saved from here. Borrowed; either may go first.
     TPixolanView* AttachedPixolanView() const;
-    void SetAttachedPixolanView(TPixolanView* viewer);
+    void SetAttachedPixolanView(TPixolanView* viewer); // for lists; a folder's files come by OpenPicture
     // Another one takes its place while `work` runs. It keeps what it shows.
     void WithPixolanView(TPixolanView& viewer, const std::function<void()>& work);
     // Without `force` only when it shows something else. What was changed there since it was saved stays

@@ -117,8 +117,8 @@ public:
 
     TColor Background() const;
     void SetBackground(TColor color);
-    // The view's selection, or a rectangle that is kept here while there is no view. Without right and
-    // bottom.
+    // The view's selection. Without a view a rectangle that is kept here, which blurring, gamma, white
+    // balance, flood fills, most distortions and some others pass over. Without right and bottom.
     bool Selected() const;
     void SetSelected(bool value) { fSelected = value; }
     TRect SelectedRect();
@@ -411,7 +411,7 @@ public:
     TRect AutoCrop(int tolerance, TColor background, bool doCrop = true, bool innerCrop = false,
                    double threshold = 0);
     TRect AutoCrop2(double borderRate, bool doCrop = true);
-    TRect CropTransparentBorder();
+    TRect CropTransparentBorder(); // stores no undo step
 
     // ---- Perspective, tiles, joins ------------------------------------------------------------------------
 

@@ -538,7 +538,7 @@ public:
     virtual void LayersRemove(int layer, bool swapBackgroundProps = false);
     void LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps,
                         bool updateSelection);
-    void LayersClear(bool clearLayer0);
+    void LayersClear(bool clearLayer0); // stores no undo step
     // In place of a new index: to the bottom, down, up, to the top.
     static constexpr int ToBottom = -9, OneDown = -8, OneUp = -7, ToTop = -6;
     void LayersArrange(int layer, int newIndex, bool swapBackgroundProps) override;
@@ -577,7 +577,7 @@ public:
     };
     TFoundPoint FindLayerPointAt(int x, int y, int layer, bool checkIntraLines, bool checkInsideLayer);
 
-    // All of them at once
+    // All of them at once. LayersRepositionAll stores no undo step.
     void LayersRepositionAll(int moveX, int moveY, bool selectedOnly, bool sizing, bool keepRelativePos);
     void LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations);
     void LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
@@ -649,7 +649,7 @@ public:
     void LayersConvertLayersEx(int layer, const TLayerConversion& conversion);
     void LayersConvertToImageLayers(int layer, double qualityFactor = 1, bool cropAlpha = true,
                                     bool convertImages = false);
-    void LayersFixSizes(int layer);
+    void LayersFixSizes(int layer); // these three store no undo step
     void LayersFixBorders(int layer);
     void LayersFixRotations(int layer);
     // For whatever works with frames on the screen, which are frames of the layer's pixels only then. The
@@ -677,7 +677,7 @@ public:
     };
     int LayersCreateFromText(const TTextPicture& text);
     int LayersCreateFromAlpha();
-    void LayersCopyToAlpha(int destLayer);
+    void LayersCopyToAlpha(int destLayer); // stores no undo step
     void LayersCropBackground(bool selectedOnly, int fillAlpha, bool allowReduce, bool allowEnlarge);
     void LayersAlign(TPXAlignLayers alignment, int layer);
     bool LayersShowPropertiesDialog(int layer);
@@ -809,7 +809,7 @@ public:
     void SetEnableAlphaChannel(bool enable);
     TPXBitmap* AlphaChannel(); // null while the current layer is no image layer
     bool HasAlphaChannel(bool validate = false);
-    void RemoveAlphaChannel(bool merge = false);
+    void RemoveAlphaChannel(bool merge = false); // like all that follow, without an undo step
     void SetSelectedAreaAlpha(int alpha);
     void ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bool maintainAspectRatio,
                                 bool canStretch);
@@ -853,7 +853,7 @@ public:
     void DoIONotify(TPXIOWorkType workType) override;
     // With `AsyncLoading` too late to save what the view has had: whoever asks for that gets the new picture.
     std::function<void(TPixolanView&)> OnBeforeLoadImage;
-    std::function<void(TPixolanView&)> OnImageLoaded;
+    std::function<void(TPixolanView&)> OnImageLoaded; // a picture from a grid: OnImageChange alone
     std::function<void(TPixolanIO&, TPXIOWorkType)> OnIONotify;
     std::function<void(TPixolanView&, TPXIOSeekDestination, const QString& fileName, int& newIndex)>
         OnImageSeek; // other layers stay upon the next frame, unless it calls LayersClear(false)
@@ -1028,7 +1028,7 @@ public:
     void LoadSelected(const QByteArray& selected);
     // Replaces the layers or adds to them. What else the view shows, such as the pages beneath them, stays.
     bool ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress = {});
-    // Before a change that can be taken back. ImageChange(pxicUndone) then finds out whether the view holds again what
+    // Before a change that can be taken back. pxicUndone then finds out whether the view holds again what
     // the file does.
     void RememberSaved();
 

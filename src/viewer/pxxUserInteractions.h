@@ -2,7 +2,7 @@
 //
 //   the base and the list ......... pxxUserInteractions.cpp
 //   brush, retouching, cloning .... brushes/
-//   all other tools ............... tools/
+//   all other tools ............... tools/; what a new one needs: tools/tool_support.h
 #pragma once
 
 #include <memory>

@@ -42,14 +42,14 @@ struct TPXPdfViewerDefaults {
     TColor FormFieldColor = 0xFF901E; // no effect, nor has the next: it marks fields that can be filled in,
     int FormFieldAlpha = 25;          // and forms are only shown
     TPXPdfViewerOptions Options{pxpoAutoButtons, pxpoAnnotations, pxpoOptimizeForLCD, pxpoPageLinks};
-    int DPI = 72; // the screen's when the settings are made
+    int DPI = 72; // also of pages that are loaded as pictures; the screen's when the settings are made
 };
 
 // Limits of the SVG reader.
 struct TPXSVGParams {
     bool AllowWebDownload = false;
     TColor ForceBackground = clNone;
-    int MaxLayerSize = 10000;
+    int MaxLayerSize = 10000; // pixels; larger drawings open at a half, a quarter...
     int MaxPointCount = 5000;
     int MaxTagCount = 2000;
 };

@@ -1,5 +1,13 @@
 // What the tools share: keys that count as held, the layer that is being worked on, frames and grips, and
 // things that hold for the length of a scope.
+//
+// A new tool also has
+//
+//   an item of TPXMouseInteractItem ............... view_types.h
+//   its place in `Tools`: one mode ends another ... input/interaction_rules.cpp
+//   a method of the view that hands it out ........ pixolanview.h
+//   a line in `EnableTools` ....................... tools/view_tools.cpp
+//   a command, if toolbars are to have it ......... actions/pxxActions.h, actions/menus/catalogue.cpp
 #pragma once
 
 #include <functional>
