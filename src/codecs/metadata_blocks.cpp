@@ -227,7 +227,9 @@ static QList<QByteArray> BuildXmpMarkers(const QByteArray& packet) {
 }
 
 // The number of a property, which is an attribute or an element. No other byte changes.
-static void SetXmpNumber(QByteArray& packet, const QString& property, int value) {
+static void SetXmpNumber(QByteArray& packet, const char* property, int value) {
+    if (!packet.contains(property))
+        return; // the pattern takes a while to compile
     const QRegularExpression digits(
         QStringLiteral(R"((?:\s%1\s*=\s*["']|<%1(?:\s[^<>]*)?>)\s*(\d+)\s*["'<])").arg(property));
     qsizetype from = 0;

@@ -7,9 +7,11 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
+#include "processing/pixolanproc.h"
 #include "layers/pxxSVG.h"
 #include "support/test_data.h"
 
@@ -71,6 +73,7 @@ TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
     for (const char* name : {"shared_metadata", "large_table"}) {
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(TestData(QStringLiteral("png/bad/%1.png").arg(name)), true));
+        TPixolanProc(*io.PXBitmap()).Flip(fdHorizontal); // no preview in them fits it any more
         for (const char* type : {"jpg", "tif", "jxr", "tga"}) {
             SCOPED_TRACE(testing::Message() << name << " as " << type);
             const QString file = folder.filePath(QStringLiteral("a.%1").arg(type));
@@ -107,8 +110,21 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
     ASSERT_EQ(list.Count(), 3000);
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
+    ASSERT_TRUE(list.SaveToFile(file("saved.tif")));
+    EXPECT_LT(QFileInfo(file("saved.tif")).size(), 1'000'000);
     // Decoding all pages takes minutes; the sanitizers need 25 seconds without that.
     EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
+}
+
+TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
+    const TPackedFiles file;
+    const std::clock_t start = std::clock();
+    TPixolanMIO frames;
+    ASSERT_TRUE(frames.ParamsFromFile(file("frames.gif"), ioGIF));
+    ASSERT_TRUE(frames.LoadFromFile(file("frames.gif")));
+    frames.SaveToFile(file("saved.gif"));
+    EXPECT_EQ(GetFileImageCount(file("saved.gif")), 30'000);
+    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC); // it takes minutes where each looks for its place
 }
 
 TEST(GreedyFiles, AMetafileCanBeCalledOff) {

@@ -183,12 +183,17 @@ static bool HasAlpha(const TPXBaseBitmap& bitmap) {
 
 void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     int64_t position = image.Position;
-    std::vector<uint8_t> row;
+    std::vector<uint8_t> rows;
     auto writeRows = [&](const TPXBaseBitmap& source, int64_t rowLen) {
-        row.assign(size_t(rowLen), 0);
-        for (int y = source.Height() - 1; y >= 0; --y, position += rowLen) {
-            CopyPixels(source.Scanline(y), row.data(), source.Width(), source.BitCount());
-            fStore->CopyFrom(position, row.data(), rowLen);
+        constexpr int64_t BytesAtOnce = 1 << 18;
+        const int most = int(std::clamp<int64_t>(BytesAtOnce / rowLen, 1, source.Height()));
+        rows.assign(size_t(rowLen * most), 0);
+        for (int y = source.Height(); y > 0;) {
+            uint8_t* row = rows.data();
+            for (const int end = std::max(y - most, 0); y > end; row += rowLen)
+                CopyPixels(source.Scanline(--y), row, source.Width(), source.BitCount());
+            fStore->CopyFrom(position, rows.data(), row - rows.data());
+            position += row - rows.data();
         }
     };
     writeRows(bitmap, image.RowLen());

@@ -359,19 +359,36 @@ QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail) {
     return jpeg.Bytes();
 }
 
-static void RemoveJpegs(TTIFFDirectory& directory) {
-    for (TTIFFEntry& entry : directory.Entries) {
-        entry.Values = WithoutJpegs(entry.Values);
-        for (TTIFFChain& chain : entry.Chains)
-            std::ranges::for_each(chain, RemoveJpegs);
+namespace {
+
+// Thousands of entries can share their bytes. Those are looked through once, and stay shared.
+class TJpegRemover {
+public:
+    void RemoveFrom(TTIFFDirectory& directory) {
+        for (TTIFFEntry& entry : directory.Entries) {
+            auto& [old, rest] = fKnown[{entry.Values.constData(), entry.Values.size()}];
+            if (old.isEmpty()) {
+                old = entry.Values; // keeps its address
+                rest = WithoutJpegs(old);
+            }
+            entry.Values = rest;
+            for (TTIFFChain& chain : entry.Chains)
+                for (TTIFFDirectory& child : chain)
+                    RemoveFrom(child);
+        }
     }
+
+private:
+    std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, QByteArray>> fKnown;
+};
+
 }
 
 QByteArray WithoutPreviews(const QByteArray& block) {
     TTIFFTree tree = ReadBlock(IsExifMarker(block) ? block.mid(MarkerHeaderSize) : block);
     if (tree.Pages.empty())
         return block;
-    RemoveJpegs(tree.Pages[0]);
+    TJpegRemover().RemoveFrom(tree.Pages[0]);
     tree.NotesStay = true;
     return WriteBlock(tree);
 }

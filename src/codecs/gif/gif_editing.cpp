@@ -28,27 +28,35 @@ public:
     bool Read(TStream& stream);
     void Write(TStream& stream) const;
 
-    int FrameCount() const { return int(std::ranges::count_if(fBlocks, IsImage)); }
+    int FrameCount() const { return int(fFrames.size()); }
     // Whether writing it would lose something.
     bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
-    void InsertFrame(int index, const QByteArray& control, const QByteArray& image);
+    void InsertFrame(int index, const TGifFrameBlocks& frame);
+    void ReplaceFrame(int index, const TGifFrameBlocks& frame);
     void DeleteFrame(int index);
     void SetAction(int index, TPXGIFAction action);
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
-    bool HasLoop() const { return std::ranges::any_of(fBlocks, IsLoop); }
+    bool HasLoop() const {
+        return std::ranges::any_of(fRest, IsLoop) || std::ranges::any_of(fFrames, [](const TBlocks& blocks) {
+                   return std::ranges::any_of(blocks, IsLoop);
+               });
+    }
 
 private:
-    using TPlace = std::vector<QByteArray>::iterator;
+    using TBlocks = std::vector<QByteArray>;
 
     static bool IsImage(const QByteArray& block) { return block.startsWith(ImageMark); }
     static bool IsLoop(const QByteArray& block) { return block.startsWith(LoopStart); }
     static bool IsControl(const QByteArray& block) { return block.startsWith(GraphicControlStart); }
+    static bool IsOfPicture(const QByteArray& block) { return IsControl(block) || IsImage(block); }
     static qsizetype TableSize(char flags) { return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0; }
-    TPlace Behind(int frames);
+    bool HasFrame(int index) const { return index >= 0 && index < FrameCount(); }
+    TBlocks& FirstBlocks() { return fFrames.empty() ? fRest : fFrames.front(); }
 
-    QByteArray fScreen; // the header and the global colour table
-    std::vector<QByteArray> fBlocks;
+    QByteArray fScreen;           // the header and the global colour table
+    std::vector<TBlocks> fFrames; // each with what stands before it; its image is the last
+    TBlocks fRest;
     bool fIsCutOff = false; // inside the last block
     bool fHasLostTrack = false;
 };
@@ -79,7 +87,9 @@ bool TGifBlocks::Read(TStream& stream) {
         while (at < rest.size() && rest[at] != 0)
             at += 1 + uint8_t(rest[at]);
         fIsCutOff = ++at > rest.size();
-        fBlocks.push_back(rest.mid(start, at - start));
+        fRest.push_back(rest.mid(start, at - start));
+        if (IsImage(fRest.back()))
+            fFrames.push_back(std::exchange(fRest, {}));
     }
     // Some writers leave a few bytes between blocks. More are the pixels behind a wrong length, among which
     // anything may look like a block or the trailer.
@@ -90,46 +100,57 @@ bool TGifBlocks::Read(TStream& stream) {
 
 void TGifBlocks::Write(TStream& stream) const {
     QByteArray file = fScreen;
-    for (const QByteArray& block : fBlocks)
-        file += block;
+    const auto append = [&](const TBlocks& blocks) {
+        for (const QByteArray& block : blocks)
+            file += block;
+    };
+    std::ranges::for_each(fFrames, append);
+    append(fRest);
     stream.WriteBytes(file + TrailerMark);
 }
 
-// Where the blocks of the next frame begin.
-TGifBlocks::TPlace TGifBlocks::Behind(int frames) {
-    TPlace place = fBlocks.begin();
-    for (frames = std::min(frames, FrameCount()); frames > 0; ++place)
-        frames -= IsImage(*place);
-    return place;
+void TGifBlocks::InsertFrame(int index, const TGifFrameBlocks& frame) {
+    TBlocks blocks;
+    // The loop extension has to stay in front.
+    if (index <= 0 || fFrames.empty()) {
+        index = 0;
+        TBlocks& next = FirstBlocks();
+        const auto end = std::ranges::find_if(next, IsOfPicture);
+        blocks.assign(next.begin(), end);
+        next.erase(next.begin(), end);
+    }
+    blocks.insert(blocks.end(), {frame.Control, frame.Image});
+    fFrames.insert(fFrames.begin() + std::min(index, FrameCount()), std::move(blocks));
 }
 
-void TGifBlocks::InsertFrame(int index, const QByteArray& control, const QByteArray& image) {
-    // The loop extension has to stay in front.
-    const TPlace place = index > 0 && FrameCount() > 0
-                             ? Behind(index)
-                             : std::ranges::find_if(fBlocks, [](const QByteArray& block) {
-                                   return IsControl(block) || IsImage(block);
-                               });
-    fBlocks.insert(place, {control, image});
+void TGifBlocks::ReplaceFrame(int index, const TGifFrameBlocks& frame) {
+    if (!HasFrame(index))
+        return;
+    TBlocks& blocks = fFrames[size_t(index)];
+    std::erase_if(blocks, IsOfPicture);
+    blocks.insert(blocks.end(), {frame.Control, frame.Image});
 }
 
 void TGifBlocks::DeleteFrame(int index) {
-    if (index < 0 || index >= FrameCount())
+    if (!HasFrame(index))
         return;
-    const TPlace first = Behind(index), end = Behind(index + 1);
-    fIsCutOff &= end != fBlocks.end();
-    fBlocks.erase(std::remove_if(first, end,
-                                 [](const QByteArray& block) { return IsControl(block) || IsImage(block); }),
-                  end);
+    const auto frame = fFrames.begin() + index;
+    const bool isLast = index == FrameCount() - 1;
+    fIsCutOff &= !isLast || !fRest.empty();
+    std::erase_if(*frame, IsOfPicture);
+    TBlocks& next = isLast ? fRest : frame[1];
+    next.insert(next.begin(), frame->begin(), frame->end());
+    fFrames.erase(frame);
 }
 
 void TGifBlocks::SetAction(int index, TPXGIFAction action) {
-    const TPlace image = std::find_if(Behind(index), fBlocks.end(), IsImage);
-    TPlace control = std::find_if(Behind(index), image, IsControl);
-    if (image == fBlocks.end())
+    if (!HasFrame(index))
         return;
-    if (control == image)
-        control = fBlocks.insert(image, GraphicControlStart.toByteArray() + '\4' + QByteArray(5, 0));
+    TBlocks& blocks = fFrames[size_t(index)];
+    auto control = std::ranges::find_if(blocks, IsControl);
+    if (control == blocks.end())
+        control =
+            blocks.insert(blocks.end() - 1, GraphicControlStart.toByteArray() + '\4' + QByteArray(5, 0));
     constexpr int FlagsAt = 3, ActionBits = 0x1C;
     char& flags = control->data()[FlagsAt];
     flags = char((flags & ~ActionBits) | action << 2);
@@ -143,9 +164,12 @@ void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
 }
 
 void TGifBlocks::SetLoop(int loopCount) {
-    std::erase_if(fBlocks, IsLoop);
+    std::erase_if(fRest, IsLoop);
+    for (TBlocks& blocks : fFrames)
+        std::erase_if(blocks, IsLoop);
     const int count = std::clamp(loopCount, 0, 0xFFFF);
-    fBlocks.insert(fBlocks.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
+    TBlocks& first = FirstBlocks();
+    first.insert(first.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
 }
 
 // The number of frames afterwards; 0, with the flag set, when it can't be done.
@@ -162,7 +186,7 @@ int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams
         const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params);
         if (!NotifyProgress(progress, 70))
             return;
-        file.InsertFrame(params.GIF_ImageIndex(), frame.Control, frame.Image);
+        file.InsertFrame(params.GIF_ImageIndex(), frame);
         file.Write(target);
         NotifyProgress(progress, 100);
     });
@@ -250,10 +274,8 @@ bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGif
     if (!file.Read(source) || file.IsDamaged())
         return false;
     for (const TGifFrameChange& change : changes) {
-        if (!change.Frame.Image.isEmpty()) {
-            file.DeleteFrame(change.Index);
-            file.InsertFrame(change.Index, change.Frame.Control, change.Frame.Image);
-        }
+        if (!change.Frame.Image.isEmpty())
+            file.ReplaceFrame(change.Index, change.Frame);
         file.SetAction(change.Index, change.Action);
     }
     file.Write(target);

@@ -20,6 +20,7 @@ class TStream;
 struct TBesideEXIF;
 struct TProgressRec;
 struct TTIFFDirectory;
+struct TTIFFWrittenParts;
 struct TTIFFHeader;
 
 struct TTiffReadOptions {
@@ -44,9 +45,9 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // must be a classic, little-endian file.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets = toFromHeader);
-// The same with a page of another little-endian file, as it is there.
-int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TIOParams& params,
-                 TProgressRec& progress);
+// The same with a page of another little-endian file, as it is there. `written` is one for all pages.
+int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
+                 TIOParams& params, TProgressRec& progress);
 
 bool IsTIFFStream(TStream& stream);
 bool IsTIFFCameraRaw(TStream& stream);

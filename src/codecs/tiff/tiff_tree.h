@@ -4,9 +4,11 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <vector>
 
 #include "params/tiff/tiff_bytes.h"
@@ -80,8 +82,16 @@ void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFF
                    const std::function<void(int index)>& onPage = {});
 // The same for one directory without a header.
 void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian);
+
+// Where the parts of pages stand that a file has got already. What several of them share is written once.
+struct TTIFFWrittenParts {
+    std::map<std::tuple<const TStream*, int64_t, int64_t>, uint32_t> Pieces;
+    // By their address. The bytes stay here, so that no others take it.
+    std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, uint32_t>> Values;
+};
 // For a file that is being written: offsets count from the beginning of the stream. Returns that of the
 // directory.
-uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian);
+uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian,
+                               TTIFFWrittenParts& written);
 
 }

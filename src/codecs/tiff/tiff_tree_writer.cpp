@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <map>
 
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff_tree.h"
@@ -16,8 +15,8 @@ constexpr uint16_t JPEGStreamTag = 513, ExifTag = 34665, MakerNoteTag = 37500;
 class TTreeWriter {
 public:
     // Offsets count from `base`.
-    TTreeWriter(TStream& stream, int64_t base, bool littleEndian)
-        : fStream(stream, base), fLittleEndian(littleEndian) {}
+    TTreeWriter(TStream& stream, int64_t base, bool littleEndian, TTIFFWrittenParts& written)
+        : fStream(stream, base), fLittleEndian(littleEndian), fWritten(written) {}
 
     // The values of this entry go where they were, and everything else around them.
     void KeepPlaceOf(const TTIFFEntry& entry) {
@@ -42,9 +41,7 @@ private:
     TShiftedStream fStream;
     bool fLittleEndian;
     int64_t fKeptStart = 0, fKeptEnd = 0;
-    // What several entries share is written once.
-    std::map<std::tuple<const TStream*, int64_t, int64_t>, uint32_t> fPieces;
-    std::map<std::pair<const char*, qsizetype>, uint32_t> fValues;
+    TTIFFWrittenParts& fWritten;
 };
 
 uint32_t TTreeWriter::Here(int64_t bytesToCome) const {
@@ -129,7 +126,7 @@ QByteArray TTreeWriter::WriteTargets(const TTIFFEntry& entry, const TTIFFDirecto
 uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
     if (piece.Size == 0)
         return 0;
-    const auto [known, isNew] = fPieces.try_emplace({piece.Source.get(), piece.Offset, piece.Size});
+    const auto [known, isNew] = fWritten.Pieces.try_emplace({piece.Source.get(), piece.Offset, piece.Size});
     if (isNew) {
         SkipKeptPlace(piece.Size);
         known->second = Here(piece.Size);
@@ -140,10 +137,12 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
 }
 
 uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& values) {
-    uint32_t unshared = 0;
-    uint32_t& position = entry.IsPointer() ? unshared : fValues[{values.constData(), values.size()}];
+    std::pair<QByteArray, uint32_t> unshared;
+    auto& [bytes, position] =
+        entry.IsPointer() ? unshared : fWritten.Values[{values.constData(), values.size()}];
     if (position != 0)
         return position;
+    bytes = values;
     if (entry.Tag == MakerNoteTag && entry.OldPosition != 0 && entry.OldPosition == fKeptStart) {
         const int64_t end = fStream.Position();
         fStream.SetPosition(fKeptStart);
@@ -176,7 +175,8 @@ static const TTIFFEntry* FindMakerNote(const TTIFFDirectory& page) {
 
 void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
-    TTreeWriter writer(stream, stream.Position(), tree.LittleEndian);
+    TTIFFWrittenParts written;
+    TTreeWriter writer(stream, stream.Position(), tree.LittleEndian, written);
     if (const TTIFFEntry* note = tree.NotesStay && !pages.empty() ? FindMakerNote(pages[0]) : nullptr)
         writer.KeepPlaceOf(*note);
     writer.WriteHeader(tree.Version, !pages.empty());
@@ -184,11 +184,13 @@ void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFF
 }
 
 void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian) {
-    TTreeWriter(stream, stream.Position(), littleEndian).WriteChain({&directory, 1});
+    TTIFFWrittenParts written;
+    TTreeWriter(stream, stream.Position(), littleEndian, written).WriteChain({&directory, 1});
 }
 
-uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian) {
-    return TTreeWriter(stream, 0, littleEndian).WriteChain({&directory, 1});
+uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian,
+                               TTIFFWrittenParts& written) {
+    return TTreeWriter(stream, 0, littleEndian, written).WriteChain({&directory, 1});
 }
 
 }

@@ -40,10 +40,11 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) 
         exif.Remove(296);
         WriteResolution(directory, stream, params);
     }
+    TTIFFWrittenParts written;
     for (const TTIFFEntry& entry : exif.Entries)
         if (entry.IsPointer())
             directory.WriteSingleLong(entry.Tag,
-                                      WriteTIFFSubdirectory(stream, entry.Chains.at(0).at(0), true));
+                                      WriteTIFFSubdirectory(stream, entry.Chains.at(0).at(0), true, written));
         else
             directory.WriteValues(stream, entry.Tag, entry.Type, entry.Values);
 }
@@ -257,10 +258,10 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
         [&](TStream& file, TProgressRec& flagged) { return WritePage(file, bitmap, params, flagged); });
 }
 
-int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TIOParams& params,
-                 TProgressRec& progress) {
+int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
+                 TIOParams& params, TProgressRec& progress) {
     return WriteOrInsert(stream, insert, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
-        return WriteTIFFSubdirectory(file, page, true);
+        return WriteTIFFSubdirectory(file, page, true, written);
     });
 }
 

@@ -49,17 +49,7 @@ static const TCodecFormat CURFormat = {
 // Its pictures are read as an animation shows them (gif_loading.cpp).
 static const TCodecFormat GIFFormat = {
     .FileType = ioGIF,
-    .Read =
-        [](TCodecLoad& load) {
-            TIOParams& params = load.Params;
-            if (load.Bitmap)
-                return load.IO.LoadGIFComposed(load);
-            GifReadStream(load.Stream, nullptr, params, load.Progress, load.PageCount);
-            if (load.PageCount > 1 && !params.GIF_RAWLoad) {
-                params.Width = std::max(params.Width, params.GIF_WinWidth);
-                params.Height = std::max(params.Height, params.GIF_WinHeight);
-            }
-        },
+    .Read = [](TCodecLoad& load) { load.IO.LoadGIFComposed(load); },
     .Write = [](TCodecSave& save) { GifWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress); },
 };
 

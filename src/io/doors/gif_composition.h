@@ -50,6 +50,7 @@ struct TGIFComposition {
 
     TGIFComposer Composer;
     TFileStamp File;
+    TGifBookmark Bookmark;
     int Index = -1;
     TPXPixelFormat PixelFormat = pxNull;
 };

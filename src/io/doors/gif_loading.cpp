@@ -52,8 +52,25 @@ void TPixolanIO::TakeKeptGIFFrame(TCodecLoad& load) {
         SetAborting(true);
 }
 
+// Whoever asks for one frame after the other is spared the walk along all of them.
+static void DescribeGIFFrame(TCodecLoad& load, std::unique_ptr<TGIFComposition>& last) {
+    TIOParams& params = load.Params;
+    const TFileStamp file = StampOf(params.Filename);
+    if (!last || last->File != file || file.Name.isEmpty()) {
+        last = std::make_unique<TGIFComposition>();
+        last->File = file;
+    }
+    GifReadStream(load.Stream, nullptr, params, load.Progress, load.PageCount, nullptr, &last->Bookmark);
+    if (load.PageCount > 1 && !params.GIF_RAWLoad) {
+        params.Width = std::max(params.Width, params.GIF_WinWidth);
+        params.Height = std::max(params.Height, params.GIF_WinHeight);
+    }
+}
+
 void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {
     TIOParams& params = load.Params;
+    if (!load.Bitmap)
+        return DescribeGIFFrame(load, fGIFComposition);
     if (params.GIF_RAWLoad)
         ReadGIFFrame(load.Stream, *load.Bitmap, params, load.Progress, load.PageCount);
     else if (KeepsAllGIFFrames(*this) && !params.Filename.isEmpty())
@@ -86,12 +103,11 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
 
     if (composition->Index == target)
         GifReadStream(stream, nullptr, params, frameProgress, frameCount);
-    TGifBookmark bookmark;
     for (int index = composition->Index + 1; index <= target; ++index) {
         stream.SetPosition(start);
         params.SetImageIndex(index);
         TPXBitmap frame;
-        ReadGIFFrame(stream, frame, params, frameProgress, frameCount, &bookmark);
+        ReadGIFFrame(stream, frame, params, frameProgress, frameCount, &composition->Bookmark);
         if (frame.IsEmpty()) {
             SetAborting(true);
             break;

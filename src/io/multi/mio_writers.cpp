@@ -1,4 +1,6 @@
 // The images of a list into one file.
+#include <set>
+
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/guard.h"
@@ -30,6 +32,8 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress);
         });
     };
+    TTIFFWrittenParts written;
+    std::set<std::shared_ptr<TStoredTIFF>> sources; // which those parts name
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
@@ -41,8 +45,10 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
             if (wanted == TStoredTIFF::WithOtherEXIF)
                 PutEXIFIntoPage(*found, page.Params, true);
-            append(page.Index, page.Params,
-                   [&](bool insert) { TiffCopyPage(stream, insert, *found, page.Params, page.Progress); });
+            sources.insert(stored->File);
+            append(page.Index, page.Params, [&](bool insert) {
+                TiffCopyPage(stream, insert, *found, written, page.Params, page.Progress);
+            });
             return true;
         }
         // It can't be copied: the page is coded anew, in its own depth and colours.

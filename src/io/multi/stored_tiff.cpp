@@ -70,7 +70,7 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
 }
 
 // Of a page: what a writer can obey in it, whatever its file's name and its own number.
-static QByteArray WantedForm(const TIOParams& params) {
+static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     TIOParams form;
     form.Assign(params);
     form.SetImageIndex(0);
@@ -78,9 +78,10 @@ static QByteArray WantedForm(const TIOParams& params) {
     form.FileType = 0;
     form.TGA_Date = 0;     // when they were made
     form.PS_Title.clear(); // those that a file was read into have no default
+    form.SetXMP_Info({});  // it would be parsed, and is compared by itself
     TMemoryStream stream;
     form.SaveToStream(stream);
-    return stream.Bytes();
+    return {stream.Bytes(), params.XMP_Info()};
 }
 
 TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
@@ -89,7 +90,7 @@ TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
     read.NativePixelFormat = params.NativePixelFormat;
     if (params.IsDepthSetByCaller() || !Read(read, nullptr))
         return InAnotherForm;
-    const QByteArray wanted = WantedForm(params);
+    const auto wanted = WantedForm(params);
     if (WantedForm(read) == wanted)
         return AsItIs;
     CopyExifFields(params, read, true);
