@@ -90,6 +90,17 @@ TEST_F(RichEdit, ShowsWhatIsPaintedElsewhereAtEveryZoom) {
     }
 }
 
+// Qt's layout in pages has no end there.
+TEST_F(RichEdit, ATextOfTenMillionPixelsIsSeenToItsEndAtAnyWidth) {
+    edit.SetRTFText("{\\rtf1 " + QStringLiteral("\\fs3276 a\\par ").repeated(4000) + "}");
+    const int end = edit.GetTextLengthEx();
+    edit.SetSelection(end, end, true);
+    edit.resize(400, 300);
+    edit.SetWordWrap(false);
+    QCoreApplication::processEvents();
+    EXPECT_LE(edit.GetCharPos(end).Y, 300);
+}
+
 TEST_F(RichEdit, AFormatAtTheBareCaretHoldsForWhatIsTyped) {
     int changes = 0;
     edit.OnChange = [&](TPXRichEdit&) { ++changes; };

@@ -103,13 +103,17 @@ void TPXRichEdit::Arrange() {
     setTransform(QTransform::fromScale(Scale(), Scale()));
     setSceneRect(QRectF({}, room.expandedTo({1, 1})));
     // Lines that don't wrap need their width too, to be centred in it.
-    fArea->setLineWrapMode(fLineWidth > 0 ? QTextEdit::FixedPixelWidth
-                           : fWordWrap    ? QTextEdit::WidgetWidth
-                                          : QTextEdit::NoWrap);
-    fArea->setWordWrapMode(fWordWrap ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::NoWrap);
-    if (fArea->lineWrapColumnOrWidth() != fLineWidth)
-        fArea->setLineWrapColumnOrWidth(fLineWidth);
-    SetLineWidth(fText->Document(), fText->Document().textWidth());
+    const auto lines = fLineWidth > 0 ? QTextEdit::FixedPixelWidth
+                       : fWordWrap    ? QTextEdit::WidgetWidth
+                                      : QTextEdit::NoWrap;
+    const auto words = fWordWrap ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::NoWrap;
+    if (fArea->lineWrapMode() != lines || fArea->wordWrapMode() != words ||
+        fArea->lineWrapColumnOrWidth() != fLineWidth)
+        fArea->LayOutAnew([&] {
+            fArea->setLineWrapMode(lines);
+            fArea->setWordWrapMode(words);
+            fArea->setLineWrapColumnOrWidth(fLineWidth);
+        });
     fArea->setGeometry(QRect(origin, (room - QSize(origin.x(), origin.y())).expandedTo({1, 1})));
 }
 

@@ -50,9 +50,22 @@ void TPXTextArea::paintEvent(QPaintEvent* event) {
     DrawDecorations(painter, *document(), event->rect().translated(ScrollOffset()));
 }
 
-void TPXTextArea::resizeEvent(QResizeEvent* event) {
-    QTextEdit::resizeEvent(event);
+// Qt puts the document into pages then, and lays it out as far as one sees.
+void TPXTextArea::LayOutAnew(const std::function<void()>& change) {
+    QScrollBar& bar = *verticalScrollBar();
+    const int place = MayBeHigherThanPages(*document()) ? bar.value() : 0;
+    if (place > 0)
+        bar.setValue(0);
+    change();
     SetLineWidth(*document(), document()->textWidth());
+    if (place > 0) {
+        document()->size(); // the bar's range follows it
+        bar.setValue(place);
+    }
+}
+
+void TPXTextArea::resizeEvent(QResizeEvent* event) {
+    LayOutAnew([&] { QTextEdit::resizeEvent(event); });
 }
 
 // The document keeps its own font, whatever the desktop's is.

@@ -1,6 +1,7 @@
 // The text field inside a rich editor. It sees the text at 100 %, and minds what the mouse does to it.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include <QDeadlineTimer>
@@ -13,6 +14,9 @@ namespace pixolan {
 class TPXTextArea : public QTextEdit {
 public:
     TPXTextArea(TPXRichEdit& owner, QTextDocument& document);
+
+    // For changes of the line width.
+    void LayOutAnew(const std::function<void()>& change);
 
 protected:
     void paintEvent(QPaintEvent* event) override;

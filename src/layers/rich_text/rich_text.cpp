@@ -51,10 +51,13 @@ uint8_t BlendOver(TRGB& pixel, int alpha, QRgb premultiplied) {
 
 }
 
-void SetLineWidth(QTextDocument& document, double width) {
+bool MayBeHigherThanPages(const QTextDocument& document) {
     constexpr double HighestWithPages = 8e6;
-    const bool mayBeHigh = document.property(MostHeightProperty).toDouble() > HighestWithPages;
-    const QSizeF page(width, mayBeHigh ? 0 : -1);
+    return document.property(MostHeightProperty).toDouble() > HighestWithPages;
+}
+
+void SetLineWidth(QTextDocument& document, double width) {
+    const QSizeF page(width, MayBeHigherThanPages(document) ? 0 : -1);
     if (document.pageSize() != page)
         document.setPageSize(page);
 }

@@ -81,6 +81,7 @@ QString ReadableTextOf(const TPXTextContent& content);
 // Without them, tables within tables take twice the time on each level. So a document has none only when it
 // may be that high. Also for whoever has left the width to Qt. Below 0: lines of any width.
 void SetLineWidth(QTextDocument& document, double width);
+bool MayBeHigherThanPages(const QTextDocument& document);
 inline constexpr char MostHeightProperty[] = "mostHeight"; // of a document: pixels, no less than it has
 // At the cursor, which stands behind it afterwards. A first paragraph that joins other text keeps that text's
 // format, and so does a last one that has no mark.
