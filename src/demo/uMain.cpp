@@ -3,13 +3,11 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QEventLoop>
 #include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPointer>
-#include <QProgressDialog>
 #include <QPushButton>
 #include <QStandardPaths>
 #include <QTimer>
@@ -20,6 +18,7 @@
 #include "demo/file_dialog_filter.h"
 #include "demo/open_picture_dialog.h"
 #include "demo/path_texts.h"
+#include "dialogs/files/load_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/texts.h"
 #include "io/formats/detection.h"
@@ -42,40 +41,6 @@ enum TStatusPanel : size_t { spFolder, spFileName, spRow, spColumn, spAlpha };
 constexpr int FolderWidth = 300;
 constexpr int FileNameWidth = 150;
 constexpr int DefaultLineWidth = 3;
-
-// While it lives, a load that takes long shows its progress, and can be called off.
-class TLoadCancel {
-public:
-    explicit TLoadCancel(TForm1& form)
-        : fView(form.PixolanView1), fProgress("Opening the picture", "Cancel", 0, 100, &form) {
-        constexpr int Patience = 1000; // milliseconds
-        fProgress.setWindowModality(Qt::WindowModal);
-        fProgress.setAutoReset(false);
-        fProgress.reset(); // or it would show itself
-        fSince.start();
-        fView->SetOnProgress([this](void*, int percent) {
-            if (fSince.elapsed() < Patience || fProgress.wasCanceled())
-                return;
-            fProgress.show();
-            fProgress.setValue(percent);
-            QCoreApplication::processEvents();
-            if (fView && fProgress.wasCanceled())
-                fView->IO().SetAborting(true);
-        });
-    }
-    ~TLoadCancel() {
-        if (fView)
-            fView->SetOnProgress({});
-    }
-
-    bool WasUsed() const { return fProgress.wasCanceled(); }
-
-private:
-    QPointer<TPixolanView> fView;
-    QProgressDialog fProgress;
-    TParentGuard fGuard{fProgress};
-    QElapsedTimer fSince;
-};
 
 }
 
@@ -126,7 +91,7 @@ bool TForm1::OpenFile(const QString& fileName) {
     bool opened = false, calledOff = false;
     const QPointer<TForm1> alive(this);
     {
-        const TLoadCancel cancel(*this);
+        const TLoadCancel cancel(*PixolanView1);
         opened = OpenPicture(*PixolanView1, {fileName});
         calledOff = cancel.WasUsed();
     }

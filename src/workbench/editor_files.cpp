@@ -7,6 +7,7 @@
 #include "acquisition/pxxAcquire.h"
 #include "actions/pxxActionsLayers.h"
 #include "codecs/failure_reasons.h"
+#include "dialogs/files/load_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/archives/archive_paths.h"
@@ -143,11 +144,18 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     if (exists)
         KeepDepth(fileName, frame);
     const TFailureReasons reasons;
-    const bool loaded = exists && ShowFile(fView, fileName, frame);
+    bool loaded = false, isCalledOff = false;
+    if (exists) {
+        const TLoadCancel cancel(fView);
+        loaded = ShowFile(fView, fileName, frame);
+        isCalledOff = !loaded && cancel.WasUsed();
+    }
     MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
     Say(fNotice, {});
     if (!loaded)
-        ShowFailure(fileName, exists ? fView.IO().FailureText() : "There is no such file.");
+        ShowFailure(fileName, isCalledOff ? "You have called it off."
+                              : exists    ? fView.IO().FailureText()
+                                          : "There is no such file.");
     else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of it is there
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     const bool isDocument = fView.IsPdfViewerEnabled();
