@@ -243,6 +243,10 @@ static void SetXmpNumber(QByteArray& packet, const char* property, int value) {
     }
 }
 
+void SetXmpOrientation(QByteArray& packet, int orientation) {
+    SetXmpNumber(packet, "tiff:Orientation", std::max(orientation, 1));
+}
+
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
     QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
     // The pieces of a packet that goes, or no longer names them, go too.
@@ -263,7 +267,7 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
         } else if (!params.XMP_Info().isEmpty()) {
             // A second one has other properties. Of these, a turn concerns the orientation.
             if (first != params.XMP_Info())
-                SetXmpNumber(packet, "tiff:Orientation", std::max(params.EXIF_Orientation(), 1));
+                SetXmpOrientation(packet, params.EXIF_Orientation());
             result += XmpIdentifier.toByteArray() + packet;
         }
     }
@@ -272,7 +276,7 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
 
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation) {
     if (orientation)
-        SetXmpNumber(packet, "tiff:Orientation", *orientation);
+        SetXmpOrientation(packet, *orientation);
     for (const char* property : {"tiff:ImageWidth", "exif:PixelXDimension"})
         SetXmpNumber(packet, property, size.Width);
     for (const char* property : {"tiff:ImageLength", "exif:PixelYDimension"})

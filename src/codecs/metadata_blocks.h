@@ -65,6 +65,8 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
 // The parameters' packet for formats that have room for all of it: with the rest that a JPEG file keeps in
 // markers of its own.
 QByteArray WholeXmpPacket(const TIOParams& params);
+// Where the packet tells one.
+void SetXmpOrientation(QByteArray& packet, int orientation);
 // The packet with what it says of the picture made true: its size, and its orientation where one is given. A
 // thumbnail goes.
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation);

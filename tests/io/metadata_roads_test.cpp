@@ -283,11 +283,13 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
         TPixolanIO io, stranger, reader;
         io.PXBitmap()->Allocate(16, 8, clRed);
         io.SaveToFile(file, 0);
-        Exiftool({"-overwrite_original", "-n", "-IFD0:Orientation=6", file});
+        Exiftool({"-overwrite_original", "-n", "-IFD0:Orientation=6", "-XMP-tiff:Orientation=6", file});
         const auto orientationAfter = [&](TPixolanIO& component) {
             component.Params().EXIF_Artist = "Ada";
             EXPECT_TRUE(file.endsWith("jpg") ? component.InjectJpegEXIF(file)
                                              : component.InjectTIFFEXIF(file, 0));
+            EXPECT_EQ(Tag(file, "XMP-tiff:Orientation").toInt(),
+                      std::max(Tag(file, "IFD0:Orientation").toInt(), 1));
             return std::max(Tag(file, "IFD0:Orientation").toInt(), 1); // the usual one may be left out
         };
         EXPECT_EQ(orientationAfter(stranger), 6);
@@ -295,6 +297,9 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
             io.Params().SetEnableAdjustOrientation(isUpright);
             ASSERT_TRUE(io.LoadFromFile(file, 0));
             EXPECT_EQ(io.PXBitmap()->Width(), isUpright ? 8 : 16);
+            EXPECT_EQ(orientationAfter(io), 6);
+            TMemoryStream copy; // in which the picture lies as it is shown
+            io.SaveToStream(copy, ioPNG);
             EXPECT_EQ(orientationAfter(io), 6);
         }
         TPixolanProc(*io.PXBitmap()).Rotate(180);

@@ -51,19 +51,28 @@ static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFi
 }
 
 // The pixels stay as they lie in the file, and unless the program says otherwise, so does their orientation.
+// The XMP packet may tell it, too, and that of another picture where this one was turned.
 static bool WithOrientationOf(TStream& input, TIOFileType format, int page, TIOParams& params,
                               const std::function<bool()>& inject) {
-    if (!params.EXIF_OrientationIsOpen)
-        return inject();
     TIOParams file;
     file.SetImageIndex(page);
     PeekStream(input, false, [&] { return file.Read(input, format); });
-    const int ofPicture = params.EXIF_Orientation(), beforeTurn = params.EXIF_OrientationBeforeTurn;
-    params.SetEXIF_Orientation(file.EXIF_Orientation());
+    const bool isOpen = params.EXIF_OrientationIsOpen;
+    const int ofPicture = params.EXIF_Orientation(), beforeTurn = params.EXIF_OrientationBeforeTurn,
+              ofFile = isOpen ? file.EXIF_Orientation() : ofPicture;
+    const QByteArray packet = params.XMP_Info();
+    if ((packet != file.XMP_Info() || ofFile != file.EXIF_Orientation()) &&
+        !(isOpen && file.EXIF_OrientationIsOpen)) {
+        QByteArray fitted = packet;
+        SetXmpOrientation(fitted, ofFile);
+        params.SetXMP_Info(fitted);
+    }
+    params.SetEXIF_Orientation(ofFile);
     const QScopeGuard restore([&] {
+        params.SetXMP_Info(packet);
         params.SetEXIF_Orientation(ofPicture);
         params.EXIF_OrientationBeforeTurn = beforeTurn;
-        params.EXIF_OrientationIsOpen = true;
+        params.EXIF_OrientationIsOpen = isOpen;
     });
     return inject();
 }
