@@ -207,7 +207,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         return;
     try {
         const TControlScope hourglass = WithHourglass();
-        Require(CanAutoSaveChanges(&view), "The file holds more than this picture.");
+        Require(CanAutoSaveChanges(&view), AsSentence(ObstacleOfMore(name)));
         Require(!view.HasFileChanged(idx), "The file has been changed meanwhile.");
         save(idx, name);
         view.ImageSaved(idx);

@@ -262,8 +262,13 @@ TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
     return named != 0 ? named : io.Params().FileType;
 }
 
+const char* ObstacleOfMore(const QString& fileName) {
+    return HoldsLayers(fileName) ? "layers and pages that the file may hold would be lost"
+                                 : "the file holds more than this picture";
+}
+
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
-    constexpr TFoundWayBack holdsMore{TWayBack::None, "the file holds more than this picture"},
+    const TFoundWayBack holdsMore{TWayBack::None, ObstacleOfMore(fileName)},
         holdsAnother{TWayBack::None, "the file holds another picture"},
         isDamaged{TWayBack::None, "the file is damaged, and may hold more than is shown"};
     const TPixolanIO::TPictureSource& source = io.PictureSource;

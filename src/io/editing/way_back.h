@@ -23,6 +23,8 @@ struct TFoundWayBack {
 };
 // `fileName` is where the component's picture came from, or was saved to last.
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
+// For a file that isn't one picture alone.
+const char* ObstacleOfMore(const QString& fileName);
 // The type that the component's picture gets in a file of that name: its own, where the name tells none.
 TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io);
 // What would be lost when the component's picture became all that the file holds, whether or not it has been
