@@ -128,6 +128,9 @@ TEST(SvgDrawings, AreDrawnWholeOnEveryRoad) {
                   bare = folder.filePath("c");
     for (const QString& name : {named, misnamed, bare})
         WriteFile(name, document);
+    // As programs write it that put text together.
+    WriteFile(folder.filePath("g.svg"),
+              QByteArray(document).replace("<title>", "<!-- M\xFCller --&-- --><title>"));
     Shell(folder.path(), "gzip -c a.svg >d.svgz; cp d.svgz e; zip -q f.zip a.svg");
     TMemoryStream stream(document);
     const struct {
@@ -141,6 +144,7 @@ TEST(SvgDrawings, AreDrawnWholeOnEveryRoad) {
         {"the drawers' type", [&](TPixolanIO& io) { return io.LoadFromFile(named, TIOFileType(4118)); }},
         {"compressed", [&](TPixolanIO& io) { return io.LoadFromFile(folder.filePath("d.svgz"), false); }},
         {"compressed, no name", [&](TPixolanIO& io) { return io.LoadFromFile(folder.filePath("e"), true); }},
+        {"sloppy", [&](TPixolanIO& io) { return io.LoadFromFile(folder.filePath("g.svg"), true); }},
         {"archive", [&](TPixolanIO& io) { return io.LoadFromFile(folder.filePath("f.zip/a.svg"), true); }},
         {"stream", [&](TPixolanIO& io) { return io.LoadFromStream(stream, 0); }},
         {"size", [&](TPixolanIO& io) { return io.ImportFromFileSVG(named, 200, 100, true); }, 200},
@@ -196,6 +200,10 @@ TEST(SvgDrawings, ALargeOneIsHalvedAndOneWithoutEndRefused) {
     for (int i = 1; i <= 9; ++i)
         nested += "<g id='u" + QByteArray::number(i) + "'>" +
                   ("<use xlink:href='#u" + QByteArray::number(i - 1) + "'/>").repeated(10) + "</g>";
-    EXPECT_FALSE(load("width='9' height='9'><defs>" + nested + "</defs><use xlink:href='#u9'/></svg>"));
-    EXPECT_FALSE(io.FailureText().isEmpty());
+    const QByteArray foggy = "<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
+                             QByteArray("<rect width='100' height='50' filter='url(#f)'/>").repeated(5000);
+    for (const QByteArray& endless : {"<defs>" + nested + "</defs><use xlink:href='#u9'/>", foggy}) {
+        EXPECT_FALSE(load("width='200' height='100'>" + endless + "</svg>"));
+        EXPECT_FALSE(io.FailureText().isEmpty());
+    }
 }

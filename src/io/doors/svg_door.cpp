@@ -26,14 +26,24 @@ namespace pixolan {
 // engine, or the plug-in of a program. Everywhere else they are of the type ioSVG.
 static constexpr TIOFileType ioDrawnSVG = 4118;
 
-// Nothing where the engine is missing, and for what it refuses: damaged documents, and those without end.
-static QImage DrawWhole(const QByteArray& document, QSize picture, QSizeF page,
-                        const TProgressRec& progress) try {
+// Empty for a damaged document.
+static QByteArray MendedSVG(const QString& text) {
+    const TSVGDocument document(text);
+    return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
+}
+
+// Nothing where the engine is missing, and for what it refuses: damaged documents, and those without end. Of
+// these the parser shows a part. `text` is what the parser has read: it forgives more than the engine.
+static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
+                        const TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return !progress.Aborting || !*progress.Aborting; };
     return Engine<ISvgEngine>().Draw(document, page, picture, goesOn);
 } catch (const EEngineMissing&) {
     return {};
 } catch (const EPlatformError& error) {
+    isPartial = dynamic_cast<const ESvgWithoutEnd*>(&error);
+    if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text); !mended.isEmpty())
+        return DrawWhole(mended, {}, picture, page, progress, isPartial);
     ReportFailureReason(error.Text());
     return {};
 }
@@ -49,16 +59,19 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     TPXSVGParser parser;
     parser.ProcessDefines = true;
     parser.Progress = &load.Progress;
+    bool isPartial = false;
     if (isDrawn)
         parser.DrawDocument = [&](QSize picture, QSizeF page) {
-            return DrawWhole(bytes, picture, page, load.Progress);
+            return DrawWhole(bytes, parser.SvgRawContent(), picture, page, load.Progress, isPartial);
         };
     TPXBitmap unused;
     if (!parser.ParseSVG({}, &document, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,
                          load.IO.NativePixelFormat(), !load.Bitmap)) {
         ReportFailureReason("SVG: the drawing is damaged, or paints too much");
-        load.IO.SetAborting(true);
+        isPartial = true;
     }
+    if (isPartial)
+        load.IO.SetAborting(true);
     TIOParams& params = load.Params;
     params.Width = params.OriginalWidth = RoundCoordinate(parser.SvgWidth());
     params.Height = params.OriginalHeight = RoundCoordinate(parser.SvgHeight());

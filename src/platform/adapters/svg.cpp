@@ -68,7 +68,7 @@ private:
     } catch (const EReaderMissing&) {
         throw;
     } catch (const EReaderEnded& error) {
-        throw EPlatformError(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
+        throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
     }
 
     QByteArray fUnsent; // the document, until the first question takes it along

@@ -1,8 +1,8 @@
 // Draws SVG documents with all that the language has: gradients, filters, masks, patterns, styles, texts.
 //
 // A document is read in a process of its own, which gets its bytes and nothing else: pictures inside of it
-// are drawn, files and addresses that it links to are not. What takes too much time or memory raises
-// EPlatformError with the reason.
+// are drawn, files and addresses that it links to are not. What can't be read raises EPlatformError with the
+// reason.
 #pragma once
 
 #include <functional>
@@ -31,6 +31,12 @@ public:
     virtual QImage Draw(QSizeF size, const QRect& part, const QString& element = {}) = 0;
     // Where that leaves colour, in pixels of `Size`.
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
+};
+
+// It takes too much time or memory.
+class ESvgWithoutEnd : public EPlatformError {
+public:
+    using EPlatformError::EPlatformError;
 };
 
 class ISvgEngine : public IEngine {
