@@ -137,6 +137,20 @@ static bool Deliver(TStream& file, TPXBitmap* bitmap, TIOParams* params, const T
     return true;
 }
 
+// False when the device doesn't hand the file over. Raises when the folder doesn't take it.
+static bool CopyIntoFolder(TPXPortableDevices& devices, const QString& deviceID, const TPXWPDObject& object,
+                           const QString& folder, bool deleteFromSource) {
+    const QString name = LocalNameForDeviceFile(object.Filename);
+    if (name.isEmpty())
+        throw EPXException("Unable to copy to: " + folder);
+    const QString target = FreeFileName(AddTrailingPathDelimiter(folder) + name);
+    if (devices.CopyFileFromDevice(deviceID, object.ID, target, false, deleteFromSource))
+        return true;
+    if (!devices.HasDeviceFailed())
+        throw EPXException("Unable to copy to: " + target);
+    return false;
+}
+
 bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* params,
                                const TPXMultiCallBack& onGetImage, const QString& folder,
                                bool deleteFromSource, const TPXProgressEvent& onProgress) try {
@@ -204,16 +218,10 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
         }
         if (folder.isEmpty())
             continue;
-        const QString name = LocalNameForDeviceFile(object.Filename);
-        const QString target =
-            name.isEmpty() ? folder : FreeFileName(AddTrailingPathDelimiter(folder) + name);
-        if (!name.isEmpty() &&
-            fPortableDevices.CopyFileFromDevice(deviceID, object.ID, target, false, deleteFromSource))
+        if (CopyIntoFolder(fPortableDevices, deviceID, object, folder, deleteFromSource))
             hasAny = true;
-        else if (!name.isEmpty() && fPortableDevices.HasDeviceFailed())
-            missing << object.Filename;
         else
-            throw EPXException("Unable to copy to: " + target);
+            missing << object.Filename;
     }
     const qsizetype others = missing.size() - 1;
     if (others >= 0 && !Aborting && (multiple || !hasAny))
