@@ -88,6 +88,7 @@ TEST_F(Archives, GiveTheirPicturesAndPassOverTheRest) {
     }
     TPXMultiBitmap single(Archive("single.ppm.gzip"));
     EXPECT_THAT(NumbersOf(single), ElementsAre(4));
+    EXPECT_EQ(TPXMultiBitmap(Archive("faxes.zip")).Count(), 12); // large pages of hardly any bytes
     EXPECT_THROW(TPixolanMIO().LoadFromFileZIP(Archive("make_archives.py")), EPX7zException);
 }
 

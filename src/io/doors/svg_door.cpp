@@ -9,6 +9,7 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/tasks/progress.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/written_picture.h"
@@ -35,8 +36,8 @@ static QByteArray MendedSVG(const QString& text) {
 // Nothing where the engine is missing, and for what it refuses: damaged documents, and those without end. Of
 // these the parser shows a part. `text` is what the parser has read: it forgives more than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
-                        const TProgressRec& progress, bool& isPartial) try {
-    const auto goesOn = [&] { return !progress.Aborting || !*progress.Aborting; };
+                        TProgressRec& progress, bool& isPartial) try {
+    const auto goesOn = [&] { return NotifyProgress(progress, 0); };
     return Engine<ISvgEngine>().Draw(document, page, picture, goesOn);
 } catch (const EEngineMissing&) {
     return {};

@@ -379,7 +379,8 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
                         .arg(index + 1));
                 return SetAborting(true);
             }
-            pixels.Take(int64_t(bitmap.Width()) * bitmap.Height());
+            // Of 24 bits: dozens of blank faxes fill no more memory than one photograph.
+            pixels.Take(int64_t(bitmap.Width()) * bitmap.Height() * bitmap.BitCount() / 24);
             if (fileType != 0) {
                 params.FileType = fileType;
                 params.Filename = fLoadingFileName;

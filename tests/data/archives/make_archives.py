@@ -52,6 +52,19 @@ def rar(files):
     return data + block(5, 0, number(0))
 
 
+def blank_fax(width, height):
+    """In fax coding of group 4, where a white row is one bit."""
+    rows = b"\xff" * (height // 8) + b"\0\x10\x01"
+    tags = [(256, width), (257, height), (258, 1), (259, 4), (262, 0), (273, 8), (277, 1), (278, height),
+            (279, len(rows))]
+    directory = struct.pack("<H", len(tags)) + b"".join(struct.pack("<HHII", tag, 4, 1, value) for tag, value in tags)
+    return struct.pack("<2sHI", b"II", 42, 8 + len(rows)) + rows + directory + bytes(4)
+
+
+with zipfile.ZipFile(HERE / "faxes.zip", "w", zipfile.ZIP_DEFLATED) as archive:
+    for page in range(12):
+        archive.writestr(zipfile.ZipInfo(f"{page:02}.tif"), blank_fax(4960, 7016), zipfile.ZIP_DEFLATED)
+
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     Path("album/Ω").mkdir(parents=True)
