@@ -304,8 +304,11 @@ bool TEditorWindow::IsSavedForPrinting() {
 }
 
 void TEditorWindow::PrintFolder() {
-    if (ShownEntry() < 0 || IsSavedForPrinting())
-        PrintContactSheets(fFolder.MIO(), {});
+    if (ShownEntry() >= 0 && !IsSavedForPrinting())
+        return;
+    // One is always selected: the one that is shown.
+    fFolder.MIO().PrintPreviewParams().PrintSelected = fFolder.MultiSelectedImagesCount() > 1;
+    PrintContactSheets(fFolder.MIO(), {});
 }
 
 // A grid that nobody sees loads them one by one, as they are printed.

@@ -238,6 +238,18 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
     EXPECT_EQ(io.Params().FileType, ioJPEG);
 }
 
+TEST_F(FileDialogs, ACopyEndsLikeItsOriginal) {
+    for (const QString extension : {".jpg", ".jpeg", ".tif"}) {
+        const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+            TypeName(window, "copy");
+            Confirm(window);
+        });
+        TPixolanIO io;
+        io.Params().Filename = folder.filePath("photo" + extension);
+        EXPECT_EQ(io.ExecuteSaveDialog({}), folder.filePath("copy" + extension));
+    }
+}
+
 TEST_F(FileDialogs, WhatHasNoWayBackIntoItsFileIsSavedBesideIt) {
     QFile::copy(TestData("archives/album.zip"), folder.filePath("album.zip"));
     QString type;

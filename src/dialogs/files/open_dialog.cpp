@@ -187,7 +187,12 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
     TypeList().setCurrentIndex(index - 1);
     if (TypeList().count() > 0)
         emit TypeList().activated(index - 1);
-    fMissingExtension = DefaultExt.isEmpty() ? GetFilterExtension(fShownFilter, index) : WithDot(DefaultExt);
+    // A copy of "photo.jpg" becomes "copy.jpg", though its type begins with ".jpeg".
+    const bool keepsUsual =
+        !usualExtension.isEmpty() && FindFilterIndexOfExt(fShownFilter, usualExtension, false) == index;
+    fMissingExtension = !DefaultExt.isEmpty() ? WithDot(DefaultExt)
+                        : keepsUsual          ? WithDot(usualExtension)
+                                              : GetFilterExtension(fShownFilter, index);
 
     if (const QString folder = ExtractFilePath(fFileName); !folder.isEmpty() || !fInitialDir.isEmpty())
         window.setDirectory(QDir(fInitialDir).filePath(folder));
