@@ -338,9 +338,8 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     move->setVisible(fView.IsPdfViewerEnabled());
     move->setCheckable(true);
     move->setChecked(fView.MouseInteractGeneral() == MovingOnPages);
-    connect(move, &QAction::triggered, [this](bool on) {
-        fView.SetMouseInteractGeneral(on ? MovingOnPages : TPXMouseInteract{miPdfSelectText, miPdfSelectRgn});
-    });
+    connect(move, &QAction::triggered,
+            [this](bool on) { fView.SetMouseInteractGeneral(on ? MovingOnPages : SelectingOnPages); });
 }
 
 // One of the pages of "Edit Image", which few would look for there.
@@ -461,14 +460,17 @@ void TEditorWindow::ShowState() {
 }
 
 void TEditorWindow::ShowStateOfTools(bool hasLayers) {
-    // Without any mode a drag would do nothing.
-    if (fView.MouseInteractGeneral().IsEmpty() && fView.MouseInteractLayers().IsEmpty())
+    // Without any mode a drag would do nothing. Those for the texts of a page do nothing in a photograph.
+    TPXMouseInteract modes = fView.MouseInteractGeneral();
+    if (!fView.IsPdfViewerEnabled())
+        modes = modes - MovingOnPages - SelectingOnPages;
+    if (modes.IsEmpty() && fView.MouseInteractLayers().IsEmpty())
         RestMouse();
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
-    const std::pair modes(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
-    if (std::exchange(fShownModes, modes) != modes)
+    const std::pair shown(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
+    if (std::exchange(fShownModes, shown) != shown)
         TellUseOfTool();
     // A cross would promise to mark something.
     TCursor cursor = TPixolanView::DefaultCursor;

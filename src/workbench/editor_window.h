@@ -132,6 +132,7 @@ private:
 
     // Texts, notes and pasted pictures.
     static constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
+    static constexpr TPXMouseInteract SelectingOnPages{miPdfSelectText, miPdfSelectRgn};
 
     TPixolanView& fView = *new TPixolanView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;

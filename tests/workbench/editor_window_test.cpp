@@ -82,6 +82,17 @@ TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
     EXPECT_FALSE(view.Modified());
 }
 
+TEST_F(EditorWindow, WhoHasSelectedTextOnAPageMovesTheNextPhotographByHand) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("book.pdf"));
+    window.GoTo(folder.filePath("book.pdf"));
+    view.SetMouseInteractGeneral({miPdfSelectText, miPdfSelectRgn});
+    Rest();
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miPdfSelectText));
+    window.GoTo(folder.filePath("2.png"));
+    Rest();
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
+}
+
 TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     QFile(folder.filePath("damaged.jpg")).open(QIODevice::WriteOnly);
     window.GoTo(folder.filePath("damaged.jpg"));
