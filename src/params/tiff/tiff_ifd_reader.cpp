@@ -160,7 +160,7 @@ QByteArray TPXTIFFIFDReader::ReadValues(const TEntry& entry, int64_t first, int6
     if (entry.DataPos < 0 || first > size || entry.DataPos > size - first)
         return {};
     Stream->SetPosition(StreamBase + entry.DataPos + first);
-    return Stream->ReadBytes(length);
+    return Stream->ReadBytes(std::min(length, size - entry.DataPos - first));
 }
 
 int64_t TPXTIFFIFDReader::DecodeItem(uint16_t type, const char* p) const {
