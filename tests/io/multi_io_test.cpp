@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
+#include "codecs/failure_reasons.h"
 #include "io/fake_mview.h"
 #include "io/fake_view.h"
 #include "io/formats/file_formats.h"
@@ -356,6 +357,20 @@ TEST_F(MultiIO, ImagesGoBehindTheSelectedOneAndNowhereOnceTheViewIsGone) {
     EXPECT_EQ(io.PXMBitmap(), nullptr);
     EXPECT_FALSE(io.LoadFromFile(pages));
     EXPECT_FALSE(io.LoadFromFile(single));
+}
+
+TEST_F(MultiIO, OfManyFilesThoseThatAreLeftOutAreNamed) {
+    const QString good = Saved("good.tif", {1}), cut = fFolder.filePath("cut.tif"),
+                  text = fFolder.filePath("notes.txt");
+    Shell(fFolder.path(), "head -c 5 good.tif > cut.tif; echo hello > notes.txt");
+    TPixolanMIO io;
+    TFailureReasons reasons;
+    io.LoadFromFiles(QStringList{cut, text, good}.join('|'));
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1));
+    ASSERT_EQ(reasons.Texts.size(), 2);
+    EXPECT_TRUE(reasons.Texts[0].startsWith(cut + ": "));
+    EXPECT_TRUE(reasons.Texts[1].startsWith(text + ": "));
 }
 
 TEST_F(MultiIO, AnAddressBringsAllPagesAndLeavesNoLoginBehind) {

@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
@@ -406,6 +407,19 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
     });
 }
 
+// A list comes from many files, so what a codec says of one needs its name.
+static void NamingFailures(const QString& fileName, const std::function<void()>& load) {
+    QStringList reasons;
+    const QScopeGuard tell([&] {
+        reasons.removeDuplicates();
+        for (const QString& reason : std::as_const(reasons))
+            ReportFailureReason(reason.contains(fileName) ? reason : fileName + ": " + reason);
+    });
+    const TFailureReasons collected;
+    const QScopeGuard keep([&] { reasons = collected.Texts; });
+    load();
+}
+
 bool TPixolanMIO::LoadNamed(const QString& fileName, const std::function<void()>& load) {
     return RunOperation(pxtLoading, [&] {
         // The address that a temporary file came from goes before that file's name.
@@ -413,7 +427,7 @@ bool TPixolanMIO::LoadNamed(const QString& fileName, const std::function<void()>
             Temporarily(fLoadingFileName, fLoadingFileName.isEmpty() ? fileName : fLoadingFileName);
         const TFileStamp file = StampOf(fLoadingFileName);
         const bool wasEmpty = List().Count() == 0;
-        load();
+        NamingFailures(QString(fLoadingFileName), load); // a handler may destroy the component
         fLastFilename = fLoadingFileName;
         if (!HasImageList())
             return;

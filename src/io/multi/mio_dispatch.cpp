@@ -44,6 +44,10 @@ static TIOFileType TypeByExtension(const QString& fileName) {
 
 // ---- Loading ----
 
+static void TellUnknownType(const QString& fileName) {
+    ReportFailureReason(fileName + ": the type of the file isn't known");
+}
+
 bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     SetAborting(true);
     if (fileName.isEmpty())
@@ -65,6 +69,8 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
                 throw;
         }
         const TIOFileType other = otherType();
+        if (named == 0 && other == 0)
+            TellUnknownType(fileName);
         SetAborting(other == 0 || !LoadFromFile(fileName, other));
     });
 }
@@ -102,8 +108,10 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) 
         return LoadFromURL(fileName);
     const TIOFileType fileType =
         fileFormat != 0 ? fileFormat : DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
-    if (fileName.isEmpty() || fileType == 0)
+    if (fileName.isEmpty() || fileType == 0) {
+        TellUnknownType(fileName);
         return Refuse();
+    }
     if (const auto load = MultiMethodsOf(fileType).LoadFromFile)
         return RunOperation(pxtLoading, [&] { load(*this, fileName); });
     return LoadNamed(fileName, [&] {
