@@ -112,8 +112,8 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
     ASSERT_TRUE(list.SaveToFile(file("saved.tif")));
     EXPECT_LT(QFileInfo(file("saved.tif")).size(), 1'000'000);
-    // Decoding all pages takes minutes; the sanitizers need 25 seconds without that.
-    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
+    // Decoding all pages takes minutes; the sanitizers need 30 to 65 seconds without that.
+    EXPECT_LT(std::clock() - start, 100 * CLOCKS_PER_SEC);
 }
 
 TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
