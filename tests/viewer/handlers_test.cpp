@@ -999,8 +999,9 @@ TEST(Handlers, OfAStepMayDeselect) {
     }
 }
 
-TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
-    const std::function<void(TPixolanView&)> works[] = {
+// Each saves a step first.
+static std::vector<std::function<void(TPixolanView&)>> ChangesOfAnyPicture() {
+    return {
         [](auto& view) { view.Proc().Negative(); },
         [](auto& view) { view.Proc().Rotate(30); },
         [](auto& view) {
@@ -1008,8 +1009,12 @@ TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
         },
         [](auto& view) { view.LayersSetProperties(0, "PXLP_Rotate", "40"); },
     };
+}
+
+TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
+    const auto works = ChangesOfAnyPicture();
     for (const auto& work : works) {
-        SCOPED_TRACE(&work - works);
+        SCOPED_TRACE(&work - works.data());
         TPixolanView view;
         view.Assign(TPXBitmap(60, 40, clRed));
         view.Proc().SetAutoUndo(true);
@@ -1028,20 +1033,13 @@ TEST(Handlers, OfAStepMayUndoItAndTheChangeCanStillBeUndone) {
 
 // What was asked for was meant for the picture before.
 TEST(Handlers, OfAStepMayOpenAnotherPictureWhichStaysAsItIs) {
-    const std::function<void(TPixolanView&)> works[] = {
-        [](auto& view) { view.Proc().Negative(); },
-        [](auto& view) { view.Proc().Rotate(30); },
-        [](auto& view) {
-            view.LayersAdd(pxsRectangle, TRect{2, 2, 30, 30}, clBlue, 1, clBlue);
-        },
-        [](auto& view) { view.LayersSetProperties(0, "PXLP_Rotate", "40"); },
-        [](auto& view) { view.LayersCropBackground(false, 255, true, true); },
-        [](auto& view) { view.LayersMergeAll(false); },
-    };
+    auto works = ChangesOfAnyPicture();
+    works.push_back([](auto& view) { view.LayersCropBackground(false, 255, true, true); });
+    works.push_back([](auto& view) { view.LayersMergeAll(false); });
     TPixolanView fresh;
     ASSERT_TRUE(OpenPicture(fresh, {Files().Small()}));
     for (const auto& work : works) {
-        SCOPED_TRACE(&work - works);
+        SCOPED_TRACE(&work - works.data());
         TPixolanView view;
         ASSERT_TRUE(OpenPicture(view, {Files().Large()}));
         AddTile(view, 30, clYellow);
