@@ -11,8 +11,8 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
-#include "processing/pixolanproc.h"
 #include "layers/pxxSVG.h"
+#include "processing/pixolanproc.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
