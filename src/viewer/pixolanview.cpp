@@ -239,9 +239,16 @@ static void ShowInstead(TPixolanView& view, TPicture& picture) {
     view.WaitForImageReady();
     CloseDocument(view);
     view.SetLayersCurrent(0);
-    if constexpr (!std::is_same_v<TPicture, const TPXBitmap>) // which brings its own
-        view.PXBitmap()->ResetSettings();
+    const TPXTurns turns = view.PXBitmap()->Turns();
+    bool bringsParams = false;
+    if constexpr (std::is_same_v<TPicture, const TPXBitmap>)
+        bringsParams = picture.ParamsEnabled();
+    else
+        view.PXBitmap()->ResetSettings(); // others bring their own
     view.PXBitmap()->Assign(picture);
+    // What the view's parameters say is meant for the new picture as it lies.
+    if (!bringsParams)
+        view.PXBitmap()->SetTurns(turns);
     view.Update();
     view.ImageChange(pxicPixels);
 }

@@ -72,10 +72,10 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
     EXPECT_EQ(shown(), (TSize{100, 120}));
     view.Fit(true);
     EXPECT_EQ(shown(), (TSize{334, 400}));
+    view.SetZoom(100);
     view.Proc().SetAutoUndo(true);
     view.Proc().Rotate(90);
-    view.SetZoom(100);
-    EXPECT_EQ(shown(), (TSize{60, 50}));
+    EXPECT_EQ(shown(), (TSize{120, 100}));
     view.Proc().Undo();
     EXPECT_EQ(shown(), (TSize{100, 120}));
 
@@ -94,27 +94,77 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
 }
 
 TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
+    static constexpr struct {
+        TSize Dpi, Shown, Across, Askew;
+    } Faxes[] = {{{200, 100}, {100, 120}, {120, 100}, {146, 154}},
+                 {{100, 200}, {100, 30}, {30, 100}, {101, 76}}};
     Show({100, 60}, {500, 400});
-    view.SetDPI(200, 100);
-    EXPECT_EQ(ShownSize(), (TSize{100, 120}));
-    view.GetLayer(0).SetRotate(90);
-    EXPECT_EQ(ShownSize(), (TSize{120, 100}));
-    view.GetLayer(0).SetRotate(0);
-    EXPECT_EQ(ShownSize(), (TSize{100, 120}));
+    view.Proc().SetUndoLimit(9);
+    for (const auto& [dpi, shown, across, askew] : Faxes) {
+        SCOPED_TRACE(dpi.Width);
+        const auto open = [&, dpi = dpi] {
+            view.Assign(TPXBitmap(100, 60, clWhite));
+            view.SetDPI(dpi.Width, dpi.Height);
+            view.Update();
+            view.SetZoom(100);
+        };
+        open();
+        EXPECT_EQ(ShownSize(), shown);
+        view.GetLayer(0).SetRotate(90);
+        EXPECT_EQ(ShownSize(), across);
+        view.GetLayer(0).SetRotate(0);
+        EXPECT_EQ(ShownSize(), shown);
 
-    // As commands do it, and the mouse.
-    for (const TPXUndoSource source : {pxuLayer, pxuFullLayer}) {
-        view.Assign(TPXBitmap(100, 60, clWhite));
-        view.SetDPI(200, 100);
-        view.Proc().SaveUndo(source);
-        view.GetLayer(0).SetRotate(30);
+        // As commands do it, and the mouse.
+        for (const TPXUndoSource source : {pxuLayer, pxuFullLayer}) {
+            open();
+            view.Proc().SaveUndo(source);
+            view.GetLayer(0).SetRotate(30);
+            view.Update();
+            for (int i = 0; i < 2; ++i) {
+                view.Proc().Undo();
+                EXPECT_EQ(view.PXBitmap()->Width(), 100);
+                EXPECT_EQ(ShownSize(), shown);
+                view.Proc().Redo();
+                EXPECT_NEAR(ShownSize().Width, askew.Width, 1);
+                EXPECT_NEAR(ShownSize().Height, askew.Height, 1);
+            }
+            view.Proc().Undo();
+        }
+    }
+}
+
+TEST_F(Layout, APictureFromElsewhereLeavesTheResolutionOfTheDocument) {
+    TPixolanView fax;
+    fax.Assign(TPXBitmap(100, 60, clWhite));
+    fax.SetDPI(100, 200);
+    fax.GetLayer(0).SetRotate(90);
+    fax.Update();
+    ASSERT_EQ(fax.DpiX(), 200);
+    TPXBitmap& squared = *fax.GetLayer(0).Bitmap();
+    const std::function<void()> ways[] = {
+        [&] { view.Assign(squared); },
+        [&] { view.LayersInsert(0, squared, 0, 0); },
+        [&] { view.LayersArrange(view.LayersAdd(squared, 0, 0), 0, false); },
+        [&] {
+            view.LayersAdd(squared, 0, 0);
+            view.LayersRemove(0);
+        },
+    };
+    Show({100, 60}, {500, 400});
+    view.Proc().SetAutoUndo(true);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    for (const auto& bring : ways) {
+        SCOPED_TRACE(&bring - ways);
+        view.LayersClear(true);
+        view.Assign(TPXBitmap(70, 50, clBlue));
+        view.SetDPI(96, 96);
         view.Update();
+        bring();
+        EXPECT_EQ(view.GetLayer(0).Bitmap()->Width(), 200);
+        EXPECT_EQ(view.ExactDpi(), TDPoint(96, 96));
         view.Proc().Undo();
-        EXPECT_EQ(view.PXBitmap()->Height(), 60);
-        EXPECT_EQ(ShownSize(), (TSize{100, 120}));
-        view.Proc().Redo();
-        EXPECT_EQ(ShownSize(), (TSize{146, 154}));
-        view.Proc().Undo();
+        EXPECT_EQ(view.ExactDpi(), TDPoint(96, 96));
     }
 }
 

@@ -123,6 +123,20 @@ TEST_F(Painting, OwnerDrawsOnTheBackBufferWheneverItIsPainted) {
     EXPECT_EQ(At(45, 35), clBlue);
 }
 
+TEST_F(Painting, WhatTheOwnerDrawsIntoLayersGoesWithTheHandler) {
+    view.Assign(TPXBitmap(100, 80, clWhite));
+    view.SetLayersCaching(-1);
+    view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 60}, clRed, 1, clRed);
+    view.OnBeforeDrawLayer = [](TPixolanView&, TPXBitmap& layer, int) {
+        layer.FillRect(0, 0, 40, 40, clBlue);
+    };
+    view.Update();
+    EXPECT_TRUE(Shows(clBlue, 30, 30));
+    view.OnBeforeDrawLayer = {};
+    view.Update();
+    EXPECT_TRUE(Shows(clRed, 30, 30));
+}
+
 TEST_F(Painting, NothingOldShowsBesideTheMaskOfThePicture) {
     view.Assign(TPXBitmap(100, 80, clBlue));
     EXPECT_EQ(At(5, 5), clBlue);

@@ -141,7 +141,7 @@ size_t TPXLayer::SilentState() const {
     return qHashMulti(measure, HashOfShown(OwnBitmap()), fAntiAlias, text.BorderColor, text.BorderLineJoin,
                       text.FillTransparency1, text.FillTransparency2, text.FillColor2, text.FillGradient,
                       settings.LayerCurveQuality(), settings.UseGDIPlus(),
-                      !fOwner || fOwner->EnableAlphaChannel());
+                      !fOwner || fOwner->EnableAlphaChannel(), fOwner && fOwner->HasBeforeDrawLayer());
 }
 
 void TPXLayer::FollowSilentChanges() {

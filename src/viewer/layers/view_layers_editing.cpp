@@ -24,6 +24,11 @@ void SwapBackgroundProps(TPXLayer& a, TPXLayer& b) {
     b.SetSelectable(selectable);
 }
 
+// The document's resolution stays, whatever the picture that takes the bottom has been through.
+void TakeBottomFrom(TPXLayer& former, TPXLayer& layer) {
+    layer.Bitmap()->SetTurns(former.Bitmap()->Turns());
+}
+
 void ResetBackground(TPXLayer& layer) {
     layer.SetDefaults();
     layer.SetVisibleBox(false);
@@ -96,8 +101,10 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
             ResetBackground(LayerAt(0));
             fImageHasContent = false;
             going.erase(going.begin());
-        } else if (swapBackgroundProps) {
-            SwapBackgroundProps(LayerAt(0), LayerAt(next));
+        } else {
+            TakeBottomFrom(LayerAt(0), LayerAt(next));
+            if (swapBackgroundProps)
+                SwapBackgroundProps(LayerAt(0), LayerAt(next));
         }
     }
     removal.Commit();
@@ -199,6 +206,7 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     } else if (changesBackground) {
         SwapBackgroundProps(LayerAt(0), LayerAt(order.front()));
     }
+    TakeBottomFrom(LayerAt(0), LayerAt(order.front()));
     arrangement.Commit();
     const int current = int(std::find(order.begin(), order.end(), fLayersCurrent) - order.begin());
     const std::vector<int> selected = LayersOf(pxliSelected);

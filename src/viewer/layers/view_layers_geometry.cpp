@@ -259,7 +259,7 @@ void TPixolanView::MakePixelsSquare() {
     TPXBitmap& picture = *background.Bitmap();
     if (fPixelHeight == 1 || !IO().ParamsOf(picture) || IsEmptyBackground(background))
         return;
-    const TControlScope lock = LockedUpdate();
+    const TControlScope lock = LockedUpdate(), silence = HeldNotices();
     Deselect(); // the pixels that were selected are others now
     const TDPoint size(background.WidthD(), background.HeightD());
     const bool followsBitmap = background.IsOriginalSize();
@@ -268,10 +268,6 @@ void TPixolanView::MakePixelsSquare() {
         background.SetBounds(background.PosXD(), background.PosYD(), size.X * growth.X, size.Y * growth.Y);
     for (int i = 1; i < LayersCount(); ++i)
         ScaleLayer(LayerAt(i), growth.X, growth.Y, TDPoint(background.PosXD(), background.PosYD()));
-    // All stays as large as it is seen.
-    StoreZoom(TAxis::X, fZoomX / growth.X);
-    StoreZoom(TAxis::Y, fZoomY / growth.X);
-    FollowPixelShape();
     picture.Changed();
     const TPXUndoInfo step = Proc().GetUndoInfo(0);
     fMadeSquareBy = step.Source == pxuObjectsAndLayers ? step.Id : 0; // others are of an earlier change

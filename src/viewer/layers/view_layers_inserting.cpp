@@ -138,6 +138,8 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     if (position == 0 && (layer->Kind() != pxlkImage || layer->IsMask()))
         for (position = 1; splitsMask();)
             ++position;
+    if (position == 0) // the document's resolution stays
+        layer->Bitmap()->SetTurns(LayerAt(0).Bitmap()->Turns());
     insertion.Commit();
     fLayers.insert(fLayers.begin() + position, std::move(layer));
     if (position <= fTextEditingLayer && fTextEditingLayer < FirstPdfObject)

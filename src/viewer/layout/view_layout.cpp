@@ -261,11 +261,6 @@ void TPixolanView::UnlockUpdateEx() {
         --fLockUpdate;
 }
 
-TControlScope TPixolanView::HeldNotices() {
-    LockUpdate();
-    return AtEnd([this] { UnlockUpdateEx(); });
-}
-
 void TPixolanView::UpdateLayers() {
     for (int i = 0; i < LayersCount(); ++i)
         LayerAt(i).Update(false);

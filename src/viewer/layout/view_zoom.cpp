@@ -5,6 +5,7 @@
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/pixolanio.h"
+#include "params/io_params.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -66,6 +67,27 @@ void TPixolanView::FollowPixelShape() {
     fPixelHeight = ShownDocument() ? 1 : told;
     if (isAsOne)
         StoreZoom(TAxis::Both, fZoomX);
+}
+
+// Where a change gives the pixels another shape, and it is undone, all stays as large as it is seen.
+TControlScope TPixolanView::HeldNotices() {
+    const auto resolution = [this] {
+        const bool isOwn = fPixolanIO && !fNavigatorSource;
+        const TIOParams* params = isOwn ? fPixolanIO->ParamsOf(*LayerAt(0).Bitmap()) : nullptr;
+        return params ? TDPoint(params->ExactDpiX(), params->ExactDpiY()) : TDPoint(1, 1);
+    };
+    FollowPixelShape();
+    LockUpdate();
+    return AtEnd([=, this, shape = fPixelHeight, zoom = TDPoint(fZoomX, fZoomY), before = resolution()] {
+        UnlockUpdateEx();
+        FollowPixelShape();
+        if (std::max(shape / fPixelHeight, fPixelHeight / shape) < TIOParams::NoticedPixelHeight)
+            return;
+        const bool isAsOne = qFuzzyCompare(fZoomY, ZoomDown(TAxis::Both, fZoomX));
+        const TDPoint now = resolution();
+        StoreZoom(TAxis::Y, zoom.Y * before.Y / now.Y);
+        StoreZoom(isAsOne ? TAxis::Both : TAxis::X, zoom.X * before.X / now.X);
+    });
 }
 
 void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom) {
