@@ -9,6 +9,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
+#include "platform/controls/application.h"
 #include "platform/files/streams.h"
 #include "processing/component/image_patch.h"
 #include "processing/pixolanproc.h"
@@ -286,6 +287,75 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         }
     }
     EXPECT_GT(made, 250);
+}
+
+TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
+    const std::pair<const char*, std::function<void()>> deeds[] = {
+        {"undoes", [&] { view.Proc().Undo(); }},
+        {"undoes and redoes",
+         [&] {
+             view.Proc().Undo();
+             view.Proc().Redo();
+         }},
+        {"chooses another layer", [&] { view.SetLayersCurrent(view.LayersCurrent() == 1 ? 0 : 1); }},
+        {"ends the typing", [&] { view.LayersCancelEditor(true); }},
+        {"refuses", [] { throw EPXException("Refused"); }},
+    };
+    constexpr TPoint onTile{30, 30}, beside{60, 50};
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"negative", [&] { view.Proc().Negative(); }},
+        {"rotate", [&] { view.Proc().Rotate(30); }},
+        {"paint",
+         [&] {
+             view.SetMouseInteractGeneral({miBrushTool});
+             Drag({onTile, beside});
+             view.SetMouseInteractGeneral({});
+         }},
+        {"drag a layer",
+         [&] {
+             view.SetMouseInteractLayers({mlMoveLayers});
+             Drag({onTile, beside});
+             view.SetMouseInteractLayers({});
+         }},
+        {"type",
+         [&] {
+             view.LayersActivateTextEditor(2);
+             Type("ab");
+             view.LayersCancelEditor(true);
+         }},
+    };
+    SetExceptionViewer([](const QString& text) { EXPECT_EQ(text, "Refused"); });
+    for (const auto& [change, make] : changes)
+        for (const auto& [deed, disturb] : deeds) {
+            SCOPED_TRACE(testing::Message() << change << ", " << deed);
+            view.SetOnSaveUndo({});
+            view.LayersClear(true);
+            view.Assign(TPXBitmap(100, 80, clWhite));
+            TPXBitmap tile(40, 30, clYellow);
+            view.LayersAdd(tile, 15, 15);
+            AddText("Words");
+            view.SetLayersCurrentEx(1, true, true, true);
+            view.Proc().Flip(fdVertical);
+            view.Repaint();
+            const QString before = Content();
+            const int steps = view.Proc().UndoCount();
+            bool isDone = false;
+            view.SetOnSaveUndo([&, disturb = disturb](auto&&...) {
+                if (!std::exchange(isDone, true))
+                    disturb();
+            });
+            try {
+                make();
+            } catch (const EPXException&) {
+            }
+            QCoreApplication::processEvents(); // shows what was raised in those of the mouse
+            EXPECT_TRUE(isDone);
+            EXPECT_EQ(view.Proc().UndoCount() > steps, Content() != before);
+            while (view.Proc().UndoCount() > steps)
+                view.Proc().Undo();
+            EXPECT_EQ(view.Proc().UndoCount(), steps);
+            EXPECT_EQ(Content().toStdString(), before.toStdString());
+        }
 }
 
 TEST_F(UndoSteps, ColoursThatStandForGreysComeBack) {

@@ -47,19 +47,36 @@ void TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBi
         CheckPicturesFree(info);
     if (fView)
         fView->StepBegins();
-    if (!Store(fUndoList, info, bitmap, std::move(parts)))
+    if (!Store(fUndoList, info, bitmap, parts))
         return;
     if (clearRedo) {
         fDisplaced.Redo = std::exchange(fRedoList, {});
         ClearAllRedo();
     }
     const TPXUndoStep saved = fUndoList.Step(fUndoList.Count() - 1);
+    bool isAccepted = false;
+    const TControlScope refusal = TEventSource::AtEnd([&] {
+        if (!isAccepted)
+            TakeBack(saved);
+    });
     Fire(OnSaveUndo, *this, info.Source);
     if (fForgottenId > saved->Info.Id)
         throw EPXException("The picture was closed before it could be changed");
-    // Whoever has undone it then has only gone back to where the change begins.
-    if (!bitmap && !saved->Parts && fRedoList.IndexOf(saved) >= 0 && Store(fUndoList, info))
+    isAccepted = true;
+    if (saved->Parts) // which an undo has exchanged, and a redo once more
+        saved->Parts = parts;
+    // Whoever has undone the step or chosen another layer has only gone to where the change begins.
+    const TPXUndoInfo now = UndoInfo(info.Source, info.Operation, info.Caption);
+    const bool isUndone = fRedoList.IndexOf(saved) >= 0,
+               isOfOther = !parts && (info.Source == pxuImage || info.Source == pxuFullLayer) &&
+                           now.Layer != info.Layer;
+    if (bitmap || !(isUndone || isOfOther))
+        return;
+    if (isUndone)
         ClearAllRedo();
+    fUndoList.ClearAt(fUndoList.IndexOf(saved));
+    if (Store(fUndoList, now, nullptr, parts)) // the same step
+        fUndoList[fUndoList.Count() - 1].Info.Id = fDisplaced.By = saved->Info.Id;
 }
 
 TPXUndoInfo TPixolanProc::UndoInfo(TPXUndoSource source, int operation, const QString& caption) const {
@@ -307,13 +324,11 @@ TPixolanProc::TUnfinished TPixolanProc::BeginChange(const TCaption& caption, TPX
     change.fBefore.reset(new TUnfinished::TBefore{*this, Life(), false, wasModified, nullptr});
     TPXUndoStep& step = change.fBefore->Step;
     if (savesUndo) {
-        // Also when whoever hears of it refuses the change.
-        const TControlScope held = TEventSource::AtEnd([this, &step, id = fLastUndoId + 1] {
-            for (int i = fUndoList.Count() - 1; i >= 0 && !step; --i)
-                if (fUndoList[i].Info.Id == id)
-                    step = fUndoList.Step(i);
-        });
+        const int id = fLastUndoId + 1;
         SaveUndo(caption.Text, source, true, operation);
+        for (int i = fUndoList.Count() - 1; i >= 0 && !step; --i)
+            if (fUndoList[i].Info.Id == id)
+                step = fUndoList.Step(i);
     }
     // A bitmap alone, of whose progress nobody hears, is called off by nobody.
     if (!step && mayBeTorn && (fView || OnProgress))

@@ -149,10 +149,17 @@ void TPXCursorToolInteraction::SaveUndoStep() {
     if (!fStep)
         fStep = std::make_shared<TImagePatch>();
     const auto [caption, operation] = UndoName();
-    fStroke->UndoStep = operation;
+    bool isAccepted = false;
+    const TControlScope refusal = fParent.AtEnd([&] {
+        if (!isAccepted)
+            DropStroke();
+    });
     // A handler may do anything.
     fParent.Fire(
         std::function([&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
+    isAccepted = true;
+    if (fStroke)
+        fStroke->UndoStep = operation;
 }
 
 void TPXCursorToolInteraction::PaintLine(TPoint from, TPoint to, const TDabbing& dabbing) {

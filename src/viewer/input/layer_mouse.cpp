@@ -178,8 +178,13 @@ void TLayerMouse::Drag(TShiftState shift, TPoint& point) {
 }
 
 void TLayerMouse::SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, TPXOperation operation) {
-    if (!std::exchange(fMovResRotLayerStarted, true))
-        fView.SaveLayersUndo(loAutoUndoChangesByUser, caption, source, operation);
+    if (fMovResRotLayerStarted)
+        return;
+    // A drag that is refused has ended.
+    const TPXInteractionState state = std::exchange(fState, pxisNone);
+    fView.SaveLayersUndo(loAutoUndoChangesByUser, caption, source, operation);
+    fState = state;
+    fMovResRotLayerStarted = true;
 }
 
 void TLayerMouse::ShowHint(TPXOperation operation, const QString& text, const char* widest, TPoint point) {

@@ -1,6 +1,8 @@
 // How commands on layers begin, and the undo steps that the view saves for itself.
 #pragma once
 
+#include <climits>
+
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -44,7 +46,7 @@ public:
         if (!wanted || limit == 0)
             return;
         const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
-        proc.SetUndoLimit(proc.UndoCount() + 1);
+        proc.SetUndoLimit(INT_MAX);
         view.Fire(std::function([&] { proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
         if (const int step = proc.GetUndoInfo(0).Id; step != newest)
             fId = step;
