@@ -25,11 +25,11 @@ using namespace pixolan::judges;
 namespace {
 
 // The processes of this program in which documents are read, and those that wait for one.
-QStringList Readers() {
+QStringList Readers(const char* kind = "pixolan-reader") {
     QStringList readers;
     for (const QString& thread : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot))
         for (const QByteArray& child : ReadFile("/proc/self/task/" + thread + "/children").split(' '))
-            if (!child.isEmpty() && ReadFile("/proc/" + child + "/cmdline").contains("pixolan-reader"))
+            if (!child.isEmpty() && ReadFile("/proc/" + child + "/cmdline").contains(kind))
                 readers += child;
     return readers;
 }
@@ -104,6 +104,21 @@ TEST(PdfReaderProcess, ProcessesGoOnToOtherDocumentsAndFewWaitForThem) {
     EXPECT_GE(Readers().size(), 6);
     documents.clear();
     EXPECT_TRUE(WaitUntil([] { return Readers().size() <= 2; }));
+}
+
+// The library blurs on as many threads as there are processors.
+TEST(PdfReaderProcess, ABlurredDrawingLeavesItsProcessToTheNextOne) {
+    TMemoryStream drawing(R"*(<svg xmlns="http://www.w3.org/2000/svg" width="400" height="400"><filter id="f">
+        <feGaussianBlur stdDeviation="9"/></filter><circle cx="200" cy="200" r="99" filter="url(#f)"/></svg>)*");
+    QStringList first;
+    for (int i = 0; i < 5; ++i) {
+        drawing.Seek(0, soBeginning);
+        ASSERT_TRUE(TPixolanIO().LoadFromStream(drawing, ioSVG));
+        if (i == 0)
+            first = Readers("svg_reader");
+        EXPECT_EQ(Readers("svg_reader"), first);
+    }
+    EXPECT_EQ(first.size(), 1);
 }
 
 TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {

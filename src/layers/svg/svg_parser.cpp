@@ -149,15 +149,15 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             origin += QPointF(shown.x() / context.ScaleX, shown.y() / context.ScaleY);
         }
         const int mostTags = PXGlobalSettings().SVGParams().MaxTagCount;
-        const auto take = [&](const TPXSVGTag& tag, QSizeF viewport) {
+        const auto count = [&] {
             if (destination.IsLimited && fSvgTagCount >= mostTags)
                 throw EPXException("Max tag count exceeded");
-            if (destination.Take) {
-                TSVGContext inner = context;
-                inner.ViewBox = viewport;
-                destination.Take(tag, inner);
-            }
             ++fSvgTagCount;
+        };
+        const auto take = [&](const TPXSVGTag& tag, QSizeF viewport) {
+            TSVGContext inner = context;
+            inner.ViewBox = viewport;
+            destination.Take(tag, inner);
         };
         std::optional<TSVGPictures> pictures;
         if (destination.TakePicture)
@@ -177,9 +177,9 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         };
         // Layers take their time: too many are refused before the first is made.
         if (destination.TakePicture) {
-            int count = 0;
-            const auto takeOne = [&](const auto&, const auto&) {
-                if (++count > mostTags)
+            int all = 0;
+            const auto countOne = [&](const auto&...) {
+                if (++all > mostTags)
                     throw EPXException("Max tag count exceeded");
                 return true;
             };
@@ -188,16 +188,24 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                              .Origin = {},
                              .ConvertTags = destination.ConvertTags,
                              .ProcessDefines = ProcessDefines,
-                             .TakeTag = takeOne,
+                             .CountTag = countOne,
                              .TellProgress = [](int) { return true; },
-                             .TakePicture = takeOne});
+                             .TakePicture = countOne});
         }
         int lastPercent = -1;
         bool goesOn = true;
         WalkSVGDocument(
-            {document, context, QTransform::fromTranslate(origin.x(), origin.y()), destination.ConvertTags,
-             ProcessDefines, take, [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
-             destination.BeginGroup, destination.EndGroup, pictures ? std::function(takePicture) : nullptr});
+            {.Document = document,
+             .Context = context,
+             .Origin = QTransform::fromTranslate(origin.x(), origin.y()),
+             .ConvertTags = destination.ConvertTags,
+             .ProcessDefines = ProcessDefines,
+             .CountTag = count,
+             .TakeTag = destination.Take ? std::function(take) : nullptr,
+             .TellProgress = [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
+             .BeginGroup = destination.BeginGroup,
+             .EndGroup = destination.EndGroup,
+             .TakePicture = pictures ? std::function(takePicture) : nullptr});
         return goesOn && document.Error().isEmpty();
     } catch (const ENoGuiApplication&) {
         throw;
@@ -223,6 +231,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     TDrawingLevels drawing;
     std::optional<TPaintingBudget> painted;
     QSize wanted;
+    TDestination destination;
     bool isDrawn = false; // by `DrawDocument`
     // A page that is too large to be painted may hold a single picture, which is then taken as it is.
     bool mayBeOnePicture = false;
@@ -245,6 +254,8 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         painted.emplace(QRect({}, drawing.Size()), content.size());
         wanted = {target.Width, target.Height};
         mayBeOnePicture = drawing.Size() != wanted;
+        if (isDrawn && !mayBeOnePicture)
+            destination.Take = nullptr;
         return QSizeF(drawing.Size());
     };
     const auto paint = [&](const TPXSVGTag& tag, TSVGContext context) {
@@ -278,11 +289,12 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         paintWaiting();
         return !isDrawn && drawing.BeginGroup(group);
     };
-    const bool isWhole = DoParse(content, {.Prepare = prepare,
-                                           .Take = take,
-                                           .IsLimited = false,
-                                           .BeginGroup = beginGroup,
-                                           .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)});
+    destination = {.Prepare = prepare,
+                   .Take = take,
+                   .IsLimited = false,
+                   .BeginGroup = beginGroup,
+                   .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)};
+    const bool isWhole = DoParse(content, destination);
     if (isWhole && onlyPicture &&
         ReadPageOfOnePicture(onlyPicture->first, onlyPicture->second, drawing.Size(), wanted, bitmap))
         return true;

@@ -100,8 +100,10 @@ private:
         else if (type == pxstText && fWalk.ConvertTags && HasSpans(element))
             VisitSpans(element, Inside(element, style, outer));
         else
-            Emit(type, fWalk.Document.Content(element),
-                 type == pxstComment ? element.Text.trimmed() : element.Title(), outer, style);
+            Emit(type, outer, style, [&](TPXSVGTag& tag) {
+                tag.Content = fWalk.Document.Content(element);
+                tag.Title = type == pxstComment ? element.Text.trimmed() : element.Title();
+            });
     }
 
     static TSVGPictureLook PictureLookOf(const TSVGElement& picture, const TSVGStyle& style,
@@ -116,7 +118,7 @@ private:
         TSVGGroup group{scope.Style.WholeOpacity(),
                         OperationOfSVGBlendMode(scope.Style[TSVGStyle::BlendMode])};
         if (element.Name == u"svg")
-            Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {}, {});
+            Emit(pxstSVG, {}, {}, [&](TPXSVGTag& tag) { tag.Content = fWalk.Document.StartTag(element); });
         if ((element.Name == u"svg" && &element != &fWalk.Document.Root()) || element.Name == u"symbol") {
             if ((!isUsed || scope.UseSize.isEmpty()) && IsFlat(element))
                 return;
@@ -147,13 +149,16 @@ private:
                 element.Name == u"a" ? element.Href().toString() : outer.Link, outer.UseSize, outer.Viewport};
     }
 
-    void Emit(TPXSVGTagType type, const QString& content, const QString& title, const TScope& scope,
-              const TSVGStyle& style) {
+    // `describe` writes content and title.
+    template <typename F>
+    void Emit(TPXSVGTagType type, const TScope& scope, const TSVGStyle& style, F&& describe) {
+        fWalk.CountTag();
+        if (!fWalk.TakeTag)
+            return;
         TPXSVGTag tag = scope.Pattern();
         tag.BlendMode = OperationOfSVGBlendMode(style[TSVGStyle::BlendMode]);
         tag.TagType = type;
-        tag.Content = content;
-        tag.Title = title;
+        describe(tag);
         fWalk.TakeTag(tag, scope.Viewport);
     }
 
@@ -205,11 +210,13 @@ private:
     }
 
     void VisitSpans(const TSVGElement& text, const TScope& scope) {
-        const QString title = text.Title();
         for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context))
             if (!span.Style.IsInvisible())
-                Emit(pxstText, span.Content, title,
-                     {span.Style, scope.Transform, scope.Link, scope.UseSize, scope.Viewport}, span.Style);
+                Emit(pxstText, {span.Style, scope.Transform, scope.Link, scope.UseSize, scope.Viewport},
+                     span.Style, [&](TPXSVGTag& tag) {
+                         tag.Content = span.Content;
+                         tag.Title = text.Title();
+                     });
     }
 
     const TSVGElement* TargetOf(const TSVGElement& use) const {

@@ -35,8 +35,10 @@ struct TSVGWalk {
     bool ConvertTags;
     // Style sheets and gradients are definitions, not tags.
     bool ProcessDefines;
-    // `viewport` is what percentages in the tag refer to.
-    std::function<void(const TPXSVGTag&, QSizeF viewport)> TakeTag;
+    // Before each tag. What it raises ends the walk.
+    std::function<void()> CountTag;
+    // `viewport` is what percentages in the tag refer to. Without it, tags are only counted.
+    std::function<void(const TPXSVGTag&, QSizeF viewport)> TakeTag = {};
     // Before each element; false ends the walk.
     std::function<bool(int percent)> TellProgress;
     // Around the tags of a group, to show them as one. Without the first, or when it answers false, each tag

@@ -68,8 +68,9 @@ QByteArray EngineFolder() {
 
 // Where libraries and fonts are, and in which language a document may speak.
 std::vector<QByteArray> ReaderEnvironment() {
-    // Pages of 2 MiB, or most of the time goes into touching fresh memory.
-    std::vector<QByteArray> variables{"GLIBC_TUNABLES=glibc.malloc.hugetlb=1"};
+    // Pages of 2 MiB, or most of the time goes into touching fresh memory. One heap for all threads, as each
+    // further one takes addresses that count towards the limits.
+    std::vector<QByteArray> variables{"GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1"};
     for (const char* name :
          {"LD_LIBRARY_PATH", "HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "FONTCONFIG_FILE",
           "FONTCONFIG_PATH", "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
