@@ -297,6 +297,11 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
              view.Proc().Undo();
              view.Proc().Redo();
          }},
+        {"undoes and goes on",
+         [&] {
+             view.Proc().Undo();
+             view.LayersAdd(pxsEllipse, TRect{2, 2, 20, 20}, clNavy, 2, clAqua);
+         }},
         {"chooses another layer", [&] { view.SetLayersCurrent(view.LayersCurrent() == 1 ? 0 : 1); }},
         {"ends the typing", [&] { view.LayersCancelEditor(true); }},
         {"refuses", [] { throw EPXException("Refused"); }},

@@ -63,20 +63,20 @@ void TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBi
     if (fForgottenId > saved->Info.Id)
         throw EPXException("The picture was closed before it could be changed");
     isAccepted = true;
-    if (saved->Parts) // which an undo has exchanged, and a redo once more
-        saved->Parts = parts;
-    // Whoever has undone the step or chosen another layer has only gone to where the change begins.
-    const TPXUndoInfo now = UndoInfo(info.Source, info.Operation, info.Caption);
-    const bool isUndone = fRedoList.IndexOf(saved) >= 0,
-               isOfOther = !parts && (info.Source == pxuImage || info.Source == pxuFullLayer) &&
-                           now.Layer != info.Layer;
-    if (bitmap || !(isUndone || isOfOther))
+    // Whoever has saved or undone steps, or chosen another layer, has moved what the change begins with.
+    // A stroke keeps to its layer.
+    const TPXUndoInfo now = parts ? info : UndoInfo(info.Source, info.Operation, info.Caption);
+    const bool isOfOther =
+        (info.Source == pxuImage || info.Source == pxuFullLayer) && now.Layer != info.Layer;
+    if (bitmap || (fLastUndoId == saved->Info.Id && !isOfOther))
         return;
-    if (isUndone)
+    if (clearRedo || fRedoList.IndexOf(saved) >= 0)
         ClearAllRedo();
     fUndoList.ClearAt(fUndoList.IndexOf(saved));
-    if (Store(fUndoList, now, nullptr, parts)) // the same step
-        fUndoList[fUndoList.Count() - 1].Info.Id = fDisplaced.By = saved->Info.Id;
+    TDisplacedSteps displaced = std::exchange(fDisplaced, {});
+    if (Store(fUndoList, now, nullptr, parts))
+        fUndoList[fUndoList.Count() - 1].Info.Id = saved->Info.Id;
+    fDisplaced = std::move(displaced);
 }
 
 TPXUndoInfo TPixolanProc::UndoInfo(TPXUndoSource source, int operation, const QString& caption) const {
