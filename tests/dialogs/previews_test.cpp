@@ -123,7 +123,7 @@ TEST_F(EffectEditor, ConfirmingWhatNobodyHasTouchedIsNoChange) {
 }
 
 TEST_F(EffectEditor, AResizedPictureIsAsLargeAsWasTyped) {
-    for (const auto& [keepsRatio, size] : {std::pair(true, TSize{100, 66}), {false, {100, 50}}}) {
+    for (const auto& [keepsRatio, size] : {std::pair(true, TSize{100, 67}), {false, {100, 50}}}) {
         view.Assign(TPXBitmap(300, 200, clRed));
         Edit({peResize}, [&](TfPreviews& form) {
             Find<QCheckBox>(form).setChecked(keepsRatio);
