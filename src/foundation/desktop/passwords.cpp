@@ -13,7 +13,7 @@ static QString AskUser(const QString& fileName, TIOFileType fileType, bool wasWr
     const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
     QStringList prompt;
     if (wasWrong)
-        prompt += QStringLiteral("The password is wrong.");
+        prompt += LookupMsgWord(PXMsg_PasswordIsWrong);
     if (!fileName.isEmpty())
         prompt += ExtractFileName(fileName);
     prompt += LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": ");
