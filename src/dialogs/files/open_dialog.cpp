@@ -2,6 +2,7 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QLabel>
 #include <QLineEdit>
 
 #include "dialogs/files/file_dialog_parts.h"
@@ -36,6 +37,19 @@ QString WithDot(const QString& extension) {
 void DeselectListed(QFileDialog& window) {
     for (QAbstractItemView* list : window.findChildren<QAbstractItemView*>("listView"))
         list->clearSelection();
+}
+
+// "Unable to save to scan.tif: it has other pages". Few look for a reason in the title bar.
+void ShowReasonOfTitle(QFileDialog& window) {
+    QLayout& layout = *window.layout();
+    delete layout.menuBar();
+    if (!window.windowTitle().contains(": "))
+        return;
+    auto* reason = new QLabel(window.windowTitle());
+    reason->setTextFormat(Qt::PlainText);
+    reason->setWordWrap(true);
+    reason->setMargin(12);
+    layout.setMenuBar(reason); // above all that it has
 }
 
 }
@@ -172,6 +186,7 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
                                                                           : QFileDialog::AnyFile);
     window.setWindowTitle(!Title.isEmpty() ? Title
                                            : LookupMsgWord(IsSaveDialog() ? PXMsg_SaveAs : PXMsg_OpenFile));
+    ShowReasonOfTitle(window);
     window.setOption(QFileDialog::DontConfirmOverwrite, !Options.Has(ofOverwritePrompt));
     window.setOption(QFileDialog::DontResolveSymlinks, Options.Has(ofNoDereferenceLinks));
     window.setSizeGripEnabled(Options.Has(ofEnableSizing));
