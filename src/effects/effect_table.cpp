@@ -572,10 +572,10 @@ TSize ResizedSize(const TPXImageEffect& effect, TSize picture) {
     // Of 2400 x 1600 pixels a width of 1024 makes 683 rows: the nearest number, as other programs have it.
     constexpr int AsNeeded = std::numeric_limits<int>::max();
     if (asked.Width == -1 || asked.Height == -1)
-        return CalcFitSize(picture,
-                           {asked.Width == -1 ? AsNeeded : asked.Width,
-                            asked.Height == -1 ? AsNeeded : asked.Height},
-                           /*fill=*/false, /*canStretch=*/true);
+        return CalcFitSize(
+            picture,
+            {asked.Width == -1 ? AsNeeded : asked.Width, asked.Height == -1 ? AsNeeded : asked.Height},
+            /*fill=*/false, /*canStretch=*/true);
     return CalcResampleSize(asked, picture, effect.Resize_MaintainAspectRatio);
 }
 

@@ -8,6 +8,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "codecs/failure_reasons.h"
 #include "dialogs/files/load_cancel.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/archives/archive_paths.h"
@@ -68,8 +69,11 @@ QString TEditorWindow::FileName() const {
 void TEditorWindow::GoTo(const QString& path, int frame) {
     const QFileInfo place(path);
     const QString name = place.exists() ? place.absoluteFilePath() : path; // in an archive it doesn't
-    if (place.isDir()) {
+    const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
+    if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
         fFolder.SetFolder(name);
+        if (const int first = PictureAfter(-1, 1); archive && first >= 0)
+            Choose(first);
         return fFolder.setFocus();
     }
     if (!Open(name, frame) && name != fFailedFile)
@@ -143,7 +147,9 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     statusBar()->clearMessage();
     if (exists)
         KeepDepth(fileName, frame);
+    const bool isOther = fileName != FileName();
     const TFailureReasons reasons;
+    const TTemporarily opening(fIsOpening, true);
     bool loaded = false, isCalledOff = false;
     if (exists) {
         const TLoadCancel cancel(fView);
@@ -158,6 +164,8 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
                                           : "There is no such file.");
     else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of it is there
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
+    if (isOther)
+        LeaveTool();
     const bool isDocument = fView.IsPdfViewerEnabled();
     SetUpWheel(isDocument);
     // Beside a selected text, the one for selections would offer to delete the page.
@@ -179,6 +187,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
 // has broken meanwhile, it may have all that is left.
 void TEditorWindow::ShowFailure(const QString& fileName, QString reason) {
     reason.remove(fileName + ": ");
+    reason = reason.left(1).toUpper() + reason.mid(1);
     const QString text = ExtractFileName(fileName) + " can't be opened.";
     if (fileName == FileName())
         return statusBar()->showMessage(text + ' ' + reason);
@@ -188,6 +197,7 @@ void TEditorWindow::ShowFailure(const QString& fileName, QString reason) {
 }
 
 void TEditorWindow::ShowNothing() {
+    fFailedFile.clear();
     fView.PdfViewer().SetEnabled(false);
     fView.ClearAll();
     ForgetChanges(fView);
@@ -207,8 +217,8 @@ void TEditorWindow::AcceptDroppedFiles() {
 // What is done to the file next shall be done to what the window shows, and the window then shows that. So
 // unsaved changes go there first, or the user gives them up.
 bool TEditorWindow::BringUpToDate() {
-    const QString file = fFolder.SelectedFilename();
-    return file != FileName() || Open(file, fView.IO().Params().ImageIndex());
+    return !fFolder.SelectedFilenames().contains(FileName()) ||
+           Open(FileName(), fView.IO().Params().ImageIndex());
 }
 
 void TEditorWindow::SaveAs() {

@@ -1,17 +1,22 @@
 // The folder, and how it and the picture follow each other.
+#include <QApplication>
 #include <QDir>
 #include <QDockWidget>
 #include <QLabel>
+#include <QProgressDialog>
+#include <QThread>
 #include <QToolBar>
 
 #include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsFolder.h"
 #include "actions/pxxActionsMulti.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
 #include "io/picture/picture_facts.h"
+#include "platform/desktop/message_box.h"
 #include "viewer/services/picture_files.h"
 #include "workbench/editor_window.h"
 
@@ -96,12 +101,15 @@ void TEditorWindow::AddFolder() {
 
 void TEditorWindow::FollowFolder() {
     // After the click, which a question would interrupt. Who selects several files means to do something to
-    // them.
+    // them, and so does who opens a menu.
+    fFolder.OnMouseDown = [this](TMouseButton button, auto&&...) { fIsForMenu = button == mbRight; };
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
-        if (fFolder.GetImageType(idx) != pxftFolder && fFolder.MultiSelectedImagesCount() <= 1)
-            QMetaObject::invokeMethod(
-                this, [this, file = fFolder.ImageFileName(idx)] { OpenSelected(file); },
-                Qt::QueuedConnection);
+        const auto open = [this, file = fFolder.ImageFileName(idx)] {
+            if (!fIsForMenu)
+                OpenSelected(file);
+        };
+        if (fFolder.MultiSelectedImagesCount() <= 1)
+            QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
     };
     // A link doesn't change with the file that it leads to.
     fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
@@ -120,6 +128,33 @@ void TEditorWindow::FollowFolder() {
             QMetaObject::invokeMethod(
                 this, [=, this] { Open(file, fView.IO().Params().ImageIndex()); }, Qt::QueuedConnection);
     };
+}
+
+// The library's command is about one picture. Whoever has selected several means all of them.
+bool TEditorWindow::TurnSelected(TPixolanMViewTurnAction& turn) {
+    const QStringList files = fFolder.SelectedFilenames();
+    if (files.size() < 2)
+        return false;
+    QStringList failures;
+    const TPXAutoSaveErrorEvent collect = [&](TPixolanMView&, const QString& file, const QString& reason) {
+        failures += ExtractFileName(file) + ": " + reason;
+    };
+    const TTemporarily collecting(turn.OnAutoSaveError, collect); // not a message for each
+    QProgressDialog progress("Turning the pictures", "Cancel", 0, int(files.size()), this);
+    progress.setWindowModality(Qt::WindowModal);
+    int turned = 0;
+    for (; turned < files.size() && !progress.wasCanceled(); progress.setValue(++turned)) {
+        fFolder.SetSelectedImage(fFolder.FilenameToIndex(files[turned]));
+        turn.Execute();
+    }
+    std::vector<int> selected; // whoever has called it off can go on with the others
+    for (const QString& file : progress.wasCanceled() ? files.mid(turned) : files)
+        selected.push_back(fFolder.FilenameToIndex(file));
+    fFolder.SetMultiSelectedImagesList(selected);
+    if (!failures.isEmpty())
+        ShowMessageBox(this, QMessageBox::Warning, "Workbench",
+                       "Not all pictures could be turned.\n\n" + failures.join('\n'), QMessageBox::Ok);
+    return true;
 }
 
 // Folders lie between them.
@@ -152,6 +187,12 @@ void TEditorWindow::ChooseNeighbour(int step) {
 void TEditorWindow::OpenSelected(const QString& fileName) {
     if (fileName != fFolder.SelectedFilename())
         return; // the user has gone on
+    // There is no picture to show. One that isn't saved stays until another one takes its place.
+    if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder) {
+        if (!fView.Modified())
+            ShowNothing();
+        return;
+    }
     // A picture that isn't left is marked again.
     if ((fileName != FileName() || ShownEntry() < 0) && !Open(fileName) && fView.Modified())
         fFolder.SetSelectedImage(ShownEntry());
@@ -176,6 +217,20 @@ void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
     QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
 }
 
+// When the menu has gone and its command is done, the folder and the window agree again. Nobody is asked to
+// leave what isn't saved: that is marked.
+void TEditorWindow::FollowMenu() {
+    const bool isAtWork = QThread::currentThread()->loopLevel() > 1 || QApplication::activePopupWidget() ||
+                          QGuiApplication::mouseButtons() != Qt::NoButton;
+    if (isAtWork || !std::exchange(fIsForMenu, false) || fFolder.MultiSelectedImagesCount() > 1)
+        return;
+    if (fView.Modified())
+        fMarkedFile.clear();
+    else
+        QMetaObject::invokeMethod(
+            this, [this] { OpenSelected(fFolder.SelectedFilename()); }, Qt::QueuedConnection);
+}
+
 int TEditorWindow::ShownEntry() {
     const bool isThere =
         IsFileOfPicture(fView.IO(), FileName()) && !HasChanged(fView.IO().PictureSource.Holder);
@@ -184,6 +239,7 @@ int TEditorWindow::ShownEntry() {
 
 // Also when it has a new name: whoever clicks on the old file then wants to go back to it.
 void TEditorWindow::MarkShownFile() {
+    FollowMenu();
     const QString file = FileName();
     // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
     if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&

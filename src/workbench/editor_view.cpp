@@ -177,13 +177,20 @@ void TEditorWindow::SetUpMouse() {
         if (fView.InteractionState() == pxisCropping)
             fView.CropTool().Crop();
     };
-    // With the tool for texts a click counts as a drag over room for a line, unless it ends another text.
-    fView.OnMouseDown = [this](auto&&...) { fMayWrite = fView.TextEditingLayer() < 0; };
+    // With the tool for texts a click counts as a drag over room for a line, unless it ends another text. A
+    // hand moves a little as it clicks.
+    fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int, int) {
+        if (!shift.Has(ssDouble))
+            fMayWrite = fView.TextEditingLayer() < 0;
+    };
     fView.OnMouseUp = [this](TMouseButton, TShiftState shift, int x, int y) {
         TPXLayerCreateInteraction& tool = fView.LayerCreateTool();
-        if (!fMayWrite || !fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
-            std::max(tool.SelWidth(), tool.SelHeight()) >= SmallestSize)
+        const double dragged = std::max(tool.SelWidth(), tool.SelHeight()) * fView.Zoom() / 100;
+        if (!fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
+            dragged >= QApplication::startDragDistance() * fView.devicePixelRatioF())
             return;
+        if (!fMayWrite)
+            return tool.Cancel();
         const int unit = RoundCoordinate(UnitOf(fView) * fView.Zoom() / 100);
         tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);
     };
@@ -209,10 +216,20 @@ void TEditorWindow::RestMouse() {
     fView.SetMouseInteractGeneral({miScroll, miDblClickZoom});
 }
 
+// Whoever goes on to the next picture wants to look at it. But dust is removed from one after the other, and
+// they are measured so.
+void TEditorWindow::LeaveTool() {
+    constexpr TPXMouseInteract stays =
+        LookingTools + SelectingOnPages + MovingOnPages +
+        TPXMouseInteract{miBrushTool,   miCloneTool,      miRetouchTool, miMeasureLength,
+                         miMeasureRect, miMeasureEllipse, miMeasurePath, miMeasureAngle};
+    if (!fView.MouseInteractLayers().IsEmpty() || !(fView.MouseInteractGeneral() - stays).IsEmpty())
+        RestMouse();
+}
+
 // It only looks at the picture.
 bool TEditorWindow::IsMouseAtRest() {
-    return fView.MouseInteractLayers().IsEmpty() &&
-           (fView.MouseInteractGeneral() - TPXMouseInteract{miZoom, miScroll, miDblClickZoom}).IsEmpty();
+    return fView.MouseInteractLayers().IsEmpty() && (fView.MouseInteractGeneral() - LookingTools).IsEmpty();
 }
 
 // ---- Keys -------------------------------------------------------------------------------------------------
@@ -357,7 +374,9 @@ void TEditorWindow::SteerCommands() {
             fView.SetLayersCurrentEx(0, true, true, true);
             handled = command.Checked();
         } else if (dynamic_cast<TPixolanMViewProcAction*>(&command)) {
-            handled = !BringUpToDate(); // the folder's menu turns files, also that of the open picture
+            // The folder's menu turns files, also that of the open picture.
+            auto* turn = dynamic_cast<TPixolanMViewTurnAction*>(&command);
+            handled = !BringUpToDate() || (turn && TurnSelected(*turn));
         } else if (dynamic_cast<TPixolanViewBaseSeek*>(&command)) {
             fView.SetPlaying(false);
             if ((handled = SeeksInFolder(command)))

@@ -421,14 +421,23 @@ void TEditorWindow::GoToFrame(int frame) {
     Open(FileName(), frame);
 }
 
+QString TEditorWindow::WhatToDo() {
+    if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder)
+        return "Click twice, or press Enter,\nto look into " + ExtractFileName(fFolder.SelectedFilename()) +
+               '.';
+    return "Choose a picture in the folder,\nor drop one here.";
+}
+
 // Whenever the program has worked off its events.
 void TEditorWindow::ShowState() {
+    if (fIsOpening) // and asks for a password, say
+        return;
     const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));
     const bool isDocument = fView.IsPdfViewerEnabled();
     if (!isEmpty || isDocument)
         fFailedFile.clear();
     if (fFailedFile.isEmpty())
-        Say(fNotice, isEmpty && !isDocument ? "Choose a picture in the folder,\nor drop one here." : "");
+        Say(fNotice, isEmpty && !isDocument ? WhatToDo() : QString());
     QString name = ExtractFileName(fFailedFile.isEmpty() ? FileName() : fFailedFile);
     if (name.isEmpty())
         name = isEmpty ? QDir(fFolder.Folder()).dirName() : "Untitled";
@@ -464,8 +473,12 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     TPXMouseInteract modes = fView.MouseInteractGeneral();
     if (!fView.IsPdfViewerEnabled())
         modes = modes - MovingOnPages - SelectingOnPages;
-    if (modes.IsEmpty() && fView.MouseInteractLayers().IsEmpty())
+    const bool isOnLayers = !fView.MouseInteractLayers().IsEmpty();
+    if (!isOnLayers && (modes - TPXMouseInteract{miScroll}).IsEmpty())
         RestMouse();
+    // A double click beside a text isn't meant to zoom.
+    if (isOnLayers && modes.Has(miDblClickZoom))
+        fView.SetMouseInteractGeneral(modes - TPXMouseInteract{miDblClickZoom});
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));

@@ -28,6 +28,7 @@ class QToolBar;
 
 namespace pixolan {
 
+class TPixolanMViewTurnAction;
 class TPXAction;
 
 // The settings that an editor of photographs wants. Before the first component is made.
@@ -70,6 +71,7 @@ private:
     void ShowOnlyPicture(bool on);
     void AddStatusBar();
     void GoToFrame(int frame);
+    QString WhatToDo();
     void ShowState();
     void ShowStateOfTools(bool hasLayers);
     // In the place of what can't be shown, as long as there is something to say.
@@ -81,6 +83,7 @@ private:
     void SetUpMouse();
     void SetUpWheel(bool forDocument);
     void RestMouse();
+    void LeaveTool();
     bool IsMouseAtRest();
     void SetUpKeys();
     bool TakeKey(int key);
@@ -98,11 +101,13 @@ private:
     void AddFolder();
     void FollowFolder();
     void OpenSelected(const QString& fileName);
+    bool TurnSelected(TPixolanMViewTurnAction& turn);
     int PictureAfter(int entry, int step); // or before it; -1 where the folder ends
     int PictureFor(const TPXAction& seek);
     void Choose(int entry);
     void ChooseNeighbour(int step);
     void FollowFile(const QString& oldName, const QString& newName);
+    void FollowMenu();
     int ShownEntry(); // of the picture's own file, or -1
     void MarkShownFile();
 
@@ -113,7 +118,7 @@ private:
     void AskAndOpen();
     void ChoosePdfPages();
     void AcceptDroppedFiles();
-    bool BringUpToDate(); // the selected file
+    bool BringUpToDate(); // the selected files
     void SaveAs();
     void KeepDepth(const QString& fileName, int frame);
     void MakeRoomForColors();
@@ -130,6 +135,7 @@ private:
     bool MayDiscardNotes();
     void AskBeforeLogout(QSessionManager& session);
 
+    static constexpr TPXMouseInteract LookingTools{miZoom, miScroll, miDblClickZoom};
     // Texts, notes and pasted pictures.
     static constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
     static constexpr TPXMouseInteract SelectingOnPages{miPdfSelectText, miPdfSelectRgn};
@@ -152,12 +158,14 @@ private:
     std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
     QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
     TPXFileDragDrop fDrops;
-    QString fFailedFile;    // that the notice is about
-    QString fMarkedFile;    // in the folder
-    int fLastStep = 0;      // that could be undone
-    TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
-    bool fMayWrite = false; // the last press hasn't ended a text
-    bool fMayLeave = false; // the user has answered all questions at the logout that goes on
+    QString fFailedFile;     // that the notice is about
+    QString fMarkedFile;     // in the folder
+    bool fIsForMenu = false; // the last press in the folder was a right click
+    bool fIsOpening = false; // the view still has the picture before
+    int fLastStep = 0;       // that could be undone
+    TPXRectangle fCopied;    // what was selected when it was copied, as long as it is in the clipboard
+    bool fMayWrite = false;  // the last press hasn't ended a text
+    bool fMayLeave = false;  // the user has answered all questions at the logout that goes on
 };
 
 }

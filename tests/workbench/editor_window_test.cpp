@@ -7,9 +7,11 @@
 
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
+#include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
+#include "viewer/tools/overlay_buttons.h"
 #include "workbench/editor_window.h"
 
 using namespace pixolan;
@@ -88,6 +90,8 @@ TEST_F(EditorWindow, WhoHasSelectedTextOnAPageMovesTheNextPhotographByHand) {
     view.SetMouseInteractGeneral({miPdfSelectText, miPdfSelectRgn});
     Rest();
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miPdfSelectText));
+    EXPECT_EQ(view.ButtonParams().ButtonState(pxbtPrevious), TButtonState::Disabled) << "on the first page";
+    EXPECT_EQ(view.ButtonParams().ButtonState(pxbtNext), TButtonState::Enabled);
     window.GoTo(folder.filePath("2.png"));
     Rest();
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
@@ -159,7 +163,7 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_NEAR(view.GetLayer(1).PosX(), pointed.X, 8);
     EXPECT_NEAR(view.GetLayer(1).PosY(), pointed.Y, 8);
     hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
-    hand.Click({500, 400});
+    hand.Drag({{500, 400}, {507, 405}}); // no hand keeps still as it clicks
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
 
@@ -225,6 +229,63 @@ TEST_F(EditorWindow, ButtonsForFramesLeadFromAPhotographToTheNextOne) {
     EXPECT_TRUE(prior.Execute());
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
     EXPECT_FALSE(prior.Execute()) << "there is only a folder before it";
+}
+
+TEST_F(EditorWindow, WhoGoesOnLooksAtTheNextPictureOrRetouchesThatToo) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    window.GoTo(folder.filePath("2.png"));
+    EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
+    view.SetMouseInteractGeneral({miCloneTool});
+    window.GoTo(folder.filePath("1.png"));
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miCloneTool));
+}
+
+TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
+    TPixolanFolderMView& files = window.Folder();
+    Rest();
+    const int other = files.FilenameToIndex(folder.filePath("2.png"));
+    view.Proc().Negative();
+    ASSERT_TRUE(view.Modified());
+    const TRect cell = files.ImageRect(other);
+    THand(files).Click({(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2}, Qt::RightButton);
+    Rest();
+    QWidget* menu = QApplication::activePopupWidget();
+    ASSERT_TRUE(menu);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_EQ(files.SelectedImage(), other);
+    menu->close();
+    // Then the folder marks what the window shows.
+    Rest();
+    EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png"));
+    view.SetModified(false);
+}
+
+TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
+    TPixolanFolderMView& files = window.Folder();
+    Rest();
+    files.SelectAll();
+    TPixolanMViewRotateRight turn(nullptr, /*autoSaveChanges=*/true);
+    turn.SetPixolanMView(&files);
+    EXPECT_TRUE(turn.Execute());
+    for (const char* name : {"1.png", "2.png"}) {
+        TPXBitmap stored;
+        ASSERT_TRUE(stored.Read(folder.filePath(name)));
+        EXPECT_TRUE(stored.IsSize(2000, 3000)) << name;
+    }
+    EXPECT_EQ(files.MultiSelectedImagesCount(), 2);
+    EXPECT_TRUE(WaitUntil([&] { return view.PXBitmap()->Width() == 2000; }));
+}
+
+TEST_F(EditorWindow, AnArchiveIsAFolder) {
+    window.GoTo(TestData("archives/album.zip"));
+    EXPECT_TRUE(WaitUntil([&] { return window.Folder().IsInArchive() && !view.IsEmpty(); }));
+    // Where it is only selected, nothing else seems to be its picture.
+    window.Folder().OpenParentFolder();
+    CallHandler(window.Folder().OnImageSelect, window.Folder(), window.Folder().SelectedImage());
+    Rest();
+    EXPECT_TRUE(Notice().endsWith("to look into album.zip.")) << Notice().toStdString();
+    EXPECT_TRUE(view.IsEmpty());
 }
 
 TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {

@@ -64,8 +64,15 @@ std::optional<TPXVButton> TPXButtonInteraction::FindButtonAt(int x, int y) {
     return button && ButtonState(*button) == TButtonState::Enabled ? button : std::nullopt;
 }
 
+// At the first and the last page of a document one of them would do nothing.
+static bool LeadsToPage(TPixolanView& view, TPXVButton button) {
+    const TIOParams& pages = view.IO().Params();
+    return (button != pxbtPrevious || pages.ImageIndex() > 0) &&
+           (button != pxbtNext || pages.ImageIndex() < pages.ImageCount() - 1);
+}
+
 TButtonState TPXButtonInteraction::ButtonState(TPXVButton button) {
-    bool visible = true, enabled = true;
+    bool visible = true, enabled = !fParent.IsPdfViewerEnabled() || LeadsToPage(fParent, button);
     fParent.Fire(fParent.OnButtonState, fParent, button, visible, enabled);
     fParent.Fire(OnButtonStateEx, fParent, button, visible, enabled);
     return !visible ? TButtonState::Hidden : enabled ? TButtonState::Enabled : TButtonState::Disabled;
