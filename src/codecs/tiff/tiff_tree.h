@@ -8,7 +8,7 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "params/tiff/tiff_bytes.h"
@@ -85,7 +85,9 @@ void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bo
 
 // Where the parts of pages stand that a file has got already. What several of them share is written once.
 struct TTIFFWrittenParts {
-    std::map<std::tuple<const TStream*, int64_t, int64_t>, uint32_t> Pieces;
+    // By their stream, which may be gone by now, offset and size.
+    std::map<std::weak_ptr<TStream>, std::map<std::pair<int64_t, int64_t>, uint32_t>, std::owner_less<>>
+        Pieces;
     // By their address. The bytes stay here, so that no others take it.
     std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, uint32_t>> Values;
 };

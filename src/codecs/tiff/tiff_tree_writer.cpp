@@ -126,7 +126,7 @@ QByteArray TTreeWriter::WriteTargets(const TTIFFEntry& entry, const TTIFFDirecto
 uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
     if (piece.Size == 0)
         return 0;
-    const auto [known, isNew] = fWritten.Pieces.try_emplace({piece.Source.get(), piece.Offset, piece.Size});
+    const auto [known, isNew] = fWritten.Pieces[piece.Source].try_emplace({piece.Offset, piece.Size});
     if (isNew) {
         SkipKeptPlace(piece.Size);
         known->second = Here(piece.Size);

@@ -1,6 +1,4 @@
 // The images of a list into one file.
-#include <set>
-
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/guard.h"
@@ -33,7 +31,6 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         });
     };
     TTIFFWrittenParts written;
-    std::set<std::shared_ptr<TStoredTIFF>> sources; // which those parts name
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
@@ -45,7 +42,6 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
             if (wanted == TStoredTIFF::WithOtherEXIF)
                 PutEXIFIntoPage(*found, page.Params, true);
-            sources.insert(stored->File);
             append(page.Index, page.Params, [&](bool insert) {
                 TiffCopyPage(stream, insert, *found, written, page.Params, page.Progress);
             });

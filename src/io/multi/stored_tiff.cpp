@@ -13,10 +13,10 @@ namespace pixolan {
 std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
     try {
         auto copy = std::make_shared<TStoredTIFF>();
-        if (copy->fBytes.Handle() > MostKeptHandle)
+        if (copy->fBytes->Handle() > MostKeptHandle)
             return nullptr;
-        copy->fBytes.Unlink();
-        copy->fBytes.CopyFrom(stream, stream.Size() - stream.Position());
+        copy->fBytes->Unlink();
+        copy->fBytes->CopyFrom(stream, stream.Size() - stream.Position());
         return copy;
     } catch (const EPlatformError&) {
         return nullptr;
@@ -24,8 +24,8 @@ std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
 }
 
 bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
-    fBytes.SetPosition(0);
-    TPXBufferedReadStream bytes(fBytes, 65536, false);
+    fBytes->SetPosition(0);
+    TPXBufferedReadStream bytes(*fBytes, 65536, false);
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
     std::unique_ptr<TPXMask> alphaMask;
@@ -98,10 +98,8 @@ TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
 }
 
 std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
-    if (!fTree) {
-        const std::shared_ptr<TStream> bytes(std::shared_ptr<void>(), &fBytes);
-        fTree = ReadTIFFTree(bytes).value_or(TTIFFTree());
-    }
+    if (!fTree)
+        fTree = ReadTIFFTree(fBytes).value_or(TTIFFTree());
     if (page >= std::ssize(fTree->Pages) || fTree->Pages[size_t(page)].IsDamaged)
         return {};
     std::optional<TTIFFDirectory> copy = fTree->Pages[size_t(page)];

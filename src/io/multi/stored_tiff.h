@@ -35,7 +35,7 @@ public:
 private:
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
-    TTemporaryFile fBytes;
+    const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // once it was asked for
 };
