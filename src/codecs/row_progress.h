@@ -17,6 +17,8 @@ public:
         fDone += rows;
         return NotifyProgressIfChanged(fProgress, int(fDone * 100 / fRows), fPercent);
     }
+    // While a row takes long. False as above.
+    bool GoesOn() { return NotifyProgress(fProgress, fPercent); }
 
 private:
     TProgressRec& fProgress;

@@ -77,3 +77,19 @@ TEST(Jpeg2000, AFileThatIsCutOffFailsAndShowsWhatItHas) {
     EXPECT_TRUE(failed);
     EXPECT_EQ(bitmap.Width(), 45);
 }
+
+// The library decodes all of it at once, in which nobody can stop it.
+TEST(Jpeg2000, APictureThatIsCalledOffIsNotWaitedFor) {
+    TPXBitmap picture(1500, 1000, px24RGB), loaded;
+    FillWithNoise(picture);
+    TIOParams params;
+    TProgressRec unwatched;
+    TMemoryStream stream;
+    J2kWriteStream(stream, picture, params, unwatched, jkFile);
+    std::atomic<bool> isAborting = false;
+    TProgressRec progress =
+        InitProgressRec(nullptr, isAborting, [&](void*, int) { isAborting = true; });
+    stream.SetPosition(0);
+    J2kReadStream(stream, &loaded, params, progress);
+    EXPECT_TRUE(loaded.IsEmpty()) << "it was decoded to its end";
+}

@@ -77,12 +77,13 @@ public:
         bool isWanted = true;
         for (int first = 0; first < fHeight && isWanted; first += sliceHeight) {
             const int end = std::min(first + sliceHeight, fHeight);
-            DecodeSlice(engine, first, end, [&](std::span<const TJ2kPlane> planes) {
+            const auto store = [&](std::span<const TJ2kPlane> planes) {
                 if (first == 0)
                     AllocateImage(bitmap, "JPEG 2000", fWidth, fHeight, PixelFormat(),
                                   {dataSize, 0, ExpansionUnlimited}, end < fHeight ? 0 : pxNoFill);
                 isWanted = StoreSlice(planes, first, end, bitmap, rows);
-            });
+            };
+            engine.Decode(StreamAtStart(), SliceDecoding(first, end), store, [&] { return rows.GoesOn(); });
         }
         if (HasAlpha())
             bitmap.AlphaChannel()->SyncFull();
@@ -102,11 +103,14 @@ private:
         return int((fHeight - 1) / slices + 1);
     }
 
-    void DecodeSlice(IJpeg2000Engine& engine, int first, int end,
-                     const std::function<void(std::span<const TJ2kPlane>)>& take) {
-        TJ2kDecoding decoding{fHeader.Container, fReduction, 0, 0,
+    TStream& StreamAtStart() {
+        TStream& stream = fCompleted ? *fCompleted : fStream;
+        stream.SetPosition(fCompleted ? 0 : fStart);
+        return stream;
+    }
 
-                              GetImageProcThreadCount(fWidth, fHeight)};
+    TJ2kDecoding SliceDecoding(int first, int end) const {
+        TJ2kDecoding decoding{fHeader.Container, fReduction, 0, 0, GetImageProcThreadCount(fWidth, fHeight)};
         if (end - first < fHeight) {
             // More rows above, for components whose samples are shared by several rows.
             int margin = 0;
@@ -116,9 +120,7 @@ private:
             decoding.Top = std::max((top + first - margin) << fReduction, fHeader.Top);
             decoding.Bottom = std::min((top + end) << fReduction, fHeader.Top + fHeader.Height);
         }
-        TStream& stream = fCompleted ? *fCompleted : fStream;
-        stream.SetPosition(fCompleted ? 0 : fStart);
-        engine.Decode(stream, decoding, take);
+        return decoding;
     }
 
     int64_t Reduced(int64_t place) const { return (place + (int64_t(1) << fReduction) - 1) >> fReduction; }

@@ -2,10 +2,16 @@
 // high-throughput coding, which is rare: such files are read in a process of their own. It would cost the
 // others a quarter of a second for a photograph.
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <memory>
+#include <thread>
 
 #include <openjpeg.h>
+
+#include <QScopeGuard>
 
 #include "platform/engines/jpeg2000_engine.h"
 #include "platform/engines/packing.h"
@@ -153,9 +159,12 @@ bool GatherTile(const TJ2kEncoding& encoding, int left, int top, const IJpeg2000
     return true;
 }
 
-using TTakePlanes = std::function<void(std::span<const TJ2kPlane>)>;
+struct TDecoded {
+    TImage Image; // has the samples
+    std::vector<TJ2kPlane> Planes;
+};
 
-void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take) {
+TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding) {
     TSession session(stream, opj_create_decompress(FormatOf(decoding.Container)), true);
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
@@ -167,7 +176,7 @@ void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& ta
 
     opj_image_t* header = nullptr;
     const bool hasHeader = opj_read_header(session.Stream(), session.Codec(), &header);
-    const TImage image(header, opj_image_destroy);
+    TImage image(header, opj_image_destroy);
     session.Require(hasHeader);
     if (decoding.Bottom > 0)
         session.Require(opj_set_decode_area(session.Codec(), header, header->x0, decoding.Top, header->x1,
@@ -185,7 +194,33 @@ void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& ta
                           int(component.h),
                           component.data});
     }
-    take(planes);
+    return {std::move(image), std::move(planes)};
+}
+
+// A file in memory, which can't be read any further once nobody wants it.
+class TWantedFile final : public TMemoryStream {
+public:
+    using TMemoryStream::TMemoryStream;
+    int64_t Read(void* buffer, int64_t count) override {
+        return IsWanted ? TMemoryStream::Read(buffer, count) : 0;
+    }
+
+    std::atomic<bool> IsWanted = true;
+};
+
+// The library can't be stopped while it works on a tile. Whoever calls it off doesn't wait for that.
+TDecoded DecodeWhileWanted(const QByteArray& bytes, const TJ2kDecoding& decoding,
+                           const std::function<bool()>& goesOn) {
+    const auto file = std::make_shared<TWantedFile>(bytes);
+    const QScopeGuard stop([&] { file->IsWanted = false; });
+    std::packaged_task<TDecoded()> task([file, decoding] { return Decode(*file, decoding); });
+    std::future<TDecoded> decoded = task.get_future();
+    std::thread(std::move(task)).detach();
+    constexpr std::chrono::milliseconds Pause{20};
+    while (decoded.wait_for(Pause) != std::future_status::ready)
+        if (!goesOn())
+            throw EPlatformError("JPEG 2000: reading it was called off");
+    return decoded.get();
 }
 
 // Whether any header, also that of a tile, may ask for high-throughput coding. Compressed data that looks
@@ -215,17 +250,16 @@ public:
         TMemoryStream file(request);
         TJ2kDecoding decoding;
         file.ReadBuffer(&decoding, sizeof decoding);
-        QByteArray answer;
-        Decode(file, decoding, [&](std::span<const TJ2kPlane> planes) {
-            answer = BytesOf(planes.size());
-            answer.append(reinterpret_cast<const char*>(planes.data()), qsizetype(planes.size_bytes()));
-            for (const TJ2kPlane& plane : planes)
-                answer.append(reinterpret_cast<const char*>(plane.Samples), SizeOf(plane));
-        });
+        const TDecoded decoded = Decode(file, decoding);
+        const std::span planes(decoded.Planes);
+        QByteArray answer = BytesOf(planes.size());
+        answer.append(reinterpret_cast<const char*>(planes.data()), qsizetype(planes.size_bytes()));
+        for (const TJ2kPlane& plane : planes)
+            answer.append(reinterpret_cast<const char*>(plane.Samples), SizeOf(plane));
         return answer;
     }
 
-    static void Take(const QByteArray& answer, const TTakePlanes& take) {
+    static void Take(const QByteArray& answer, const IJpeg2000Engine::TTakePlanes& take) {
         const auto count = ValueIn<size_t>(answer);
         const char *next = answer.constData() + sizeof count, *const end = answer.constData() + answer.size();
         Require(count <= size_t(end - next) / sizeof(TJ2kPlane));
@@ -254,13 +288,13 @@ class TOpenJpegEngine final : public IJpeg2000Engine {
 public:
     QString Version() const override { return opj_version(); }
 
-    void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take) override {
-        const int64_t start = stream.Position();
+    void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take,
+                const std::function<bool()>& goesOn) override {
         const QByteArray file = stream.ReadBytes(INT64_MAX);
         if (IsHighThroughput(file))
-            return TJ2kReader::Take(Ask(file, decoding), take);
-        stream.SetPosition(start);
-        pixolan::Decode(stream, decoding, take);
+            TJ2kReader::Take(Ask(file, decoding, goesOn), take);
+        else
+            take(DecodeWhileWanted(file, decoding, goesOn).Planes);
     }
 
     void Encode(TStream& stream, const TJ2kEncoding& encoding, const TGiveSamples& give) override {
@@ -283,11 +317,12 @@ public:
     }
 
 private:
-    static QByteArray Ask(const QByteArray& file, const TJ2kDecoding& decoding) try {
+    static QByteArray Ask(const QByteArray& file, const TJ2kDecoding& decoding,
+                          const std::function<bool()>& goesOn) try {
         constexpr double LeastSeconds = 4, BytesPerSecond = 500e3;
         return TReaderProcess(cName).Ask(
-            BytesOf(decoding), {LeastSeconds + double(file.size()) / BytesPerSecond, AvailableMemory()}, {},
-            file);
+            BytesOf(decoding), {LeastSeconds + double(file.size()) / BytesPerSecond, AvailableMemory()},
+            goesOn, file);
     } catch (const EReaderEnded& error) {
         throw EPlatformError("JPEG 2000: the picture can't be read: " + error.Text());
     }

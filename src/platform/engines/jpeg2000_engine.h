@@ -60,9 +60,10 @@ public:
     static constexpr TEngineName cName{"jpeg2000", "libopenjp2-7"};
 
     // From the stream's position on. The planes are in the order of their meaning, with a palette applied,
-    // and are valid during the call of `take`.
-    virtual void Decode(TStream& stream, const TJ2kDecoding& decoding,
-                        const std::function<void(std::span<const TJ2kPlane>)>& take) = 0;
+    // and are valid during the call of `take`. `goesOn` is asked all the while, and false ends the call.
+    using TTakePlanes = std::function<void(std::span<const TJ2kPlane>)>;
+    virtual void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take,
+                        const std::function<bool()>& goesOn) = 0;
 
     // `give` fills samples of a component's row from a column on, and answers false to stop the work.
     using TGiveSamples = std::function<bool(int component, int column, int row, std::span<uint16_t>)>;
