@@ -25,4 +25,8 @@ void ReportFailureReason(const QString& reason) {
         qCWarning(CodecLog).noquote() << reason;
 }
 
+void ReportFailureReason(const QString& fileName, const QString& reason) {
+    ReportFailureReason(reason.contains(fileName) ? reason : fileName + ": " + reason);
+}
+
 }

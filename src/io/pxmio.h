@@ -155,7 +155,9 @@ public:
     bool LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat);
     bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format = 0);
     bool LoadFromURL(const QString& url);
-    // Names separated by vertical bars. With `loadWhenViewed` a view only gets the names.
+    // Names separated by vertical bars. A file that can't be read is left out: `Aborting` tells so
+    // afterwards, and TFailureReasons (codecs/failure_reasons.h) has its name. With `loadWhenViewed` a view
+    // only gets the names.
     void LoadFromFiles(const QString& fileNames, bool autoDetect = false, bool loadWhenViewed = false);
 
     // Saving by type or extension. `selectedOnly` counts with a view.

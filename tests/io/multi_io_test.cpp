@@ -263,6 +263,11 @@ TEST_F(MultiIO, DeepPagesOfABigEndianFileKeepTheirSamples) {
         tiffcp -a -c zip:3 float.tif pages.tif
         tiffcp -a -c packbits lab.tif pages.tif
         tiffcp -a -t -w 16 -l 16 -c lzw:2 lab.tif pages.tif
+        # Different ones of the same length.
+        for seed in 2 3 4; do
+            convert -size 40x30 -seed $seed plasma: -depth 16 rgb.tif
+            tiffcp -a -c none rgb.tif pages.tif
+        done
         head -c 2 pages.tif)"),
               "MM");
     TPXMultiBitmap list(fFolder.filePath("pages.tif"));
@@ -271,7 +276,7 @@ TEST_F(MultiIO, DeepPagesOfABigEndianFileKeepTheirSamples) {
         for name in pages saved; do tiffcp -L -s -c none $name.tif $name-plain.tif; done
         cmp pages-plain.tif saved-plain.tif 2>&1 || true
         tiffinfo saved.tif | grep -c 'Bits/Sample: \(16\|32\)')"),
-              "13\n");
+              "16\n");
 }
 
 TEST_F(MultiIO, AnAnimationRepeatsAsItDidBehindANewTitle) {
@@ -360,17 +365,20 @@ TEST_F(MultiIO, ImagesGoBehindTheSelectedOneAndNowhereOnceTheViewIsGone) {
 }
 
 TEST_F(MultiIO, OfManyFilesThoseThatAreLeftOutAreNamed) {
-    const QString good = Saved("good.tif", {1}), cut = fFolder.filePath("cut.tif"),
-                  text = fFolder.filePath("notes.txt");
+    QStringList names;
+    for (const char* name : {"cut.tif", "notes.txt", "gone.tif", "gone.gif", "gone.dcm", "gone.dcx",
+                             "gone.zip", "gone.jpg", "gone.png"})
+        names += fFolder.filePath(name);
+    const QString good = Saved("good.tif", {1});
     Shell(fFolder.path(), "head -c 5 good.tif > cut.tif; echo hello > notes.txt");
     TPixolanMIO io;
     TFailureReasons reasons;
-    io.LoadFromFiles(QStringList{cut, text, good}.join('|'));
+    io.LoadFromFiles((names + QStringList{good}).join('|'));
     EXPECT_TRUE(io.Aborting());
     EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1));
-    ASSERT_EQ(reasons.Texts.size(), 2);
-    EXPECT_TRUE(reasons.Texts[0].startsWith(cut + ": "));
-    EXPECT_TRUE(reasons.Texts[1].startsWith(text + ": "));
+    ASSERT_EQ(reasons.Texts.size(), names.size()) << reasons.Texts.join('\n').toStdString();
+    for (int i = 0; i < names.size(); ++i)
+        EXPECT_EQ(reasons.Texts[i].count(names[i]), 1) << reasons.Texts[i].toStdString();
 }
 
 TEST_F(MultiIO, AnAddressBringsAllPagesAndLeavesNoLoginBehind) {

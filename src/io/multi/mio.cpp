@@ -413,7 +413,7 @@ static void NamingFailures(const QString& fileName, const std::function<void()>&
     const QScopeGuard tell([&] {
         reasons.removeDuplicates();
         for (const QString& reason : std::as_const(reasons))
-            ReportFailureReason(reason.contains(fileName) ? reason : fileName + ": " + reason);
+            ReportFailureReason(fileName, reason);
     });
     const TFailureReasons collected;
     const QScopeGuard keep([&] { reasons = collected.Texts; });

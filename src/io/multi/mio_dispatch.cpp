@@ -199,7 +199,13 @@ void TPixolanMIO::LoadFromFiles(const QString& fileNames, bool autoDetect, bool 
         bool hasFailed = false;
         WithViewLocked([&] {
             for (int i = 0; i < names.size() && !fStopRequested; ++i) {
-                hasFailed = !LoadOneOfFiles(names[i].trimmed(), autoDetect, loadWhenViewed) || hasFailed;
+                const QString name = names[i].trimmed();
+                try {
+                    hasFailed = !LoadOneOfFiles(name, autoDetect, loadWhenViewed) || hasFailed;
+                } catch (const EPlatformError& error) {
+                    ReportFailureReason(name, error.Text());
+                    hasFailed = true;
+                }
                 SetAborting(fStopRequested);
                 DoProgress(int(i * 100 / names.size()));
             }
