@@ -70,9 +70,14 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(DeleteGIFFrame(fFile, 1, true), 2);
     EXPECT_EQ(DeleteGIFFrame(fFile, 0, false), 1);
     EXPECT_EQ(Seen(), "10/30 FF0000, 30/30 00FF00, ");
-    EXPECT_EQ(Content().count("\x21\xF9\x04"), 1) << "a frame's control goes with it";
+    EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, 2)) << "there is none";
+    EXPECT_EQ(Content().count("\x21\xF9\x04"), 2) << "a frame's control goes with it";
     EXPECT_TRUE(Content().startsWith("GIF89a"));
     EXPECT_EQ(Content().count("NETSCAPE2.0"), 1);
+    EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
+    EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, 0)) << "no program opens a file without a picture";
+    EXPECT_EQ(DeleteGIFFrame(fFile, 0, true), 0);
+    EXPECT_EQ(Seen(), "30/30 00FF00, ");
 }
 
 TEST_F(GifFrames, RepeatAsOftenAsBefore) {
@@ -108,7 +113,10 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
                                 "( -size 8x6 %3 -repage 40x30+4+4 ) ( -size 9x9 xc:lime -repage 40x30+8+6 ) "
                                 "( -size 5x20 %3 -repage 40x30+2+8 )";
         QProcess::execute("convert", options.arg(disposal, first, patch).split(' ') << fFile);
-        const QByteArray animation = Content();
+        // As in old files, the first one has no control. Programs show it by that of a frame put before it.
+        QByteArray animation = Content();
+        animation.remove(animation.indexOf("\x21\xF9\x04"), 8);
+        TFileStream(fFile, fmCreate).WriteBytes(animation);
         const QByteArray loop = animation.mid(animation.indexOf("NETSCAPE2.0"), 16);
         const QByteArrayList before = Shown();
         ASSERT_EQ(before.size(), 4);

@@ -38,31 +38,32 @@ public:
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
     bool HasLoop() const {
-        return std::ranges::any_of(fRest, IsLoop) || std::ranges::any_of(fFrames, [](const TBlocks& blocks) {
-                   return std::ranges::any_of(blocks, IsLoop);
+        return std::ranges::any_of(fRest, IsLoop) || std::ranges::any_of(fFrames, [](const TFrame& frame) {
+                   return std::ranges::any_of(frame.Before, IsLoop);
                });
     }
 
 private:
     using TBlocks = std::vector<QByteArray>;
+    struct TFrame {
+        TBlocks Before; // comments and the like
+        TGifFrameBlocks Shown;
+    };
 
-    static bool IsImage(const QByteArray& block) { return block.startsWith(ImageMark); }
     static bool IsLoop(const QByteArray& block) { return block.startsWith(LoopStart); }
-    static bool IsControl(const QByteArray& block) { return block.startsWith(GraphicControlStart); }
-    static bool IsOfPicture(const QByteArray& block) { return IsControl(block) || IsImage(block); }
     static qsizetype TableSize(char flags) { return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0; }
     bool HasFrame(int index) const { return index >= 0 && index < FrameCount(); }
-    TBlocks& FirstBlocks() { return fFrames.empty() ? fRest : fFrames.front(); }
+    TBlocks& FirstBlocks() { return fFrames.empty() ? fRest : fFrames.front().Before; }
 
-    QByteArray fScreen;           // the header and the global colour table
-    std::vector<TBlocks> fFrames; // each with what stands before it; its image is the last
+    QByteArray fScreen; // the header and the global colour table
+    std::vector<TFrame> fFrames;
     TBlocks fRest;
     bool fIsCutOff = false; // inside the last block
     bool fHasLostTrack = false;
 };
 
 bool TGifBlocks::Read(TStream& stream) {
-    constexpr int HeaderSize = 13, DescriptorSize = 10;
+    constexpr int HeaderSize = 13, DescriptorSize = 10, ControlSize = 8;
     fScreen = stream.ReadBytes(HeaderSize);
     if (fScreen.size() < HeaderSize || !fScreen.startsWith("GIF"))
         return false;
@@ -71,6 +72,9 @@ bool TGifBlocks::Read(TStream& stream) {
         return false;
     fScreen.replace(3, 3, "89a");
 
+    // Where a frame has no control, some programs show it by that of the one before. So each gets its own.
+    const QByteArray plainControl = GraphicControlStart.toByteArray() + '\4' + QByteArray(5, 0);
+    QByteArray control = plainControl;
     const QByteArray rest = stream.ReadBytes(BytesLeft(stream));
     qsizetype at = 0, strayBytes = 0;
     while (at < rest.size() && rest[at] != TrailerMark) {
@@ -87,9 +91,13 @@ bool TGifBlocks::Read(TStream& stream) {
         while (at < rest.size() && rest[at] != 0)
             at += 1 + uint8_t(rest[at]);
         fIsCutOff = ++at > rest.size();
-        fRest.push_back(rest.mid(start, at - start));
-        if (IsImage(fRest.back()))
-            fFrames.push_back(std::exchange(fRest, {}));
+        const QByteArray block = rest.mid(start, at - start);
+        if (rest[start] == ImageMark)
+            fFrames.push_back({std::exchange(fRest, {}), {std::exchange(control, plainControl), block}});
+        else if (block.startsWith(GraphicControlStart) && block.size() >= ControlSize)
+            control = block;
+        else
+            fRest.push_back(block);
     }
     // Some writers leave a few bytes between blocks. More are the pixels behind a wrong length, among which
     // anything may look like a block or the trailer.
@@ -104,31 +112,24 @@ void TGifBlocks::Write(TStream& stream) const {
         for (const QByteArray& block : blocks)
             file += block;
     };
-    std::ranges::for_each(fFrames, append);
+    for (const TFrame& frame : fFrames) {
+        append(frame.Before);
+        file += frame.Shown.Control + frame.Shown.Image;
+    }
     append(fRest);
     stream.WriteBytes(file + TrailerMark);
 }
 
 void TGifBlocks::InsertFrame(int index, const TGifFrameBlocks& frame) {
-    TBlocks blocks;
+    const int place = std::clamp(index, 0, FrameCount());
     // The loop extension has to stay in front.
-    if (index <= 0 || fFrames.empty()) {
-        index = 0;
-        TBlocks& next = FirstBlocks();
-        const auto end = std::ranges::find_if(next, IsOfPicture);
-        blocks.assign(next.begin(), end);
-        next.erase(next.begin(), end);
-    }
-    blocks.insert(blocks.end(), {frame.Control, frame.Image});
-    fFrames.insert(fFrames.begin() + std::min(index, FrameCount()), std::move(blocks));
+    TBlocks before = place == 0 ? std::exchange(FirstBlocks(), {}) : TBlocks();
+    fFrames.insert(fFrames.begin() + place, {std::move(before), frame});
 }
 
 void TGifBlocks::ReplaceFrame(int index, const TGifFrameBlocks& frame) {
-    if (!HasFrame(index))
-        return;
-    TBlocks& blocks = fFrames[size_t(index)];
-    std::erase_if(blocks, IsOfPicture);
-    blocks.insert(blocks.end(), {frame.Control, frame.Image});
+    if (HasFrame(index))
+        fFrames[size_t(index)].Shown = frame;
 }
 
 void TGifBlocks::DeleteFrame(int index) {
@@ -137,22 +138,16 @@ void TGifBlocks::DeleteFrame(int index) {
     const auto frame = fFrames.begin() + index;
     const bool isLast = index == FrameCount() - 1;
     fIsCutOff &= !isLast || !fRest.empty();
-    std::erase_if(*frame, IsOfPicture);
-    TBlocks& next = isLast ? fRest : frame[1];
-    next.insert(next.begin(), frame->begin(), frame->end());
+    TBlocks& next = isLast ? fRest : frame[1].Before;
+    next.insert(next.begin(), frame->Before.begin(), frame->Before.end());
     fFrames.erase(frame);
 }
 
 void TGifBlocks::SetAction(int index, TPXGIFAction action) {
     if (!HasFrame(index))
         return;
-    TBlocks& blocks = fFrames[size_t(index)];
-    auto control = std::ranges::find_if(blocks, IsControl);
-    if (control == blocks.end())
-        control =
-            blocks.insert(blocks.end() - 1, GraphicControlStart.toByteArray() + '\4' + QByteArray(5, 0));
     constexpr int FlagsAt = 3, ActionBits = 0x1C;
-    char& flags = control->data()[FlagsAt];
+    char& flags = fFrames[size_t(index)].Shown.Control.data()[FlagsAt];
     flags = char((flags & ~ActionBits) | action << 2);
 }
 
@@ -165,8 +160,8 @@ void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
 
 void TGifBlocks::SetLoop(int loopCount) {
     std::erase_if(fRest, IsLoop);
-    for (TBlocks& blocks : fFrames)
-        std::erase_if(blocks, IsLoop);
+    for (TFrame& frame : fFrames)
+        std::erase_if(frame.Before, IsLoop);
     const int count = std::clamp(loopCount, 0, 0xFFFF);
     TBlocks& first = FirstBlocks();
     first.insert(first.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
@@ -260,7 +255,7 @@ int DeleteGIFFrame(const QString& fileName, int index, bool save) {
         std::optional<int> frames;
         const bool isDone = RewriteFile(fileName, [&](TStream& source, TStream& target) {
             frames = CopyGIFWithoutFrame(source, target, index);
-            return frames.has_value();
+            return frames.value_or(0) > 0;
         });
         return isDone ? *frames : 0;
     }

@@ -270,6 +270,8 @@ int TPixolanIO::ReplaceFileGIF(const QString& fileName) {
 }
 
 bool DeleteGIFFrameFromFile(const QString& fileName, int index) {
+    if (!HasOtherPictures(fileName, index))
+        return false;
     return RewriteFile(fileName, [&](TStream& source, TStream& target) {
         const int64_t start = source.Position();
         TMemoryStream work;

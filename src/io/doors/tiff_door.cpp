@@ -180,6 +180,8 @@ int TPixolanIO::ReplaceStreamTIFF(TStream& stream) {
 }
 
 bool DeleteTIFFPageFromFile(const QString& fileName, int index) {
+    if (!HasOtherPictures(fileName, index))
+        return false;
     return RewriteFile(fileName, [&](TStream& source, TStream& target) {
         return CopyTIFFWithoutPages(source, target, {&index, 1}).has_value();
     });

@@ -102,9 +102,11 @@ bool IsMIOWritableType(TIOFileType fileType);
 
 // Pages, frames or members of a file of any format; 0 when it is none.
 int GetFileImageCount(const QString& fileName);
+// Than this one, which it has, too.
+bool HasOtherPictures(const QString& fileName, int index);
 
 // Removes one picture from the file itself.
-// False, and the file as it was, when it is of another format or damaged.
+// False, and the file as it was, when it is of another format or damaged, has no such picture, or no other.
 bool DeleteGIFFrameFromFile(const QString& fileName, int index);
 bool DeleteTIFFPageFromFile(const QString& fileName, int index);
 

@@ -68,4 +68,9 @@ int GetFileImageCount(const QString& fileName) {
     return format && format->CountFunction ? format->CountFunction(stream) : 1;
 }
 
+bool HasOtherPictures(const QString& fileName, int index) {
+    const int count = GetFileImageCount(fileName);
+    return count > 1 && index >= 0 && index < count;
+}
+
 }
