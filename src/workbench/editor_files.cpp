@@ -1,4 +1,5 @@
 #include <QCloseEvent>
+#include <QDir>
 #include <QFileInfo>
 #include <QProgressDialog>
 #include <QSessionManager>
@@ -23,13 +24,6 @@
 #include "workbench/editor_window.h"
 
 namespace pixolan {
-
-template <typename Command>
-static bool Run(TPixolanView& view) {
-    Command command;
-    command.SetPixolanView(&view);
-    return command.Execute();
-}
 
 static void ForgetChanges(TPixolanView& view) {
     view.Update(); // changes of layers count only then
@@ -87,7 +81,8 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
 
 void TEditorWindow::AskAndOpen() {
     TPixolanIO chooser;
-    const QString fileName = chooser.ExecuteOpenDialog({.InitialDir = fFolder.Folder()});
+    const QString folder = fFolder.HasRealFolder() ? fFolder.Folder() : QDir::currentPath();
+    const QString fileName = chooser.ExecuteOpenDialog({.InitialDir = folder});
     if (!fileName.isEmpty())
         GoTo(fileName, chooser.Params().ImageIndex());
 }
@@ -222,7 +217,7 @@ bool TEditorWindow::BringUpToDate() {
 }
 
 void TEditorWindow::SaveAs() {
-    Run<TPixolanViewLayersPromptToSave>(fView);
+    Run<TPixolanViewLayersPromptToSave>();
 }
 
 // A document keeps the changes to its pages; any other frame is read anew.
@@ -388,8 +383,8 @@ bool TEditorWindow::MayDiscardPicture() {
     const QString name = FileName().isEmpty() ? "the picture" : ExtractFileName(FileName());
     return MayDiscard(name, isChanged, [this] {
         if (fView.IsPdfViewerEnabled())
-            Run<TPixolanViewSave>(fView);
-        else if (!Run<TPixolanViewLayersSave>(fView))
+            Run<TPixolanViewSave>();
+        else if (!Run<TPixolanViewLayersSave>())
             SaveAs();
     });
 }

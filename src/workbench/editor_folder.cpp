@@ -50,18 +50,6 @@ void TEditorWindow::AddFolder() {
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
     }
-    // A click here opens a picture, and the next thing is to look closely, or to search a document. The view
-    // knows these keys itself.
-    const auto addForView = [this](TPXAction* command, const QList<QKeySequence>& keys) {
-        command->BindTo(&fView);
-        command->setShortcuts(keys);
-        command->setShortcutContext(Qt::WidgetShortcut);
-        fFolder.addAction(command);
-    };
-    addForView(new TPXPdfViewerFindDialog(this), {QKeySequence::Find});
-    addForView(new TPixolanViewZoomIn(this), {QKeySequence("Ctrl++"), QKeySequence("Ctrl+=")});
-    addForView(new TPixolanViewZoomOut(this), {QKeySequence("Ctrl+-")});
-    addForView(new TPixolanViewZoomFullSize(this), {QKeySequence("Ctrl+0")});
     auto* enter = new QAction(&fFolder);
     enter->setShortcuts({Qt::Key_Return, Qt::Key_Enter});
     enter->setShortcutContext(Qt::WidgetShortcut);

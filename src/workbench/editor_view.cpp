@@ -234,7 +234,33 @@ bool TEditorWindow::IsMouseAtRest() {
 
 // ---- Keys -------------------------------------------------------------------------------------------------
 
+// A click in the folder opens a picture, and the next thing is to look closely, to turn it, or to search a
+// document. So these keys work there, too.
+void TEditorWindow::AddKeys() {
+    const auto add = [this](TPXAction* command, int id, const QList<QKeySequence>& keys) {
+        command->BindTo(&fView);
+        command->Tag = id; // by which the menus show the key
+        command->setShortcuts(keys);
+        command->setShortcutContext(Qt::WidgetShortcut);
+        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder})
+            place->addAction(command);
+        return command;
+    };
+    add(new TPixolanViewZoomIn(this), ZoomInID, {QKeySequence("Ctrl++"), QKeySequence("Ctrl+=")});
+    add(new TPixolanViewZoomOut(this), ZoomOutID, {QKeySequence("Ctrl+-")});
+    add(new TPixolanViewZoomFullSize(this), FullSizeID, {QKeySequence("Ctrl+0")});
+    add(new TPXPdfViewerFindDialog(this), 0, {QKeySequence::Find});
+    for (TPXAction* turn : {add(new TPixolanViewRotateLeft(this), RotateLeftID, {QKeySequence("Ctrl+L")}),
+                            add(new TPixolanViewRotateRight(this), RotateRightID, {QKeySequence("Ctrl+R")})})
+        turn->OnUpdate = [this](TPXAction& command, bool& handled) {
+            // It would seem to mean all that are selected. Those have their menu.
+            if ((handled = fFolder.hasFocus() && fFolder.MultiSelectedImagesCount() > 1))
+                command.setEnabled(false);
+        };
+}
+
 void TEditorWindow::SetUpKeys() {
+    AddKeys();
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
         handled = shift.IsEmpty() && fView.InteractionState() == pxisNone && TakeKey(key);
     };
@@ -247,12 +273,16 @@ void TEditorWindow::SetUpKeys() {
     };
     // Documents know these keys themselves.
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
-        if (!isDown || (key != VK_PRIOR && key != VK_NEXT) || fView.IsPdfViewerEnabled())
+        if (!isDown || fView.IsPdfViewerEnabled())
             return;
-        if (fView.IO().Params().ImageCount() > 1)
-            fView.IO().Seek(key == VK_PRIOR ? pxioSeekPrior : pxioSeekNext);
-        else
-            ChooseNeighbour(key == VK_PRIOR ? -1 : 1);
+        if (key == VK_PRIOR)
+            Run<TPixolanViewSeekPrior>();
+        else if (key == VK_NEXT)
+            Run<TPixolanViewSeekNext>();
+        else if (key == VK_HOME)
+            Run<TPixolanViewSeekFirst>();
+        else if (key == VK_END)
+            Run<TPixolanViewSeekLast>();
     };
     // Where nothing in the picture is selected, Delete means its file. The folder asks first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
@@ -457,9 +487,7 @@ void TEditorWindow::FollowCommand(QObject& command) {
 
 void TEditorWindow::EditLayers() {
     RestMouse();
-    TPixolanViewMouseEditLayers edit;
-    edit.SetPixolanView(&fView);
-    edit.Execute();
+    Run<TPixolanViewMouseEditLayers>();
 }
 
 }

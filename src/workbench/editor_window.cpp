@@ -27,9 +27,8 @@
 namespace pixolan {
 
 // Commands, by their numbers in the library's catalogue (actions/menus/catalogue.cpp).
-constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, FullSizeID = 1011, SelectPdfID = 1500,
-              FirstTurnID = 1511, LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001,
-              OpenNotesID = 6001;
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, SelectPdfID = 1500, FirstTurnID = 1511,
+              LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
 constexpr int FitID = 1; // our own
 // Drawings of buttons, by cmake/button_images.cmake.
 constexpr int OpenIcon = 2017, CropIcon = 2038, TextIcon = 2064, FitIcon = 2096;
@@ -143,11 +142,8 @@ void TEditorWindow::AddToolbars() {
             fView.Fit(false);
         else if ((handled = id == SaveLayersID && FileName().isEmpty()))
             SaveAs();
-        else if ((handled = id == SelectPdfID)) { // it only opens a menu by itself
-            TPixolanViewMousePdfSelect select;
-            select.SetPixolanView(&fView);
-            select.Execute();
-        }
+        else if ((handled = id == SelectPdfID)) // it only opens a menu by itself
+            Run<TPixolanViewMousePdfSelect>();
     };
     // Who saves what came from the clipboard is asked for a name.
     picture->OnActionUpdate = [=, this](void*, int id, bool& handled) {
@@ -238,15 +234,16 @@ void TEditorWindow::AddNotes() {
     dock->hide(); // or one would look there for the texts of the picture
 }
 
-// The keys belong to the commands in the toolbars.
-static void ShowKeys(const QMainWindow& window, const QMenu& menu) {
-    for (const auto* toolbar : window.findChildren<QToolBar*>(Qt::FindDirectChildrenOnly))
-        for (const QAction* button : toolbar->actions())
-            for (QAction* item : menu.actions())
-                if (const int id = TCustomPixolanToolbar::ButtonID(*button);
-                    id != 0 && id == TCustomPixolanToolbar::ButtonID(*item) && !button->shortcut().isEmpty())
-                    item->setText(item->text() + '\t' +
-                                  button->shortcut().toString(QKeySequence::NativeText));
+// The keys belong to the commands of the view and in the toolbars.
+void TEditorWindow::ShowKeys(const QMenu& menu) {
+    QList<QAction*> commands = fView.actions();
+    for (const auto* toolbar : findChildren<QToolBar*>(Qt::FindDirectChildrenOnly))
+        commands += toolbar->actions();
+    for (const QAction* command : commands)
+        for (QAction* item : menu.actions())
+            if (const int id = TCustomPixolanToolbar::ButtonID(*command);
+                id != 0 && id == TCustomPixolanToolbar::ButtonID(*item) && !command->shortcut().isEmpty())
+                item->setText(item->text() + '\t' + command->shortcut().toString(QKeySequence::NativeText));
 }
 
 // What they offer depends on the view, so they are filled as they open.
@@ -272,7 +269,7 @@ void TEditorWindow::AddMenus() {
             if (menu->isEmpty()) // it would never open again
                 menu->addAction("Nothing for a Document")->setEnabled(false);
             UnderlineLetters(*menu);
-            ShowKeys(*this, *menu);
+            ShowKeys(*menu);
         });
     };
     add("&File", {ivbImageSave, ivbLayersOpenSave, ivbImagePrint},

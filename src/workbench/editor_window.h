@@ -68,6 +68,7 @@ private:
     void CompleteEditMenu(QMenu& menu);
     void CompleteImageMenu(QMenu& menu);
     void CompleteViewMenu(QMenu& menu);
+    void ShowKeys(const QMenu& menu);
     void ShowOnlyPicture(bool on);
     void AddStatusBar();
     void GoToFrame(int frame);
@@ -85,8 +86,16 @@ private:
     void RestMouse();
     void LeaveTool();
     bool IsMouseAtRest();
+    void AddKeys();
     void SetUpKeys();
     bool TakeKey(int key);
+    // As if the user had chosen it in a menu.
+    template <typename Command>
+    bool Run() {
+        Command command;
+        command.SetPixolanView(&fView);
+        return command.Execute();
+    }
     void SteerCommands();
     bool MeansCropTool(const TPXAction& command);
     bool SeeksInFolder(const TPXAction& seek);
@@ -134,6 +143,10 @@ private:
     bool MayDiscardPicture();
     bool MayDiscardNotes();
     void AskBeforeLogout(QSessionManager& session);
+
+    // Commands, by their numbers in the library's catalogue (actions/menus/catalogue.cpp).
+    static constexpr int ZoomInID = 1009, ZoomOutID = 1010, FullSizeID = 1011, RotateLeftID = 1020,
+                         RotateRightID = 1021;
 
     static constexpr TPXMouseInteract LookingTools{miZoom, miScroll, miDblClickZoom};
     // Texts, notes and pasted pictures.

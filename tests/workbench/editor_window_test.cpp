@@ -202,10 +202,12 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
 
-    hand.Key(Qt::Key_Right);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
-    hand.Key(Qt::Key_Left);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
+    for (const auto& [next, back] : {std::pair(Qt::Key_Right, Qt::Key_Left), {Qt::Key_End, Qt::Key_Home}}) {
+        hand.Key(next);
+        EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; })) << next;
+        hand.Key(back);
+        EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; })) << back;
+    }
     // Of a photograph that one looks at closely, they show another part.
     view.SetZoom(100);
     const int before = view.ViewX();

@@ -238,8 +238,12 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer != QMessageBox::Yes) {
             restoreQuality();
-            if (view.LayersCount() > 1)
+            if (view.LayersCount() > 1) {
                 options.DefaultFileType = ioPXN;
+                options.InitialDir = ExtractFilePath(name);
+                options.InitialFileName = QFileInfo(name).completeBaseName() + '.' +
+                                          GetFileFormatInfoByType(ioPXN)->SuitableExtension();
+            }
             return answer == QMessageBox::No && SaveAs(view, options, merging);
         }
     }
