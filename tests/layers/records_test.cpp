@@ -53,6 +53,19 @@ TEST(LayerRecords, BringEveryKindBack) {
     EXPECT_EQ(stream.Position(), stream.Size());
 }
 
+// The box of such a path has room for the pixels in which it begins and ends.
+TEST(LayerRecords, KeepThePlaceOfAPathFromADrawing) {
+    for (const char* outline : {"M20 80C60 0 120 90 180 20L99 70", "M20 5h.5v30h-.5z"})
+        for (int width = 0; width < 6; ++width) {
+            TPXPolylineLayer path(nullptr), read(nullptr);
+            path.SetAsSVG(QString("<path d='%1' stroke='red' stroke-width='%2'/>").arg(outline).arg(width));
+            EXPECT_EQ(Load(read, RecordOf(path)), "");
+            EXPECT_EQ(read.LayerRect(), path.LayerRect()) << outline << width;
+            EXPECT_TRUE(Rendering(read)->Equals(*Rendering(path))) << outline << width;
+            EXPECT_GT(Ink(*Rendering(read)), 0) << outline << width;
+        }
+}
+
 // The sizes are the sums of the format's fields, for empty texts and the font "Arial".
 TEST(LayerRecords, HaveTheFieldsOfTheirVersion) {
     struct TSizes {

@@ -103,14 +103,18 @@ bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
 void TPXPolylineLayer::Reconcile() {
     if (PointCount() == 0 || !(fUpdatePending || fScalePending))
         return;
-    const TDRect room = BoxInside(ScalingInset());
+    const int border = LineRoom();
+    const TDRect room = BoxInside((border + 1) / 2);
+    // A path is drawn from the middle of the first pixel to that of the last one.
+    const int beside = EnableComplexPath() && border % 2 == 0;
+    const TDRect drawn{room.Left, room.Top, room.Right - beside, room.Bottom - beside};
     if (fScalePending || !fAutoSize) {
         fPoints.ScalePoints(room, false);
-    } else if (!PointsFill(room, 1e-6)) { // or a box would lose a pixel after each resizing
+    } else if (!PointsFill(room, 1e-6) && !PointsFill(drawn, 1e-6)) {
+        // Any other box stays, or it would lose a pixel after each resizing.
         const TDRect range = fPoints.GetPointsRange();
-        const double border = LineRoom();
-        fPosX = range.Left - border / 2;
-        fPosY = range.Top - border / 2;
+        fPosX = range.Left - border / 2.0;
+        fPosY = range.Top - border / 2.0;
         fResizedWidth = range.Width() + border;
         fResizedHeight = range.Height() + border;
     }

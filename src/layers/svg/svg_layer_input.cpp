@@ -17,7 +17,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr double kSmallestPolyline = 3;
+constexpr int kSmallestPolyline = 3;
 
 void Require(bool holds, const char* message) {
     if (!holds)
@@ -87,7 +87,9 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
 void KeepBetweenPixels(TSVGPathData& path) {
     ChangePoints(path.Points, path.Formats,
                  [](TDPoint p) { return OffsetDPointXY(p, -PixelMiddle, -PixelMiddle); });
-    const QRect whole = FormattedPath(path.Points, path.Formats).controlPointRect().toAlignedRect();
+    QRect whole = FormattedPath(path.Points, path.Formats).controlPointRect().toAlignedRect();
+    constexpr int least = kSmallestPolyline - 1; // or a thin figure is stretched
+    whole.setSize(whole.size().expandedTo({least, least}));
     const TDPoint ends[] = {{double(whole.x()), double(whole.y())},
                             {double(whole.x() + whole.width()), double(whole.y() + whole.height())}};
     path.Points.insert(path.Points.begin(), std::begin(ends), std::end(ends));
@@ -245,8 +247,8 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
         fResizedWidth += 1;
         fResizedHeight += 1;
     }
-    fResizedWidth = std::max(fResizedWidth, kSmallestPolyline);
-    fResizedHeight = std::max(fResizedHeight, kSmallestPolyline);
+    fResizedWidth = std::max<double>(fResizedWidth, kSmallestPolyline);
+    fResizedHeight = std::max<double>(fResizedHeight, kSmallestPolyline);
     RequireSize(Width(), Height());
 }
 
