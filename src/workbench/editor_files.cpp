@@ -46,11 +46,11 @@ static void CoverWithBackground(TPixolanView& view) {
 }
 
 // In place of all layers and undo steps.
-static bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
+static bool ShowFile(TPixolanView& view, const QString& fileName, int frame, bool asLayers) {
     TPXPdfViewer& pdf = view.PdfViewer();
     if (FileHasExt(fileName, ".pdf"))
         pdf.SetEnabled(true);
-    const bool opened = OpenPicture(view, {fileName, frame});
+    const bool opened = OpenPicture(view, {fileName, frame, asLayers});
     CoverWithBackground(view);
     pdf.SetEnabled(pdf.DocValid());
     return opened;
@@ -134,7 +134,7 @@ void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
     fView.PXBitmap()->SetPixelFormat(format == px16g ? px48RGB : px24RGB);
 }
 
-bool TEditorWindow::Open(const QString& fileName, int frame) {
+bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
     if (fileName.isEmpty() || ((exists || fileName != FileName()) && !MayDiscardPicture()))
         return false;
@@ -148,7 +148,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     bool loaded = false, isCalledOff = false;
     if (exists) {
         const TLoadCancel cancel(fView);
-        loaded = ShowFile(fView, fileName, frame);
+        loaded = ShowFile(fView, fileName, frame, asLayers);
         isCalledOff = !loaded && cancel.WasUsed();
     }
     MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed

@@ -285,8 +285,15 @@ void TEditorWindow::AddMenus() {
     add("&Tools", {ivbImageEditTools}, [this](QMenu& menu) {
         menu.insertActions(menu.actions().value(0), {&fCropTool, &fTextTool});
     });
-    add("&Layer", {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
-                   ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
+    add("&Layer",
+        {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
+         ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign},
+        [this](QMenu& menu) {
+            // Its figures can be edited then, and are sharp at any zoom.
+            if (fView.IO().Params().FileType == ioSVG && fView.IO().PictureSource.IsFlat)
+                menu.addAction("Open the &Drawing as Layers",
+                               [this] { Open(FileName(), 0, /*asLayers=*/true); });
+        });
 
     // These have keys, which work as long as the window has the commands.
     fFullScreen.setCheckable(true);

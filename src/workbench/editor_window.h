@@ -46,7 +46,7 @@ public:
     void GoTo(const QString& path, int frame = 0);
     // Asks about unsaved changes first. False when the user wants to stay, or when there is no picture in the
     // file: then the window says why, in the place of the picture.
-    bool Open(const QString& fileName, int frame = 0);
+    bool Open(const QString& fileName, int frame = 0, bool asLayers = false);
 
 protected:
     void closeEvent(QCloseEvent* event) override;

@@ -42,7 +42,8 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
 // Then it keeps its type.
 bool IsPictureWithoutLayers(TPixolanView& view) {
     const QString& name = view.IO().Params().Filename;
-    return view.LayersCount() == 1 && (name.isEmpty() || !HoldsLayers(name));
+    return view.LayersCount() == 1 &&
+           (name.isEmpty() || !HoldsLayers(name) || view.IO().PictureSource.IsFlat);
 }
 
 // -1: that of its file. What was pasted has none, and goes into one that every program opens.

@@ -263,8 +263,10 @@ TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
 }
 
 const char* ObstacleOfMore(const QString& fileName) {
-    return HoldsLayers(fileName) ? "layers and pages that the file may hold would be lost"
-                                 : "the file holds more than this picture";
+    return GetBuiltinFileTypeByExtension(fileName, elWithRegistry) == ioSVG
+               ? "parts of the drawing may be lost"
+           : HoldsLayers(fileName) ? "layers and pages that the file may hold would be lost"
+                                   : "the file holds more than this picture";
 }
 
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
@@ -375,7 +377,8 @@ TIOFileType TypeToPropose(TPixolanIO& io) {
     const TIOFileType own = TypeToWrite(name, io);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);
     const bool isFilm = !format && CanReadFileExtension(name, true); // films stand in no list of formats
-    return isFilm || own == ioRAW ? ioJPEG : format && !format->WriteFunction ? ioPNG : own;
+    const bool isOfDrawing = own == ioSVG && io.PictureSource.IsFlat;
+    return isFilm || own == ioRAW ? ioJPEG : isOfDrawing || (format && !format->WriteFunction) ? ioPNG : own;
 }
 
 }

@@ -47,7 +47,8 @@ bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io);
 // A picture of that size would become smaller there, though nobody has chosen a size for it.
 bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture);
 // The type of a new file for the component's picture, as long as nobody has chosen one. Its own, unless that
-// can only be read or loses what is transparent; then only what a camera took becomes a JPEG. 0: not known.
+// can only be read, loses what is transparent or is meant for drawings; then only what a camera took becomes
+// a JPEG. 0: not known.
 TIOFileType TypeToPropose(TPixolanIO& io);
 
 }
