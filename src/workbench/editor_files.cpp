@@ -1,5 +1,4 @@
 #include <QCloseEvent>
-#include <QDir>
 #include <QFileInfo>
 #include <QProgressDialog>
 #include <QSessionManager>
@@ -81,7 +80,7 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
 
 void TEditorWindow::AskAndOpen() {
     TPixolanIO chooser;
-    const QString folder = fFolder.HasRealFolder() ? fFolder.Folder() : QDir::currentPath();
+    const QString folder = ExtractFilePath(GetArchiveFileOfPath(fFolder.Folder(), true));
     const QString fileName = chooser.ExecuteOpenDialog({.InitialDir = folder});
     if (!fileName.isEmpty())
         GoTo(fileName, chooser.Params().ImageIndex());

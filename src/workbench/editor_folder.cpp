@@ -205,15 +205,15 @@ void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
     QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
 }
 
-// When the menu has gone and its command is done, the folder and the window agree again. Nobody is asked to
-// leave what isn't saved: that is marked.
+// When the menu has gone and its command is done, the folder marks what the window shows again. Nobody has
+// asked for another picture.
 void TEditorWindow::FollowMenu() {
     const bool isAtWork = QThread::currentThread()->loopLevel() > 1 || QApplication::activePopupWidget() ||
                           QGuiApplication::mouseButtons() != Qt::NoButton;
     if (isAtWork || !std::exchange(fIsForMenu, false) || fFolder.MultiSelectedImagesCount() > 1)
         return;
-    if (fView.Modified())
-        fMarkedFile.clear();
+    if (fView.Modified() || ShownEntry() >= 0)
+        fFolder.SetSelectedImage(ShownEntry());
     else
         QMetaObject::invokeMethod(
             this, [this] { OpenSelected(fFolder.SelectedFilename()); }, Qt::QueuedConnection);
@@ -228,6 +228,8 @@ int TEditorWindow::ShownEntry() {
 // Also when it has a new name: whoever clicks on the old file then wants to go back to it.
 void TEditorWindow::MarkShownFile() {
     FollowMenu();
+    if (fIsForMenu) // it is still at work
+        return;
     const QString file = FileName();
     // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
     if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&

@@ -468,6 +468,8 @@ void TEditorWindow::TellUseOfTool() {
             if (tool && tool->Checked())
                 fUse.setText(QString(tool->Hint()).replace('\n', ". "));
         }
+    if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's own needs a drag
+        fUse.setText("Click where a text is to begin, or drag a box for it");
 }
 
 void TEditorWindow::FollowCommand(QObject& command) {

@@ -18,6 +18,7 @@
 #include "codecs/tiff/tiff_context.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
+#include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/image_index.h"
@@ -280,7 +281,9 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         return IsDamaged(fileName, source.Warnings) ? isDamaged : holdsMore;
     if (fileName == source.Holder.Name && HasChanged(source.Holder))
         return {TWayBack::None, "the file has been changed meanwhile"};
-    // An address, a member of an archive and a file on a camera stand in no folder.
+    if (IsArchivePath(fileName, true, true))
+        return {TWayBack::None, "archives can only be read"};
+    // An address and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
         return {};
