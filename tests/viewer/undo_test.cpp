@@ -291,6 +291,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
 
 TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
     const std::pair<const char*, std::function<void()>> deeds[] = {
+        {"nothing", [] {}},
         {"undoes", [&] { view.Proc().Undo(); }},
         {"undoes and redoes",
          [&] {
@@ -303,10 +304,11 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
              view.LayersAdd(pxsEllipse, TRect{2, 2, 20, 20}, clNavy, 2, clAqua);
          }},
         {"chooses another layer", [&] { view.SetLayersCurrent(view.LayersCurrent() == 1 ? 0 : 1); }},
+        {"removes a layer", [&] { view.LayersRemove(1); }},
         {"ends the typing", [&] { view.LayersCancelEditor(true); }},
         {"refuses", [] { throw EPXException("Refused"); }},
     };
-    constexpr TPoint onTile{30, 30}, beside{60, 50};
+    constexpr TPoint onTile{30, 30}, beside{60, 50}, lineEnd{90, 10};
     const std::pair<const char*, std::function<void()>> changes[] = {
         {"negative", [&] { view.Proc().Negative(); }},
         {"rotate", [&] { view.Proc().Rotate(30); }},
@@ -320,6 +322,12 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
          [&] {
              view.SetMouseInteractLayers({mlMoveLayers});
              Drag({onTile, beside});
+             view.SetMouseInteractLayers({});
+         }},
+        {"click on a point",
+         [&] {
+             view.SetMouseInteractLayers({mlEditLayerPoints});
+             Click(lineEnd);
              view.SetMouseInteractLayers({});
          }},
         {"type",
@@ -339,9 +347,11 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
             TPXBitmap tile(40, 30, clYellow);
             view.LayersAdd(tile, 15, 15);
             AddText("Words");
+            view.LayersAdd(lineEnd, TPoint{80, 70}, clRed, 3);
             view.SetLayersCurrentEx(1, true, true, true);
             view.Proc().Flip(fdVertical);
             view.Repaint();
+            view.SetModified(false);
             const QString before = Content();
             const int steps = view.Proc().UndoCount();
             bool isDone = false;
@@ -356,6 +366,7 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
             QCoreApplication::processEvents(); // shows what was raised in those of the mouse
             EXPECT_TRUE(isDone);
             EXPECT_EQ(view.Proc().UndoCount() > steps, Content() != before);
+            EXPECT_EQ(view.Modified(), Content() != before);
             while (view.Proc().UndoCount() > steps)
                 view.Proc().Undo();
             EXPECT_EQ(view.Proc().UndoCount(), steps);

@@ -62,9 +62,9 @@ TDraftLayer::TChanges TDraftLayer::ChangesOfOthers() const {
 }
 
 bool TDraftLayer::HaveOthersChanged() {
-    if (!fLayer.Layer())
-        return false;
     TChanges now = ChangesOfOthers();
+    if (!fLayer.Layer() && now.size() > fOthers.size()) // it comes or goes at this moment
+        now.pop_back();
     const bool haveChanged = now != fOthers;
     fOthers = std::move(now);
     return haveChanged;

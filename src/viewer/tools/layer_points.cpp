@@ -247,8 +247,8 @@ bool TPXLayerPointsInteraction::NeedLayerBox(int layer) {
 // Ending
 
 bool TPXLayerPointsInteraction::ImageChangedExclusive(int changeSource) {
-    return changeSource == pxicLayers && (fTask != TTask::None || fDraft.Exists()) &&
-           !fDraft.HaveOthersChanged();
+    return changeSource == pxicLayers &&
+           (fDraft.Exists() ? !fDraft.HaveOthersChanged() : fTask != TTask::None);
 }
 
 bool TPXLayerPointsInteraction::Enact() {

@@ -72,7 +72,6 @@ bool TPXLayerPointsInteraction::PressToEdit(TShiftState shift, TPoint point) {
 
 // Before anything changes, so that both Escape and undo bring all of it back.
 void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
-    fTask = task;
     fEdited = {fParent, layer};
     fHasMoved = fHasChanged = false;
     fBeforeEditing = std::make_unique<TMemoryStream>();
@@ -80,6 +79,8 @@ void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
     fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditPointsOfLayerLines, pxuObjectsAndLayers,
                            pxopEditLinePoints);
+    // What is changed by those who heard of the step isn't the tool's. They may have ended it.
+    fTask = fEnabled && fEdited.Layer() ? task : TTask::None;
     // Points of a turned figure can't be moved one by one.
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fEdited.Layer()))
         polyline->FixRotation();
