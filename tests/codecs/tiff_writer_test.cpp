@@ -6,6 +6,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_tree.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
@@ -161,4 +162,14 @@ TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
     EXPECT_EQ(Write(good, true, bitmap, params), 0);
     EXPECT_EQ(good.Bytes(), file);
     QLoggingCategory::setFilterRules({});
+}
+
+// Thousands of pages may name one table.
+TEST_F(TiffWriter, PagesThatChangeTheirByteOrderGoOnSharing) {
+    const QByteArray table = QByteArray("\1\2").repeated(100);
+    TTIFFDirectory one{{{50000, tdShort, table}}}, other = one;
+    TTIFFTurnedValues turned;
+    ASSERT_TRUE(MakeLittleEndian(one, turned) && MakeLittleEndian(other, turned));
+    EXPECT_TRUE(one.Entries[0].Values.startsWith("\2\1"));
+    EXPECT_EQ(one.Entries[0].Values.constData(), other.Entries[0].Values.constData());
 }

@@ -14,16 +14,25 @@
 
 namespace pixolan {
 
-void SwapByteOrder(TTIFFDirectory& directory) {
+void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned) {
     constexpr uint16_t IptcRecords = 33723, UserComment = 37510;
+    const auto turn = [&](uint16_t type, const QByteArray& values) {
+        auto& [before, after] = turned[{values.constData(), values.size(), type}];
+        if (before.isEmpty()) {
+            before = values;
+            after = SwapTiffValues(type, values);
+        }
+        return after;
+    };
     for (TTIFFEntry& entry : directory.Entries) {
         // By custom those bytes are declared as numbers.
         if (entry.Tag != IptcRecords)
-            entry.Values = SwapTiffValues(entry.Type, entry.Values);
+            entry.Values = turn(entry.Type, entry.Values);
         if (entry.Tag == UserComment && entry.Values.startsWith("UNICODE"))
             entry.Values = entry.Values.left(8) + SwapTiffValues(tdShort, entry.Values.mid(8));
         for (TTIFFChain& chain : entry.Chains)
-            std::ranges::for_each(chain, SwapByteOrder);
+            for (TTIFFDirectory& inner : chain)
+                SwapByteOrder(inner, turned);
     }
 }
 
@@ -195,10 +204,10 @@ bool CanBeLittleEndian(const TTIFFDirectory& page) {
            });
 }
 
-bool MakeLittleEndian(TTIFFDirectory& page) {
+bool MakeLittleEndian(TTIFFDirectory& page, TTIFFTurnedValues& turned) {
     if (!CanBeLittleEndian(page) || !SwapAllSamples(page))
         return false;
-    SwapByteOrder(page);
+    SwapByteOrder(page, turned);
     return true;
 }
 

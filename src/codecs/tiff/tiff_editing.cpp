@@ -41,8 +41,9 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
         RemovePages(*tree, indexes);
     if (!tree || !tree->IsWhole())
         return refuse("TIFF: the file is damaged, or holds more than its pages");
+    TTIFFTurnedValues turned;
     if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
-        !std::ranges::all_of(tree->Pages, MakeLittleEndian))
+        !std::ranges::all_of(tree->Pages, [&](auto& page) { return MakeLittleEndian(page, turned); }))
         return refuse("TIFF: a page of the file can't change its byte order, as a new one needs it");
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());

@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -51,13 +52,21 @@ struct TTIFFDirectory {
     void Put(TTIFFEntry entry);
 };
 
+// Values that have the other byte order by now, beside the old ones: by address, size and type of these. What
+// pages share they go on sharing.
+using TTIFFTurnedValues =
+    std::map<std::tuple<const char*, qsizetype, uint16_t>, std::pair<QByteArray, QByteArray>>;
 // Gives all values the other byte order. Bytes that nobody knows, as those of a maker note, can't be turned.
-void SwapByteOrder(TTIFFDirectory& directory);
+void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned);
+inline void SwapByteOrder(TTIFFDirectory& directory) {
+    TTIFFTurnedValues turned;
+    SwapByteOrder(directory, turned);
+}
 // Not so of a page in a big-endian file that has maker notes, or samples of an unusual size or coding.
 bool CanBeLittleEndian(const TTIFFDirectory& page);
 // Turns such a page, with its samples: they are compressed as they were, without loss. False, and the page is
 // of no use, where that can't be done.
-bool MakeLittleEndian(TTIFFDirectory& page);
+bool MakeLittleEndian(TTIFFDirectory& page, TTIFFTurnedValues& turned);
 
 struct TTIFFTree {
     bool LittleEndian = true;

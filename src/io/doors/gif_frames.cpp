@@ -110,10 +110,13 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
             return changes;
         const TPXBitmap& wanted = old.Shown.Picture();
 
-        // Programs differ in what they restore behind the first frame, but not in how they clear it.
-        const TGifGround choices[] = {{action, left},
+        // Programs differ in what they restore behind the first frame. Behind the others, a frame that has come
+        // in is best taken away so: where it has no transparent colour, some clear it to the background colour.
+        const bool isNew = shift > 0 && last == place && last > 0;
+        const TPXGIFAction removal = last > 0 ? ioGIF_RestorePrev : ioGIF_DrawBackground;
+        const TGifGround choices[] = {{isNew ? removal : action, isNew ? before : left},
                                       {ioGIF_DontRemove, picture},
-                                      {last > 0 ? ioGIF_RestorePrev : ioGIF_DrawBackground, before}};
+                                      {removal, before}};
         const auto* chosen = std::ranges::find_if(
             choices, [&](const auto& choice) { return LooksAlike(choice.Left, expected); });
         const bool isDone = chosen != std::end(choices);

@@ -103,7 +103,7 @@ std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
     if (page >= std::ssize(fTree->Pages) || fTree->Pages[size_t(page)].IsDamaged)
         return {};
     std::optional<TTIFFDirectory> copy = fTree->Pages[size_t(page)];
-    if (!fTree->LittleEndian && !MakeLittleEndian(*copy))
+    if (!fTree->LittleEndian && !MakeLittleEndian(*copy, fTurned))
         copy.reset();
     return copy;
 }

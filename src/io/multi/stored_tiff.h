@@ -38,6 +38,7 @@ private:
     const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // once it was asked for
+    TTIFFTurnedValues fTurned;      // of a big-endian one
 };
 
 // For TPXMultiFormatMethods.

@@ -27,7 +27,17 @@ public:
 
     int PageCount() override { return fPageCount; }
 
-    QSizeF PageSize(int page) override { return Unpack<QSizeF>(Ask(TQuestion::PageSize, page)); }
+    // Who lists the pages of a long document gets the next ones along, twice as many each time.
+    QSizeF PageSize(int page) override {
+        constexpr int MostAtOnce = 256;
+        const int known = int(fSizes.size()), end = fFirstSize + known;
+        if (page < fFirstSize || page >= end) {
+            const int wanted = page == end ? std::clamp(2 * known, 1, MostAtOnce) : 1;
+            fSizes = Unpack<QList<QSizeF>>(Ask(TQuestion::PageSizes, page, wanted));
+            fFirstSize = page;
+        }
+        return fSizes.value(page - fFirstSize);
+    }
 
     QImage Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) override {
         fPixels = double(part.width()) * part.height();
@@ -164,6 +174,8 @@ private:
     const QByteArray fBytes;
     const QString fPassword;
     int fPageCount = 0;
+    QList<QSizeF> fSizes; // of neighbouring pages
+    int fFirstSize = 0;   // whose page that is
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;
     double fPixels = 0; // that were last asked for

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-enum class TQuestion : uint8_t { Open, PageSize, Render, Text, LettersBefore };
+enum class TQuestion : uint8_t { Open, PageSizes, Render, Text, LettersBefore };
 enum class TOpened : uint8_t { Well, WrongPassword, Damaged };
 
 }

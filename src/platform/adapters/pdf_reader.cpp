@@ -27,8 +27,13 @@ public:
             const TOpened result = Open(request.mid(stream.device()->pos()), password);
             return Pack(result, fDocument.pageCount());
         }
-        case TQuestion::PageSize:
-            return Pack(fDocument.pagePointSize(page));
+        case TQuestion::PageSizes: {
+            const int end = std::min(page + Unpack<int>(stream), fDocument.pageCount());
+            QList<QSizeF> sizes;
+            for (int next = page; next < end; ++next)
+                sizes.append(fDocument.pagePointSize(next));
+            return Pack(sizes);
+        }
         case TQuestion::Render: {
             const QSize size = Unpack<QSize>(stream);
             const QRect part = Unpack<QRect>(stream);
