@@ -1,4 +1,5 @@
 // What a hand expects of the workbench, without a screen.
+#include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -41,7 +42,10 @@ protected:
     // Until the program waits for events.
     static void Rest() {
         QEventLoop loop;
-        QTimer::singleShot(10, &loop, &QEventLoop::quit);
+        QTimer::singleShot(10, &loop, [&] {
+            QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock,
+                             &loop, &QEventLoop::quit, Qt::QueuedConnection);
+        });
         loop.exec();
     }
     TRGB Shown() { return view.PXBitmap()->Pixels(0, 0); }
