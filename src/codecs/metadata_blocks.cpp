@@ -87,10 +87,17 @@ TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {
     return blocks;
 }
 
+bool HasDpiToWrite(const TIOParams& params) {
+    constexpr int NoUnit = 1;
+    return params.EXIF_ResolutionUnit != NoUnit || params.DpiX() != params.DpiY();
+}
+
 TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors) {
-    params.PutDpiIntoExif();
+    const bool tellsDpi = HasDpiToWrite(params);
+    if (tellsDpi)
+        params.PutDpiIntoExif();
     TMetadataBlocks blocks = MetadataToWrite(params, colors);
-    if (blocks.Exif.isEmpty()) {
+    if (blocks.Exif.isEmpty() && tellsDpi) {
         TIOParams resolution;
         resolution.SetFileDpi(params.ExactDpiX(), params.ExactDpiY());
         blocks.Exif = BuildExifBlock(resolution, false);

@@ -37,6 +37,10 @@ struct TBesideEXIF {
 
 QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail);
 
+// False where the picture's file has told no resolution, and nobody has set one since: new files are to be as
+// silent. Only the shape of pixels that aren't square needs numbers.
+bool HasDpiToWrite(const TIOParams& params);
+
 // What formats with places for them carry beside the pixels.
 struct TMetadataBlocks {
     QByteArray Exif = {}; // a TIFF structure

@@ -83,8 +83,11 @@ void TIOParams::UpdateDpi(TPXDpiAction action) {
 
 void TIOParams::SetFileDpi(double xRes, double yRes) {
     const double x = fXResolution, y = fYResolution;
+    const int unit = EXIF_ResolutionUnit;
     const bool saysNothing = EXIF_HasEXIFData && xRes <= 0 && yRes <= 0;
     saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
+    if (saysNothing)
+        EXIF_ResolutionUnit = unit; // which may be none
     if (EXIF_HasEXIFData || RoundDpi(xRes) == fDpiX)
         fXResolution = EXIF_HasEXIFData ? x : xRes;
     if (EXIF_HasEXIFData || RoundDpi(yRes) == fDpiY)

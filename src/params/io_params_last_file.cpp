@@ -23,6 +23,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fTIFFOrientation = 1;
     JPEG_WarningTot = JPEG_WarningCode = 0;
     UpdateDpi(dpiResetToDefault);
+    EXIF_ResolutionUnit = 0; // a new picture has that of the settings
     fPictureOfDpi.reset();
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);

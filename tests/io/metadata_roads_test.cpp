@@ -312,6 +312,42 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
     }
 }
 
+// Who writes a photograph of the net into a letter gets it as large as before.
+TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
+    const std::pair<const char*, const char*> tags[] = {
+        {"a.jpg", "JFIF:ResolutionUnit"}, {"a.png", "PNG-pHYs:PixelsPerUnitX"},
+        {"a.tif", "IFD0:XResolution"},    {"a.bmp", "PixelsPerMeterX"},
+        {"a.webp", "EXIF:XResolution"},   {"a.jp2", "EXIF:XResolution"}};
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    for (const auto& [name, tag] : tags) {
+        io.SaveToFile(Path(name), 0);
+        EXPECT_GT(Tag(Path(name), tag).toInt(), 0) << name << ": a new picture has that of the settings";
+    }
+    io.SaveToFile(Path("none.jpg"), 0);
+    Exiftool({"-overwrite_original", "-JFIF:ResolutionUnit#=0", "-JFIF:XResolution=1", "-JFIF:YResolution=1",
+              Path("none.jpg")});
+    QString source = Path("none.jpg");
+    for (const auto& [name, tag] : tags) { // each from the one before it
+        ASSERT_TRUE(io.LoadFromFile(source, false)) << name;
+        EXPECT_EQ(io.Params().Dpi(), 300) << name;
+        source = Path(name);
+        io.SaveToFile(source, 0);
+        EXPECT_EQ(Tag(source, tag).toInt(), 0) << name;
+        io.Params().SetDpi(300);
+        io.SaveToFile(Path(QString("told") + name), 0);
+        EXPECT_GT(Tag(Path(QString("told") + name), tag).toInt(), 0) << name;
+    }
+    // A frame of a film tells how wide its pixels are.
+    Exiftool({"-overwrite_original", "-JFIF:XResolution=4", "-JFIF:YResolution=3", Path("none.jpg")});
+    ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
+    EXPECT_EQ(io.Params().DpiY(), 225);
+    io.SaveToFile(Path("frame.jpg"), 0);
+    EXPECT_EQ(Tag(Path("frame.jpg"), "JFIF:ResolutionUnit") + Tag(Path("frame.jpg"), "JFIF:XResolution") +
+                  Tag(Path("frame.jpg"), "JFIF:YResolution"),
+              "06045");
+}
+
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {
     for (const char* name : {"a.jpg", "a.tif"}) {
         SCOPED_TRACE(name);

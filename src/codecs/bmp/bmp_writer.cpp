@@ -6,6 +6,7 @@
 #include "codecs/bmp/bmp_rle.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/row_progress.h"
 #include "foundation/storage/bits.h"
 #include "params/io_params.h"
@@ -101,7 +102,7 @@ void TBmpWriter::WriteHeaders(int64_t fileSize, int64_t dataOffset) {
             fStream.WriteValue(uint16_t(value));
         return;
     }
-    constexpr double InchesPerMetre = 100 / 2.54;
+    const double inchesPerMetre = HasDpiToWrite(fParams) ? 100 / 2.54 : 0;
     constexpr uint32_t UsualSize = 40, SizeOfOS2 = 64, SizeWithMasks = 108;
     const uint32_t size = fAlpha                                 ? SizeWithMasks
                           : fParams.BMP_Version == ioBMP_BMOS2V2 ? SizeOfOS2
@@ -116,8 +117,8 @@ void TBmpWriter::WriteHeaders(int64_t fileSize, int64_t dataOffset) {
                                 : fBitCount == 4 ? bcRLE4
                                                  : bcRLE8));
     fStream.WriteValue(uint32_t(fileSize - dataOffset));
-    fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiX() * InchesPerMetre)));
-    fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiY() * InchesPerMetre)));
+    fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiX() * inchesPerMetre)));
+    fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiY() * inchesPerMetre)));
     fStream.WriteValue(uint32_t(fBitCount <= 8 ? 1 << fBitCount : 0));
     fStream.WriteValue(1u << fBitCount % 32); // important colours
     uint32_t rest = size - UsualSize;

@@ -191,10 +191,12 @@ void TJpegReader::ReadMetadata() {
 }
 
 void TJpegReader::ReadExif() {
-    if (SaysOnlySquare()) {
-        const double unit = fParams.EXIF_ResolutionUnit == 3 ? 2.54 : 1;
-        const double x = fParams.EXIF_XResolution(), y = fParams.EXIF_YResolution();
-        fParams.SetFileDpi(std::trunc(x * unit), std::trunc(y * unit));
+    const int unit = fParams.EXIF_ResolutionUnit;
+    if (!SaysOnlySquare()) {
+        fParams.SetFileDpi(fParams.DpiX(), fParams.DpiY());
+    } else {
+        fParams.SetFileDpi(std::trunc(fParams.EXIF_XResolution()), std::trunc(fParams.EXIF_YResolution()));
+        fParams.EXIF_ResolutionUnit = unit; // which may be none
     }
     fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
 }

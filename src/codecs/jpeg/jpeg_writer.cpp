@@ -43,13 +43,17 @@ bool JpegHeaderTellsDpi(const TIOParams& params) {
 
 static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {
     constexpr uint8_t OnlyShape = 0, DotsPerInch = 1;
-    const TPXGlobalSettings& settings = PXGlobalSettings();
-    const int x = params.DpiX() ? params.DpiX() : settings.DefaultDpiX(),
-              y = params.DpiY() ? params.DpiY() : settings.DefaultDpiY();
-    const bool fits = Fits(std::max(x, y));
-    engine.Comp_SetDensityUnit(fits ? DotsPerInch : OnlyShape);
-    engine.Comp_SetXDensity(fits ? uint16_t(x) : 1);
-    engine.Comp_SetYDensity(fits ? uint16_t(y) : 1);
+    constexpr int NoUnit = 1;          // of EXIF data: nobody has told any
+    constexpr double MostOfShape = 60; // larger numbers would be taken for a resolution
+    const double x = params.DpiX(), y = params.DpiY(), most = std::max(x, y);
+    const bool fits = Fits(int(most)), isTold = fits && params.EXIF_ResolutionUnit != NoUnit,
+               isSquare = !fits || x == y;
+    const auto density = [&](double dpi) {
+        return uint16_t(isTold ? dpi : isSquare ? 1 : std::lround(dpi * MostOfShape / most));
+    };
+    engine.Comp_SetDensityUnit(isTold ? DotsPerInch : OnlyShape);
+    engine.Comp_SetXDensity(density(x));
+    engine.Comp_SetYDensity(density(y));
 }
 
 static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {

@@ -292,7 +292,8 @@ TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPn
             png_set_tRNS(png, info, alpha, int(head->PaletteAlpha.size()), nullptr);
         if (head->Background)
             png_set_bKGD(png, info, &background);
-        png_set_pHYs(png, info, head->PixelsPerMetreX, head->PixelsPerMetreY, PNG_RESOLUTION_METER);
+        if (head->PixelsPerMetreX > 0)
+            png_set_pHYs(png, info, head->PixelsPerMetreX, head->PixelsPerMetreY, PNG_RESOLUTION_METER);
         if (!how->ColorProfile.isEmpty())
             png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, profile,
                          png_uint_32(how->ColorProfile.size()));

@@ -216,9 +216,9 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         NormalizeSamples(params);
         TPngPicture picture(bitmap, params);
         TPngHeader header = picture.Header();
-        constexpr double InchesPerMetre = 100 / 2.54;
-        header.PixelsPerMetreX = uint32_t(std::nearbyint(params.ExactDpiX() * InchesPerMetre));
-        header.PixelsPerMetreY = uint32_t(std::nearbyint(params.ExactDpiY() * InchesPerMetre));
+        const double inchesPerMetre = HasDpiToWrite(params) ? 100 / 2.54 : 0;
+        header.PixelsPerMetreX = uint32_t(std::nearbyint(params.ExactDpiX() * inchesPerMetre));
+        header.PixelsPerMetreY = uint32_t(std::nearbyint(params.ExactDpiY() * inchesPerMetre));
 
         TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header.ColorType, params));
         png.WriteRows([&](int y, uint8_t* row) { picture.GetRow(y, row); }, picture.ThreadCount(), progress);

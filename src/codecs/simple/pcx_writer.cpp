@@ -4,6 +4,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/row_progress.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/pcx_header.h"
@@ -63,7 +64,8 @@ TPcxWriter::TPcxWriter(TStream& stream, TPXBitmap& bitmap, const TIOParams& para
     fHeader.BitsPerPixel = uint8_t(std::min(depth, 8));
     fHeader.XMax = uint16_t(bitmap.Width() - 1);
     fHeader.YMax = uint16_t(bitmap.Height() - 1);
-    if (std::max(params.DpiX(), params.DpiY()) <= std::numeric_limits<uint16_t>::max()) {
+    if (HasDpiToWrite(params) &&
+        std::max(params.DpiX(), params.DpiY()) <= std::numeric_limits<uint16_t>::max()) {
         fHeader.HDpi = uint16_t(params.DpiX());
         fHeader.VDpi = uint16_t(params.DpiY());
     }

@@ -171,8 +171,8 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
                                                                                    : "RGB ");
     const TFrameFacts facts{.Size = frame.size(),
                             .IsCMYK = isCMYK,
-                            .DpiX = params.ExactDpiX(),
-                            .DpiY = params.ExactDpiY(),
+                            .DpiX = HasDpiToWrite(params) ? params.ExactDpiX() : 0,
+                            .DpiY = HasDpiToWrite(params) ? params.ExactDpiY() : 0,
                             .Profile = metadata.Profile,
                             .Exif = metadata.Exif,
                             .Xmp = metadata.Xmp,

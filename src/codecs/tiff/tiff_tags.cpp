@@ -401,7 +401,8 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     // Without a unit they tell the shape of the pixels alone; a microscope's may be those of a micron. What
     // is usual on paper is believed all the same, as many a scanner forgets the unit.
     constexpr double LeastOnPaper = 50;
-    if (unit == None && std::min(x, y) < LeastOnPaper) {
+    const bool tellsShape = unit == None && std::min(x, y) < LeastOnPaper;
+    if (tellsShape) {
         const TDPoint shape = std::min(x, y) > 0 ? TDPoint(x, y) : TDPoint(1, 1);
         const double scale = settings.DefaultDpiX() / std::max(shape.X, shape.Y);
         x = shape.X * scale;
@@ -412,8 +413,8 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     params.SetEXIF_YResolution(y * perInch);
     params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
     // The values are in inches now; whoever reads the parameters must not convert them again.
-    const bool isTold = ifd.HasTag(282) || ifd.HasTag(283);
-    params.EXIF_ResolutionUnit = !isTold ? None : unit == Centimetre ? Inch : unit;
+    const bool isTold = !tellsShape && (ifd.HasTag(282) || ifd.HasTag(283));
+    params.EXIF_ResolutionUnit = isTold ? Inch : None;
     params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
     params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * perInch, -1e9, 1e9));
 }

@@ -28,13 +28,16 @@ constexpr int FirstLink = 4; // in the header
 
 void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
     constexpr int Inch = 2;
+    if (!HasDpiToWrite(params))
+        return;
     directory.WriteSingleRational(stream, 282, params.ExactDpiX());
     directory.WriteSingleRational(stream, 283, params.ExactDpiY());
     directory.WriteSingleShort(296, Inch);
 }
 
 void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
-    params.PutDpiIntoExif();
+    if (HasDpiToWrite(params))
+        params.PutDpiIntoExif();
     TTIFFDirectory exif = ExifDirectory(params, true);
     if (!exif.Find(282)) {
         exif.Remove(296);

@@ -79,7 +79,8 @@ static void UpdateIPTC(TIOParams& params) {
 }
 
 static void UpdateEXIF(TIOParams& params) {
-    const bool tellsDpi = !JpegHeaderTellsDpi(params), hasOther = HasExifToWrite(params);
+    const bool tellsDpi = HasDpiToWrite(params) && !JpegHeaderTellsDpi(params),
+               hasOther = HasExifToWrite(params);
     if (!tellsDpi && !hasOther)
         return;
     if (tellsDpi)

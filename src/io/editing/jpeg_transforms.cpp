@@ -32,11 +32,8 @@ static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform)
     if (transform != jtCrop)
         params.SetEXIF_Orientation(orientation.emplace(1));
     constexpr int FirstOnItsSide = 5;
-    if (OrientationOf(transform) >= FirstOnItsSide) {
-        const double across = params.EXIF_XResolution();
-        params.SetEXIF_XResolution(params.EXIF_YResolution());
-        params.SetEXIF_YResolution(across);
-    }
+    if (OrientationOf(transform) >= FirstOnItsSide)
+        params.SwapResolutions();
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
     if (params.EXIF_ExifImageWidth() > 0 || PictureFactsOfExif(params.EXIF_Block).HasSize) {
         params.SetEXIF_ExifImageWidth(size.Width);
