@@ -312,6 +312,30 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
     }
 }
 
+TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsThumbnail) {
+    const auto thumbnail = [&] {
+        TIOParams params;
+        EXPECT_TRUE(params.Read(fPhoto, ioJPEG));
+        EXPECT_TRUE(params.EXIF_Bitmap());
+        return TPXBitmap(*params.EXIF_Bitmap());
+    };
+    const TPXBitmap before = thumbnail();
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    TPixolanProc(*io.PXBitmap()).Crop(0, 0, 29, 19);
+    io.SaveToFile(Path("cut.jpg"), 0);
+    io.Params().EXIF_Artist = "Ada";
+    ASSERT_TRUE(io.InjectJpegEXIF(fPhoto));
+    const TPXBitmap after = thumbnail();
+    EXPECT_TRUE(after.IsSize(before.Width(), before.Height()));
+    for (const int y : {2, before.Height() - 3})
+        EXPECT_NEAR(after.Pixels(5, y).r, before.Pixels(5, y).r, 12) << y;
+    EXPECT_EQ(Tag(fPhoto, "ExifImageWidth") + Tag(fPhoto, "Artist"), "96Ada");
+    io.Params().UpdateEXIFThumbnail(20, 20, rfTriangle, true);
+    ASSERT_TRUE(io.InjectJpegEXIF(fPhoto));
+    EXPECT_EQ(thumbnail().Height(), 20) << "asked for";
+}
+
 // Who writes a photograph of the net into a letter gets it as large as before.
 TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
     const std::pair<const char*, const char*> tags[] = {
@@ -346,6 +370,59 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
     EXPECT_EQ(Tag(Path("frame.jpg"), "JFIF:ResolutionUnit") + Tag(Path("frame.jpg"), "JFIF:XResolution") +
                   Tag(Path("frame.jpg"), "JFIF:YResolution"),
               "06045");
+}
+
+// Most programs show one of them.
+TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
+    const QString author = QString::fromUtf8("Zo\xC3\xAB & Ada");
+    const std::pair<const char*, bool> cases[] = {{"a.jpg", false},  {"a.png", false}, {"a.tif", false},
+                                                  {"a.webp", false}, {"a.jpg", true},  {"a.tif", true}};
+    for (const auto& [name, isInjected] : cases) {
+        SCOPED_TRACE(name);
+        const QString file = Path(name);
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(8, 8, clRed);
+        io.Params().EXIF_Make = "Maker";
+        io.SaveToFile(file, 0);
+        const QStringList records{"-IPTC:By-line=Old", "-IPTC:City=Zug", "-IPTC:DateCreated=2020:01:01",
+                                  "-IPTC:TimeCreated=10:00:00+02:00"};
+        const bool hasRecords = !file.endsWith("webp");
+        Exiftool(QStringList{"-overwrite_original", "-EXIF:Artist=Old", "-XMP-dc:Creator=Old",
+                             "-XMP-dc:Creator=Older", "-XMP-dc:Rights=theirs", "-EXIF:Copyright=theirs",
+                             "-XMP-dc:Title=kept", "-XMP-photoshop:DateCreated=2020:01:01 10:00:00",
+                             "-XMP-xmp:Rating=2", "-XMP-exif:GPSLatitude=47.5", "-EXIF:GPSLatitude=47.5",
+                             "-EXIF:GPSLatitudeRef=N", file} +
+                 (hasRecords ? records : QStringList()));
+        ASSERT_TRUE(io.LoadFromFile(file, false));
+        TIOParams& params = io.Params();
+        params.EXIF_Artist = author.toUtf8();
+        params.EXIF_Copyright.clear();
+        params.EXIF_DateTimeOriginal = "2024:05:01 09:30:00";
+        params.EXIF_XPRating = 5;
+        params.SetEXIF_GPSLatitude(-12.25);
+        if (!isInjected)
+            io.SaveToFile(file, 0);
+        else
+            EXPECT_TRUE(file.endsWith("jpg") ? io.InjectJpegEXIF(file) : io.InjectTIFFEXIF(file, 0));
+        const auto told = [&](const QStringList& tags) {
+            return Exiftool(QStringList{"-s3", "-n", "-f"} + tags + QStringList{file})
+                .split('\n', Qt::SkipEmptyParts);
+        };
+        EXPECT_EQ(told({"-EXIF:Artist", "-XMP:Creator", "-XMP:Rights", "-XMP:Title", "-XMP:DateCreated",
+                        "-XMP:Rating", "-XMP:GPSLatitude"}),
+                  QStringList({author, author, "-", "kept", "2024:05:01 09:30:00", "5", "-12.25"}));
+        if (hasRecords) {
+            EXPECT_EQ(told({"-IPTC:By-line", "-IPTC:City", "-IPTC:DateCreated", "-IPTC:TimeCreated"}),
+                      QStringList({author, "Zug", "2024:05:01", "09:30:00+02:00"}));
+        }
+
+        // What the program says there itself stays.
+        ASSERT_TRUE(io.LoadFromFile(file, false));
+        params.EXIF_Artist = "Bea";
+        params.SetXMP_Info(QByteArray(params.XMP_Info()).replace("Ada", "Eva"));
+        io.SaveToFile(file, 0);
+        EXPECT_EQ(told({"-XMP:Creator"}), QStringList(QString::fromUtf8("Zo\xC3\xAB & Eva")));
+    }
 }
 
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {

@@ -1,8 +1,9 @@
 // Writing the parameters' metadata into a file whose pixels stay as they are.
 #include <QFileInfo>
-#include <QScopeGuard>
 
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pixels/pixel_hash.h"
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
@@ -11,6 +12,7 @@
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
 #include "io/picture/picture_facts.h"
+#include "io/picture/repeated_texts.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 
@@ -50,41 +52,71 @@ static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFi
             .IPTC = isOfFile || (!isRead && params.IPTC_Info().Count() > 0)};
 }
 
-// The pixels stay as they lie in the file, and unless the program says otherwise, so does their orientation.
-// The XMP packet may tell it, too, and that of another picture where this one was turned.
-static bool WithOrientationOf(TStream& input, TIOFileType format, int page, TIOParams& params,
-                              const std::function<bool()>& inject) {
-    TIOParams file;
+// The pixels stay as they lie in the file. Unless the program has set another, so do their orientation, which
+// the XMP packet may tell as well, their thumbnail and their size.
+static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOParams& written) {
+    const bool isOpen = params.EXIF_OrientationIsOpen;
+    const int orientation = isOpen ? file.EXIF_Orientation() : params.EXIF_Orientation();
+    if ((params.XMP_Info() != file.XMP_Info() || orientation != file.EXIF_Orientation()) &&
+        !(isOpen && file.EXIF_OrientationIsOpen)) {
+        QByteArray packet = written.XMP_Info();
+        SetXmpOrientation(packet, orientation);
+        written.SetXMP_Info(packet);
+    }
+    written.SetEXIF_Orientation(orientation);
+
+    TIOParams asRead; // or as saved last, with another picture
+    if (!params.EXIF_Block.isEmpty())
+        ParseExifBlock(params.EXIF_Block, asRead, IsExifMarker(params.EXIF_Block));
+    if (file.EXIF_Bitmap() && asRead.EXIF_Bitmap() && params.EXIF_Bitmap() &&
+        HashOfPixels(*asRead.EXIF_Bitmap()) == HashOfPixels(*params.EXIF_Bitmap()))
+        written.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(*file.EXIF_Bitmap()));
+    if (file.EXIF_ExifImageWidth() > 0 && asRead.EXIF_ExifImageWidth() == params.EXIF_ExifImageWidth() &&
+        asRead.EXIF_ExifImageHeight() == params.EXIF_ExifImageHeight()) {
+        written.SetEXIF_ExifImageWidth(file.EXIF_ExifImageWidth());
+        written.SetEXIF_ExifImageHeight(file.EXIF_ExifImageHeight());
+    }
+}
+
+// `inject` gets what is to be written; what the component has of its picture stays.
+static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams& params, TBesideEXIF beside,
+                         const std::function<bool(TIOParams& written, const TBesideEXIF& beside)>& inject) {
+    TIOParams file, written;
     file.SetImageIndex(page);
     PeekStream(input, false, [&] { return file.Read(input, format); });
-    const bool isOpen = params.EXIF_OrientationIsOpen;
-    const int ofPicture = params.EXIF_Orientation(), beforeTurn = params.EXIF_OrientationBeforeTurn,
-              ofFile = isOpen ? file.EXIF_Orientation() : ofPicture;
-    const QByteArray packet = params.XMP_Info();
-    if ((packet != file.XMP_Info() || ofFile != file.EXIF_Orientation()) &&
-        !(isOpen && file.EXIF_OrientationIsOpen)) {
-        QByteArray fitted = packet;
-        SetXmpOrientation(fitted, ofFile);
-        params.SetXMP_Info(fitted);
+    written.Assign(params);
+    RepeatTexts(file, params, beside.XMP, written);
+    KeepPictureOf(file, params, written);
+    // Of those that stay in the file, the texts go with its EXIF data.
+    TIOParams own;
+    own.Assign(file);
+    RepeatTexts(file, params, false, own);
+    if (!beside.XMP) {
+        written.SetXMP_Info(own.XMP_Info());
+        beside.XMP = own.XMP_Info() != file.XMP_Info();
     }
-    params.SetEXIF_Orientation(ofFile);
-    const QScopeGuard restore([&] {
-        params.SetXMP_Info(packet);
-        params.SetEXIF_Orientation(ofPicture);
-        params.EXIF_OrientationBeforeTurn = beforeTurn;
-        params.EXIF_OrientationIsOpen = isOpen;
-    });
-    return inject();
+    if (!beside.IPTC) {
+        written.IPTC_Info().Assign(own.IPTC_Info());
+        beside.IPTC =
+            own.IPTC_Info().SaveToStandardBuffer(false) != file.IPTC_Info().SaveToStandardBuffer(false);
+    }
+    if (!inject(written, beside))
+        return false;
+    if (params.EXIF_Block.isEmpty()) { // who switches off what was written wants it to go
+        params.EXIF_Block = written.EXIF_Block;
+        params.EXIF_HasEXIFData = written.EXIF_HasEXIFData;
+    }
+    return true;
 }
 
 // JPEG
 
 static bool InjectIntoJpeg(TPixolanIO& io, TStream& input, TStream& output, TProgressRec& progress,
                            const QString& inputFileName = {}) {
-    TIOParams& params = io.Params();
-    return WithOrientationOf(input, ioJPEG, 0, params, [&] {
-        return InjectMetadataIntoJpeg(input, output, params, WhatGoesAlong(params, inputFileName), progress);
-    });
+    return InjectFitted(input, ioJPEG, 0, io.Params(), WhatGoesAlong(io.Params(), inputFileName),
+                        [&](TIOParams& written, const TBesideEXIF& beside) {
+                            return InjectMetadataIntoJpeg(input, output, written, beside, progress);
+                        });
 }
 
 static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
@@ -135,8 +167,10 @@ static bool InjectIntoPage(TPixolanIO& io, TStream& input, TStream& output, int 
     TIOParams& params = io.Params();
     const bool isRead = params.FileType != 0, isOfPage = page == params.TIFF_ImageIndex();
     const TBesideEXIF beside = isRead && !isOfPage ? TBesideEXIF() : WhatGoesAlong(params, inputFileName);
-    return WithOrientationOf(input, ioTIFF, page, params,
-                             [&] { return InjectMetadataIntoTIFF(input, output, params, beside, page); });
+    return InjectFitted(input, ioTIFF, page, params, beside,
+                        [&](TIOParams& written, const TBesideEXIF& along) {
+                            return InjectMetadataIntoTIFF(input, output, written, along, page);
+                        });
 }
 
 bool TPixolanIO::InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex) {

@@ -9,6 +9,7 @@
 #include "codecs/exif/exif_block.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
+#include "io/picture/repeated_texts.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
 #include "processing/geometry/mixing.h"
@@ -67,6 +68,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (picture.IsEmpty())
         return;
     params.FollowTurns(picture);
+    RepeatTexts(params);
     // A picture of the program's own may have none.
     if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
         return;

@@ -1,0 +1,160 @@
+#include "io/picture/repeated_texts.h"
+
+#include <array>
+
+#include <QRegularExpression>
+
+#include "bitmap/metadata/meta_lists.h"
+#include "codecs/metadata_blocks.h"
+#include "foundation/desktop/file_names.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+// Empty when there is none, also below.
+QString DateInXmp(const QByteArray& exif) {
+    const double date = ExifStrToDateTime(AnsiToText(exif));
+    return date == 0 ? QString()
+                     : DateTimeToExifStr(date).replace(4, 1, '-').replace(7, 1, '-').replace(10, 1, 'T');
+}
+
+QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
+    const double size = std::abs(degrees), whole = std::trunc(size);
+    return degrees == 0 ? QString()
+                        : FormatTextDot("%.0f,%.6f%s", whole, (size - whole) * 60,
+                                        QString(degrees > 0 ? positive : negative));
+}
+
+struct TRepeatedField {
+    QString (*Exif)(const TIOExifFields& fields); // as an XMP packet has it
+    std::array<const char*, 2> Xmp;
+    std::array<int, 2> Iptc = {}; // data sets of record 2
+    bool IsList = false;          // with semicolons
+};
+constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
+
+constexpr std::array<TRepeatedField, 11> RepeatedFields = {{
+    {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_Artist); },
+     {"dc:creator", "tiff:Artist"},
+     {80},
+     true},
+    {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_Copyright); },
+     {"dc:rights", "tiff:Copyright"},
+     {116}},
+    {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_ImageDescription); },
+     {"dc:description", "tiff:ImageDescription"},
+     {120}},
+    {[](const TIOExifFields& exif) { return exif.EXIF_XPTitle; }, {"dc:title"}, {5}},
+    {[](const TIOExifFields& exif) { return exif.EXIF_XPKeywords; }, {"dc:subject"}, {25}, true},
+    {[](const TIOExifFields& exif) {
+         return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
+     },
+     {"xmp:Rating"}},
+    {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
+     {"exif:DateTimeOriginal", "photoshop:DateCreated"},
+     {DateCreated, TimeCreated}},
+    {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeDigitized); },
+     {"exif:DateTimeDigitized", "xmp:CreateDate"},
+     {DateDigitized, TimeDigitized}},
+    {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTime); },
+     {"tiff:DateTime", "xmp:ModifyDate"}},
+    {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLatitude(), 'N', 'S'); },
+     {"exif:GPSLatitude"}},
+    {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLongitude(), 'E', 'W'); },
+     {"exif:GPSLongitude"}},
+}};
+
+// ---- XMP ----
+
+// An attribute, or an element whose text may stand in the entries of a list.
+QRegularExpressionMatch FindProperty(const QString& packet, const char* name) {
+    const QRegularExpression property(
+        QStringLiteral(R"x((\s%1\s*=\s*)(?:"[^"]*"|'[^']*')|(<%1(?:\s[^<>]*)?>)(.*?)(</%1\s*>))x").arg(name),
+        QRegularExpression::DotMatchesEverythingOption);
+    return property.match(packet);
+}
+
+QString WithTexts(const QString& element, const QStringList& texts) {
+    static const QRegularExpression entries("(<rdf:li(?:\\s[^<>]*)?>).*(</rdf:li>)",
+                                            QRegularExpression::DotMatchesEverythingOption);
+    const auto found = entries.match(element);
+    if (!found.hasMatch())
+        return texts.join("; ");
+    const QString start = found.captured(1), end = found.captured(2);
+    return element.left(found.capturedStart()) + start + texts.join(end + start) + end +
+           element.mid(found.capturedEnd());
+}
+
+void SetProperty(QString& packet, const char* name, const QStringList& texts) {
+    const auto found = FindProperty(packet, name);
+    if (!found.hasMatch())
+        return;
+    const QString attribute = found.captured(1);
+    const QString value = texts.isEmpty() ? QString()
+                          : !attribute.isEmpty()
+                              ? attribute + '"' + texts.join("; ") + '"'
+                              : found.captured(2) + WithTexts(found.captured(3), texts) + found.captured(4);
+    packet.replace(found.capturedStart(), found.capturedLength(), value);
+}
+
+// ---- IPTC ----
+
+QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
+    if (texts.isEmpty())
+        return texts;
+    if (dataSet == DateCreated || dataSet == DateDigitized)
+        return {texts[0].left(10).remove('-')};
+    if (dataSet == TimeCreated || dataSet == TimeDigitized)
+        return {texts[0].mid(11).remove(':') + old.mid(6)}; // with the zone that it had
+    return texts;
+}
+
+}
+
+void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params) {
+    constexpr int Record = 2;
+    const QString oldPacket = QString::fromLatin1(before.XMP_Info());
+    QString packet = QString::fromLatin1(params.XMP_Info()); // a character for each byte of it
+    for (const TRepeatedField& field : RepeatedFields) {
+        const QString text = field.Exif(source);
+        if (text == field.Exif(before) || (text.isEmpty() && !withEmptied))
+            continue;
+        QStringList values = field.IsList ? text.split(';') : QStringList(text), escaped;
+        for (QString& value : values)
+            value = value.trimmed();
+        values.removeAll(QString());
+        for (const QString& value : values)
+            escaped += QString::fromLatin1(value.toHtmlEscaped().toUtf8());
+        for (const char* name : field.Xmp)
+            if (name && FindProperty(packet, name).captured() == FindProperty(oldPacket, name).captured())
+                SetProperty(packet, name, escaped);
+        for (const int dataSet : field.Iptc)
+            if (const QStringList old = params.ReadIPTCFieldList(Record, dataSet);
+                !old.isEmpty() && old == before.ReadIPTCFieldList(Record, dataSet))
+                params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, old[0]));
+    }
+    params.SetXMP_Info(packet.toLatin1());
+}
+
+void RepeatTexts(TIOParams& params) {
+    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0)
+        return;
+    TIOParams before;
+    before.SetImageIndex(params.ImageIndex());
+    if (!CheckFileExists(params.Filename) || !before.Read(params.Filename, false)) {
+        // It came from a stream or an archive, say.
+        if (params.EXIF_Block.isEmpty())
+            return;
+        ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
+        before.SetXMP_Info(params.XMP_Info());
+        before.IPTC_Info().Assign(params.IPTC_Info());
+    }
+    // Who takes out the EXIF data as a whole leaves the other kinds.
+    const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
+    RepeatTexts(before, params, isOfFile, params);
+}
+
+}

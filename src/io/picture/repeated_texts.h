@@ -1,0 +1,16 @@
+// Author, rights, title, dates, place and the like stand in the EXIF fields, which programs set. Photo managers
+// write them a second time into the XMP packet, and a third time into the IPTC records, and show one of these.
+#pragma once
+
+namespace pixolan {
+
+class TIOExifFields;
+class TIOParams;
+
+// Where packet and records of `params` have such a text, it becomes that of `source`, if `before` has another
+// and the program hasn't changed it there itself.
+void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params);
+// What was changed since the parameters were read from their file, or written there.
+void RepeatTexts(TIOParams& params);
+
+}
