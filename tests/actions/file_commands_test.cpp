@@ -1001,12 +1001,14 @@ TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
     ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
     saveWith("grey.jpg", [](TIOParams& params) {
         params.JPEG_Smooth = 50;
+        params.JPEG_DCTMethod = ioJPEG_IFAST;
         params.JPEG_ColorSpace = ioJPEG_GRAYLEV;
         params.AskForDepth(8, 3);
     });
     saveWith("color.jpg", [](TIOParams&) {});
     EXPECT_EQ(Shell("identify -format '%[colorspace] ' grey.jpg color.jpg"), "Gray sRGB");
     EXPECT_EQ(view.IO().Params().JPEG_Smooth, 0) << "each photograph that is saved next would be blurred";
+    EXPECT_NE(view.IO().Params().JPEG_DCTMethod, ioJPEG_IFAST);
 
     // The copy itself stays as small as it was made.
     const auto inJpeg = [](TIOParams& params) {
