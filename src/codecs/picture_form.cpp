@@ -17,9 +17,14 @@ namespace pixolan {
 
 TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
-    // Parameters that were made for this save know nothing of the picture's colours.
+    // Parameters that were made for this save know nothing of the picture's colours. Nor do those whose
+    // profile has become colours of the screen, where the picture has got its inks back.
     const TPXICC* const own = picture.ColorProfileOpt();
-    fIsProfileLent = !params.InputICCProfile_Assigned() && own && own->IsValid() && !own->IsApplied();
+    const bool hasOther = params.InputICCProfile_Assigned();
+    fIsProfileLent = own && own->IsValid() && !own->IsApplied() &&
+                     (!hasOther || (picture.PixelFormat() == pxCMYK && params.InputICCProfile().IsApplied()));
+    if (fIsProfileLent && hasOther)
+        (fProfileBefore = std::make_unique<TPXICC>())->Assign(params.InputICCProfile());
     if (fIsProfileLent)
         params.InputICCProfile().Assign(*own);
     if (picture.IsEmpty()) // the options of a file can be chosen before there is a picture
@@ -49,7 +54,9 @@ TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fi
 }
 
 TPictureForm::~TPictureForm() {
-    if (fIsProfileLent)
+    if (fProfileBefore)
+        fParams.InputICCProfile().Assign(*fProfileBefore);
+    else if (fIsProfileLent)
         fParams.ResetInfo({pxrICC});
     else if (fIsConverted)
         fParams.InputICCProfile().LoadFromBuffer(QByteArray(fParams.InputICCProfile().Raw()));

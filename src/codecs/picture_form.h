@@ -52,8 +52,9 @@ private:
     const TIOFileForm fFormBefore;
     TPXBitmap* fBitmap;
     std::unique_ptr<TPXBitmap> fCopy;
-    bool fIsProfileLent = false; // to the parameters, by the picture
-    bool fIsConverted = false;   // to sRGB
+    bool fIsProfileLent = false;            // to the parameters, by the picture
+    std::unique_ptr<TPXICC> fProfileBefore; // which they had, if any
+    bool fIsConverted = false;              // to sRGB
     bool fHasAlpha = false;
     int fColorCount = 256; // of the palette, when the picture has one
 };

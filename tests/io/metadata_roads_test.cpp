@@ -518,6 +518,50 @@ TEST_F(MetadataRoads, InksGoBackThroughTheProfileThatTheyCameBy) {
         EXPECT_NEAR(again.PXBitmap()->Pixels(3, 3).*channel, managed.PXBitmap()->Pixels(3, 3).*channel, 6);
 }
 
+// Letters are printed in black alone, which looks like a mixture of all inks.
+TEST_F(MetadataRoads, WhatLooksTheSameKeepsTheInksOfItsFile) {
+    constexpr TCMYK black{255, 255, 255, 0}, cyan{0, 255, 255, 255};
+    TPixolanIO source;
+    source.PXBitmap()->Allocate(48, 32, clWhite);
+    source.PXBitmap()->SetPixelFormat(pxCMYK);
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 48; ++x)
+            source.PXBitmap()->SetPixels_pxCMYK(x, y, x < 16 ? cyan : black);
+    source.Params().JPEG_ColorSpace = ioJPEG_CMYK;
+    const auto turn = [](TPixolanProc& proc) { proc.Rotate(180); };
+    const auto cut = [](TPixolanProc& proc) { proc.Crop(8, 8, 39, 31); };
+    const auto mark = [](TPixolanProc& proc) { proc.AttachedPXBitmap()->FillRect(0, 0, 7, 7, clRed); };
+    const std::tuple<const char*, void (*)(TPixolanProc&), int> changes[] = {
+        {"none", [](TPixolanProc&) {}, 2}, {"turned", turn, 45}, {"cut", cut, 2}, {"marked", mark, 12}};
+    for (const char* extension : {".jpg", ".tif"})
+        for (const auto& [change, make, cyanAt] : changes) {
+            SCOPED_TRACE(std::string(change) + extension);
+            const QString file = Path(QString("source") + extension),
+                          copy = Path(change + QString(extension));
+            source.SaveToFile(file, 0);
+            TPixolanIO io, again;
+            ASSERT_TRUE(io.LoadFromFile(file, false));
+            ASSERT_EQ(io.PXBitmap()->PixelFormat(), px24RGB);
+            TPixolanProc proc(*io.PXBitmap());
+            make(proc);
+            for (int i = 0; i < 2; ++i) // also once it has another name
+                io.SaveToFile(copy, 0);
+            again.SetNativePixelFormat(true);
+            ASSERT_TRUE(again.LoadFromFile(copy, false));
+            const TPXBitmap& saved = *again.PXBitmap();
+            if (make == +mark && copy.endsWith("tif")) {
+                EXPECT_EQ(saved.Pixels(3, 3), io.PXBitmap()->Pixels(3, 3)) << "no ink is as red";
+                continue;
+            }
+            ASSERT_EQ(saved.PixelFormat(), pxCMYK);
+            for (const auto& [x, wanted] : {std::pair(cyanAt, cyan), {24, black}}) {
+                const TCMYK ink = saved.Pixels_pxCMYK(x, 20);
+                for (uint8_t TCMYK::*channel : {&TCMYK::c, &TCMYK::m, &TCMYK::y, &TCMYK::k})
+                    EXPECT_NEAR(ink.*channel, wanted.*channel, 6) << x;
+            }
+        }
+}
+
 TEST_F(MetadataRoads, InksLookAsTheirProfileSaysAlsoWhereColorsAreNotManaged) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, RGB(200, 120, 90));

@@ -1,6 +1,7 @@
 #include "io/picture/written_picture.h"
 
 #include "codecs/dicom/dicom_image.h"
+#include "io/picture/inks_of_file.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/square_pixels.h"
 
@@ -34,8 +35,11 @@ static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture) {
 }
 
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
-    : fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture))),
-      fParams(fSquare ? fSquare->Params : params),
-      fForm(fSquare ? fSquare->Bitmap : picture, fParams, fileType) {}
+    : fInks(WithInksOfFile(picture, params, fileType)),
+      fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture))),
+      fParams(fSquare ? fSquare->Params : params), fForm(fSquare ? fSquare->Bitmap
+                                                         : fInks ? *fInks
+                                                                 : picture,
+                                                         fParams, fileType) {}
 
 }

@@ -27,7 +27,9 @@ private:
     static std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
                                                             TIOParams& params);
 
-    const std::unique_ptr<TSquarePicture> fSquare; // null where the picture itself will do
+    // Null where the picture itself will do.
+    const std::unique_ptr<TPXBitmap> fInks;
+    const std::unique_ptr<TSquarePicture> fSquare;
     TIOParams& fParams;
     TPictureForm fForm;
 };
