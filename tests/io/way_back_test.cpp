@@ -215,22 +215,55 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
     }
 }
 
-// The usual quality would make a phone's photograph several times as large.
-TEST(WayBack, AHeifPhotographStaysAsLargeAsItIs) {
+// The usual quality would make a phone's photograph several times as large, and a fine one coarser.
+TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
     const QTemporaryDir folder;
     Shell(folder.path(), "convert -size 200x150 plasma: -depth 8 photo.png");
-    for (const int quality : {34, 60, 80}) {
-        const QString name = folder.filePath("photo.heic");
-        Shell(folder.path(), QString("heif-enc -q %1 photo.png -o photo.heic").arg(quality));
-        const int64_t size = QFileInfo(name).size();
-        TPixolanIO io;
-        ASSERT_TRUE(io.LoadFromFile(name, true));
-        KeepSizeOfFile(name, io.Params());
-        EXPECT_NEAR(io.Params().ImageQuality(), quality / 100.0, 0.005);
-        io.SaveToFile(name, 0);
-        EXPECT_NEAR(double(QFileInfo(name).size()) / size, 1, 0.2);
-    }
+    const struct {
+        const char* Coding;
+        int Quality;
+        TIOJPEGCromaSubsampling Subsampling = ioJPEG_HIGH;
+    } cases[] = {{"-q 34", 34},
+                 {"-q 60", 60},
+                 {"-q 90", 90},
+                 {"-q 60 -p chroma=444", 60, ioJPEG_NONE},
+                 {"-q 60 -p chroma=422", 60, ioJPEG_MEDIUM},
+                 {"-L", 100}}; // without a loss but that of half the colour samples
+    for (const auto& [coding, quality, subsampling] : cases)
+        for (const QString type : {"heic", "avif"}) {
+            SCOPED_TRACE(coding + type.toStdString());
+            const QString name = folder.filePath("photo." + type);
+            Shell(folder.path(), QString("heif-enc %1 %2 photo.png -o photo.%3 2>&1")
+                                     .arg(type == "avif" ? "-A" : "", coding, type));
+            const int64_t size = QFileInfo(name).size();
+            TPixolanIO io;
+            ASSERT_TRUE(io.LoadFromFile(name, true));
+            KeepQualityOfFile(name, io.Params());
+            KeepSizeOfFile(name, io.Params());
+            EXPECT_NEAR(io.Params().ImageQuality(), quality / 100.0, 0.015);
+            EXPECT_EQ(io.Params().JPEG_CromaSubsampling, subsampling);
+            io.SaveToFile(name, 0);
+            EXPECT_NEAR(double(QFileInfo(name).size()) / size, 1, 0.2);
+        }
     EXPECT_EQ(FinenessOfFile(TestData("heif/gain_map.heic"), 0).Quality, 50) << "in tiles";
+}
+
+// Programs differ in how long their headers are.
+TEST(WayBack, TheQualityOfAnyAvifFileIsFound) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), "convert -size 4200x80 plasma: photo.png"); // in two tiles at least
+    for (const QString coder :
+         {"libaom-av1 -cpu-used 8 -crf 20", "libsvtav1 -crf 30", "librav1e -speed 10 -qp 80"}) {
+        const int step =
+            Shell(folder.path(), "ffmpeg -v error -y -i photo.png -frames:v 1 -pix_fmt yuv420p -c:v " +
+                                     coder + R"( photo.avif 2> /dev/null
+            ffmpeg -i photo.avif -c copy -bsf:v trace_headers -f null - 2>&1 |
+                sed -n 's/.* base_q_idx .* = //p')")
+                .toInt();
+        ASSERT_GT(step, 0);
+        EXPECT_NEAR(FinenessOfFile(folder.filePath("photo.avif"), 0).Quality, 100 - step / 2.52, 1)
+            << qPrintable(coder);
+    }
 }
 
 TEST(WayBack, WhatIsLosslessStaysSo) {
@@ -241,7 +274,6 @@ TEST(WayBack, WhatIsLosslessStaysSo) {
             convert -size 16x16 plasma: plasma: -define webp:lossless=$lossless moving-$lossless.webp
         done
         convert -size 64x64 plasma: photo.png
-        heif-enc -L photo.png -o other-true.heic > /dev/null
         heif-enc -q 95 photo.png -o other-false.heic > /dev/null
         rm photo.png)");
     for (const bool isLossless : {true, false})

@@ -189,6 +189,10 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
         encoding.Overlap = std::clamp(Overlap, 0, 2);
         encoding.Subsampling = std::clamp(Subsampling, 0, 3);
     }
+    if (fFileType == ioHEIF)
+        encoding.Subsampling = params.JPEG_CromaSubsampling == ioJPEG_NONE     ? 3
+                               : params.JPEG_CromaSubsampling == ioJPEG_MEDIUM ? 2
+                                                                               : 1;
     const QByteArray file = WicEngine(fFileType).Encode(frame, facts, encoding);
     return fFileType == ioHDP ? AddMetadataToHDPhoto(file, params) : file;
 }

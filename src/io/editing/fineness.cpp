@@ -8,11 +8,11 @@
 
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_scans.h"
-#include "codecs/system/heif_table.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
+#include "io/editing/heif_fineness.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "params/io_params.h"
@@ -168,107 +168,6 @@ TFineness FinenessOfWebP(TStream& file) {
     return {};
 }
 
-// ---- HEIF ----
-
-// Red, green and blue as they are, in place of brightness and colour differences.
-bool HasPlainColors(const QByteArray& headers) {
-    constexpr QByteArrayView colors("colrnclx");
-    const qsizetype at = headers.indexOf(colors);
-    const QByteArray matrix = headers.mid(at + colors.size() + 4, 2); // behind primaries and transfer curve
-    return at >= 0 && matrix == QByteArrayView("\0\0", 2);
-}
-
-// The numbers at the start of a unit of HEVC data (ITU-T H.265, 7.3), behind its header.
-class THEVCNumbers {
-public:
-    // Where zeros would look like the start of another unit, a 3 stands between them.
-    explicit THEVCNumbers(QByteArray unit) : fUnit(unit.replace(QByteArray("\0\0\3", 3), QByteArray(2, 0))) {}
-
-    uint32_t Take(int bits) {
-        uint32_t number = 0;
-        for (; bits > 0; --bits, ++fBit) {
-            if (fBit / 8 >= fUnit.size())
-                throw EPXException("The HEVC data is cut off");
-            number = number << 1 | (uint8_t(fUnit[fBit / 8]) >> (7 - fBit % 8) & 1);
-        }
-        return number;
-    }
-    // It has as many zeros before its highest bit as other bits behind that.
-    uint32_t TakeLong() {
-        int bits = 0;
-        while (Take(1) == 0)
-            ++bits;
-        return (1u << std::min(bits, 31)) - 1 + Take(bits);
-    }
-    int TakeSigned() {
-        const uint32_t number = TakeLong();
-        return number % 2 ? int(number / 2) + 1 : -int(number / 2);
-    }
-    void SkipLong(int count) {
-        for (; count > 0; --count)
-            TakeLong();
-    }
-
-private:
-    const QByteArray fUnit;
-    qsizetype fBit = 16;
-};
-
-// `data` begins with the picture's length and header.
-TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
-    constexpr uint32_t grey = 0, allPlanes = 3;
-    THEVCNumbers picture(coding.Picture);
-    picture.SkipLong(2);
-    picture.Take(1);
-    const int isSeenBits = int(picture.Take(1)), moreBits = int(picture.Take(3));
-    picture.Take(2);
-    picture.SkipLong(2);
-    const int usualStep = 26 + picture.TakeSigned();
-    picture.Take(2);
-    picture.SkipLong(picture.Take(1) ? 3 : 2);
-    picture.Take(3);
-    const bool mayHaveExactBlocks = picture.Take(1);
-
-    THEVCNumbers sequence(coding.Sequence);
-    const bool isFilm = sequence.Take(7) % 8 > 0;
-    for (int bits : {1, 32, 32, 32}) // kind and level of decoder
-        sequence.Take(bits);
-    sequence.SkipLong(1);
-    const uint32_t colors = sequence.TakeLong();
-    const bool areApart = colors == allPlanes && sequence.Take(1);
-    sequence.SkipLong(2);
-    sequence.SkipLong(sequence.Take(1) ? 4 + 3 : 3); // edges that are cut off, and depths
-    sequence.Take(1);
-    sequence.SkipLong(3 + 6);
-    const bool hasWeights = sequence.Take(1) && sequence.Take(1);
-    sequence.Take(1);
-    const bool isSmoothed = sequence.Take(1);
-
-    constexpr int firstStill = 19, lastStill = 20;
-    const int kind = data.size() > 4 ? data[4] >> 1 & 63 : 0;
-    if (isFilm || hasWeights || kind < firstStill || kind > lastStill)
-        return {.IsLossless = mayHaveExactBlocks};
-    THEVCNumbers header(data.mid(4));
-    header.Take(2);
-    header.SkipLong(1);
-    header.Take(moreBits);
-    header.SkipLong(1);
-    header.Take(isSeenBits + (areApart ? 2 : 0) + (!isSmoothed ? 0 : colors == grey || areApart ? 1 : 2));
-    // The encoder's own way from a quality to the step of a picture that stands alone.
-    const int step = usualStep + header.TakeSigned();
-    return {.Quality = std::clamp(100 - 2 * (step + 3), 1, 100), .IsLossless = mayHaveExactBlocks};
-}
-
-TFineness FinenessOfHEIF(TStream& file, const QByteArray& start) {
-    if (HasPlainColors(start))
-        return {.IsLossless = true};
-    const THeifCoding coding = CodingOfHeif(start);
-    if (coding.Picture.isEmpty())
-        return {};
-    file.SetPosition(coding.Place);
-    return FinenessOfHEVC(coding, file.ReadBytes(std::min(int64_t(64), file.Size() - coding.Place)));
-}
-
 }
 
 TFineness FinenessOf(TStream& file, int page) try {
@@ -305,7 +204,7 @@ void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFinene
         params.DICOM_J2000Rate = 1;
     for (int* quality : {&params.JPEG_Quality, &params.TIFF_JPEGQuality, &params.DICOM_JPEGQuality})
         *quality = std::max(*quality, fineness.Quality);
-    if (type == ioWEBP)
+    if (type == ioWEBP || type == ioHEIF)
         params.HDP_ImageQuality() = std::max(params.ImageQuality(), fineness.Quality / 100.0);
     if (params.JPEG_CromaSubsampling == ioJPEG_HIGH || fineness.JpegSubsampling == ioJPEG_NONE)
         params.JPEG_CromaSubsampling = fineness.JpegSubsampling;

@@ -217,11 +217,14 @@ public:
         // The encoder's own choice, "slow", takes three times as long for files that are 2 to 3 % smaller.
         if (!encoding.IsAV1)
             Check(heif_encoder_set_parameter_string(encoder.get(), "preset", "medium"));
+        Check(heif_encoder_set_parameter(encoder.get(), "chroma",
+                                         encoding.IsLossless || encoding.Subsampling == 3 ? "444"
+                                         : encoding.Subsampling == 2                      ? "422"
+                                                                                          : "420"));
         const TImage image = ImageOf(pixels);
         if (encoding.IsLossless) {
             // Luminance and colour differences would round, and half the colour resolution would lose more.
             Check(heif_encoder_set_lossless(encoder.get(), true));
-            Check(heif_encoder_set_parameter(encoder.get(), "chroma", "444"));
             colors->matrix_coefficients = heif_matrix_coefficients_RGB_GBR;
             Check(heif_image_set_nclx_color_profile(image.get(), colors.get()));
             options->output_nclx_profile = colors.get();

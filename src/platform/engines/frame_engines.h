@@ -43,12 +43,12 @@ public:
 struct TFrameEncoding {
     double Quality = 0.8; // 0 to 1
     bool IsLossless = false;
-    bool IsAV1 = false; // in a HEIF file, in place of HEVC
+    int Subsampling = 3; // 1 4:2:0, 2 4:2:2, 3 4:4:4, and in JPEG XR 0 grey
+    bool IsAV1 = false;  // in a HEIF file, in place of HEVC
 
     // JPEG XR
     int Step = 0; // of the quantiser, in place of the quality: 1 loses nothing
     int Overlap = 1;
-    int Subsampling = 3; // 0 grey, 1 4:2:0, 2 4:2:2, 3 4:4:4
     int HorizontalCuts = 0;
     int VerticalCuts = 0;
     bool IsFrequencyOrder = false;
