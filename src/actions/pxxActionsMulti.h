@@ -58,7 +58,7 @@ public:
     bool AutoSaveChanges; // the picture is written back to its file, at full size
     // Without a handler the user is told.
     TPXAutoSaveErrorEvent OnAutoSaveError;
-    // False for a picture without a file, and for a file that may hold layers or holds more than one image.
+    // False without a file, and for one that may hold layers, or more images than the command changes.
     bool CanAutoSaveChanges(QObject* target) const;
 
 protected:

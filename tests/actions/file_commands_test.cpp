@@ -9,6 +9,7 @@
 
 #include "actions/command_fixture.h"
 #include "dialogs/iopreviews.h"
+#include "foundation/pxsettings.h"
 #include "io/editing/way_back.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/controls/cursors.h"
@@ -321,6 +322,64 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     Choose(save, Path("copy.png"));
     EXPECT_EQ(Shell("identify -format %m copy.png"), "PNG");
     EXPECT_FALSE(IsEnabled(save));
+}
+
+// With a phone's gain map or film, and without coding it anew.
+TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
+    // The same for all ways in which a JPEG picture can lie.
+    const auto look = [&](const QString& name) {
+        return name.endsWith("jpg")
+                   ? Shell("for angle in 90 180 270; do jpegtran -copy none -optimize -rotate $angle " +
+                           name + " | md5sum; done > sums.txt; jpegtran -copy none -optimize " + name +
+                           " | md5sum >> sums.txt; sort sums.txt; exiftool -Artist " + name +
+                           "; tail -c 24 " + name + " | strings")
+                   : Shell(
+                         "rm -f now*.png; heif-convert --with-aux --no-colons " + name +
+                         " now.png > now.txt; for part in now*.png; do convert $part rgba:- | md5sum; done");
+    };
+    for (const bool isUpright : {false, true}) {
+        PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = isUpright;
+        QFile::copy(TestData("heif/gain_map.heic"), Path("photo.heic"));
+        Shell(R"(
+            chmod u+w photo.heic
+            convert -size 64x48 gradient:red-blue -depth 16 deep.png
+            heif-enc -b 10 deep.png -o deep.heic
+            convert deep.png -sampling-factor 2x2 -quality 85 photo.jpg
+            exiftool -q -overwrite_original -Orientation#=6 -Artist=Somebody photo.jpg
+            (cat photo.jpg; printf '\0\0\0\030ftypmp42\0\0\0\0isommp42') > film.jpg)");
+        for (const QString name : {"photo.heic", "deep.heic", "photo.jpg", "film.jpg"}) {
+            SCOPED_TRACE(qPrintable(name));
+            const QString before = look(name);
+            ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
+            const auto expectSaved = [&](bool isAsBefore) {
+                EXPECT_EQ(Choose(save, {}), 0);
+                EXPECT_FALSE(view.Modified());
+                EXPECT_EQ(look(name) == before, isAsBefore) << qPrintable(before + "\n" + look(name));
+                TPXBitmap saved;
+                ASSERT_TRUE(saved.Read(Path(name)));
+                EXPECT_TRUE(saved.IsSize(view.PXBitmap()->Width(), view.PXBitmap()->Height()));
+                EXPECT_NEAR(saved.Pixels(0, 0).r, view.PXBitmap()->Pixels(0, 0).r, 3);
+                EXPECT_NEAR(saved.Pixels(40, 0).r, view.PXBitmap()->Pixels(40, 0).r, 3);
+            };
+            const bool isJpeg = name.endsWith("jpg");
+            view.Proc().Rotate(270);
+            expectSaved(isJpeg);
+            view.Proc().Rotate(180);
+            expectSaved(isJpeg);
+            view.Proc().Undo();
+            expectSaved(isJpeg);
+            view.Proc().Rotate(90);
+            expectSaved(true);
+            if (name.startsWith("photo")) { // which loses nothing but its gain map
+                view.IO().Params().EXIF_Artist = "Somebody else";
+                view.Proc().Rotate(90);
+                EXPECT_EQ(Choose(save, {}), 0);
+                EXPECT_EQ(Shell("exiftool -s3 -Artist " + name), "Somebody else");
+            }
+        }
+        Shell("rm photo.heic");
+    }
+    PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false;
 }
 
 TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {

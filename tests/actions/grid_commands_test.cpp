@@ -169,6 +169,35 @@ TEST_F(GridCommands, APhonesPhotographIsTurnedWithItsGainMapAndNotCodedAnew) {
     EXPECT_EQ(Bytes("deep.heic"), deep);
 }
 
+// Whoever turns a fax or an animation in a folder means all of it.
+TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
+    Shell(
+        "convert -size 40x30 plasma: -depth 16 deep.png\n"
+        "convert '(' deep.png -resize 20x20! -monochrome -compress group4 ')' '(' deep.png -compress zip ')' "
+        "'(' deep.png -depth 8 -colorspace cmyk ')' pages.tif\n"
+        "convert -delay 7 deep.png '(' deep.png -negate -crop 20x10+5+15 ')' -dispose previous "
+        "'(' deep.png -crop 9x9+0+2 -transparent black ')' -loop 3 frames.gif");
+    const auto facts = [&](const QString& name) {
+        return Shell("convert " + name + (name.endsWith("gif") ? " -coalesce" : "") +
+                     " -format '%wx%h %z %[channels] %T %# ' info:; identify -format '%C ' " + name);
+    };
+    for (const QString name : {"pages.tif", "frames.gif"}) {
+        SCOPED_TRACE(qPrintable(name));
+        const QString before = facts(name),
+                      expected = Shell("convert " + name + (name.endsWith("gif") ? " -coalesce" : "") +
+                                       " -rotate 90 +repage -format '%wx%h %z %[channels] %T %# ' info:; "
+                                       "identify -format '%C ' " +
+                                       name);
+        Select(name);
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        EXPECT_EQ(facts(name), expected);
+        For<TPixolanMViewFlipHorizontal>(view, true).trigger();
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        For<TPixolanMViewFlipHorizontal>(view, true).trigger();
+        EXPECT_EQ(facts(name), before);
+    }
+}
+
 TEST_F(GridCommands, ATurnTakesTheMarksOnAPageAlong) {
     Shell("convert -size 40x30 plasma: -depth 16 deep.tif; convert deep.tif -depth 8 plain.tif");
     for (const QString name : {"deep.tif", "plain.tif"}) {
@@ -255,25 +284,25 @@ TEST_F(GridCommands, TheFileGetsTheTurnOfItsTagAndThatOfTheCommand) {
 }
 
 TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
-    Shell("convert -size 16x12 xc:red xc:blue pages.tif");
+    Shell("convert -size 16x12 xc:red xc:blue pages.dcx");
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
-    const QByteArray pages = Bytes("pages.tif"), raw = Bytes("camera.dng");
+    const QByteArray pages = Bytes("pages.dcx"), raw = Bytes("camera.dng");
     auto& turn = For<TPixolanMViewRotateLeft>(view, true);
     const auto expectComplaint = [&](const QString& name) {
         const QStringList told = Complaints();
         ASSERT_EQ(told.size(), 1);
         EXPECT_TRUE(told[0].startsWith("Unable to save to " + Path(name) + "\n\n")) << qPrintable(told[0]);
     };
-    Select("pages.tif");
+    Select("pages.dcx");
     turn.Execute();
-    expectComplaint("pages.tif");
+    expectComplaint("pages.dcx");
     EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 16);
-    EXPECT_EQ(Bytes("pages.tif"), pages);
+    EXPECT_EQ(Bytes("pages.dcx"), pages);
     // The entry goes on to follow its file.
-    Shell("convert -size 20x12 xc:red pages.tif");
-    Select("pages.tif");
+    Shell("convert -size 20x12 xc:red pages.dcx");
+    Select("pages.dcx");
     turn.Execute();
-    EXPECT_EQ(Shell("identify -format %wx%h pages.tif"), "12x20");
+    EXPECT_EQ(Shell("identify -format %wx%h pages.dcx"), "12x20");
 
     Shell("convert -size 16x12 xc:red xc:blue moving.webp");
     const QByteArray moving = Bytes("moving.webp");

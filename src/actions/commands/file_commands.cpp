@@ -267,7 +267,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         told(outcome);
     };
     Guarded(view, [&] {
-        IsPage(way)
+        way == TWayBack::TurnedFile || IsPage(way)
             ? SavePictureBack(view, way, mayMerge, ended, way == TWayBack::TiffPage ? name : QString())
             : SavePicture(view, name, mayMerge, ended);
     });

@@ -15,6 +15,7 @@ class TIOParams;
 class TPXBitmap;
 class TPXMask;
 class TStream;
+struct TPXTurns;
 struct TProgressRec;
 
 // Where a read has ended. With it the next frame is found without a walk through the whole file.
@@ -74,6 +75,9 @@ struct TGifFrameChange {
     TGifFrameBlocks Frame = {};       // takes its place; empty for the frame as it is
 };
 bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes);
+
+// All frames, which become no larger by it and keep their colours. Raises for a damaged file.
+void TurnGIF(TStream& source, TStream& target, const TPXTurns& turn);
 
 // How often the animation repeats, 0 for ever, and the least size of its screen. False when refused.
 bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight);

@@ -88,7 +88,7 @@ QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
             place.DefaultFileType = TypeToPropose(*this);
         place.InitialFileName = NameToPropose(Params().Filename, place.DefaultFileType);
         // Where the file has more than this picture, such as other pages, a key too many must not replace it.
-        if (WayBackInto(Params().Filename, *this) != TWayBack::WholeFile)
+        if (!TakesWholeFile(WayBackInto(Params().Filename, *this)))
             place.InitialFileName = ExtractFileName(FreeFileName(place.InitialDir + place.InitialFileName));
     }
     AwaitsSave = true; // the user may cancel

@@ -6,6 +6,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
+#include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
 
@@ -50,7 +51,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
 int TPixolanIO::ShownPicture() {
     if (fPixolanView && !CalledFromWorkerThread())
         return fPixolanView->ShownPicture();
-    return PXBitmap() ? PXBitmap()->Turns().Picture : 0;
+    return PXBitmap() ? PictureNumber(PXBitmap()->Turns()) : 0;
 }
 
 void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) {

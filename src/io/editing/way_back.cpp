@@ -19,9 +19,11 @@
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
+#include "io/editing/turned_files.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/image_index.h"
+#include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
 #include "platform/files/streams.h"
@@ -300,6 +302,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (IsDamaged(fileName,
                   fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))
         return isDamaged;
+    if (IsOnlyTurned(fileName, io))
+        return {TWayBack::TurnedFile};
     if (HasCompanions(fileName))
         return {TWayBack::None, "its film or further photographs would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
@@ -309,7 +313,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::None, "its finer colors would be lost"};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
         return {TWayBack::None, "its measured values, or channels beside the colors, would be lost"};
-    if (isAlone && fileName == source.Holder.Name && source.HeldPicture != io.ShownPicture())
+    if (isAlone && fileName == source.Holder.Name &&
+        source.HeldPicture / WaysToLie != io.ShownPicture() / WaysToLie)
         return holdsAnother;
     if (isAlone)
         return {TWayBack::WholeFile};

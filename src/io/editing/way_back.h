@@ -13,7 +13,8 @@ namespace pixolan {
 class TPixolanIO;
 
 // How the picture can go back into its file without harm to what else is there.
-enum class TWayBack : uint8_t { None, WholeFile, TiffPage, GifFrame };
+// `TurnedFile`: it has only been turned, and so is the file, with all that lies beside the picture.
+enum class TWayBack : uint8_t { None, WholeFile, TurnedFile, TiffPage, GifFrame };
 struct TFoundWayBack {
     TWayBack Way = TWayBack::None;
     // What a save would do harm to when there is none, for people; a part of a sentence. May be empty.
@@ -21,6 +22,10 @@ struct TFoundWayBack {
 
     operator TWayBack() const { return Way; }
 };
+// One picture is all that the file holds afterwards.
+constexpr bool TakesWholeFile(TWayBack way) {
+    return way == TWayBack::WholeFile || way == TWayBack::TurnedFile;
+}
 // `fileName` is where the component's picture came from, or was saved to last.
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 // For a file that isn't one picture alone.

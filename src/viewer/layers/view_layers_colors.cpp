@@ -1,6 +1,7 @@
 // The colours of a document. Its files have one profile for all layers.
 #include "codecs/color_conversion.h"
 #include "foundation/definitions/pixel_formats.h"
+#include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
@@ -19,7 +20,7 @@ const TPXBitmap* TPixolanView::BackgroundBelowFile() {
 
 int TPixolanView::ShownPicture() {
     const TPXBitmap* const background = LayerAt(0).Bitmap();
-    return background ? background->Turns().Picture : 0;
+    return background ? PictureNumber(background->Turns()) : 0;
 }
 
 void TPixolanView::BringToDocumentColors(TPXBitmap& picture) {

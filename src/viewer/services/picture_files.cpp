@@ -9,6 +9,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/component/operation.h"
 #include "io/editing/fineness.h"
+#include "io/editing/turned_files.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/picture/image_index.h"
@@ -471,12 +472,16 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         if (ended)
             ended(outcome);
     };
+    view.FinishEditing();
+    if (way == TWayBack::TurnedFile && !IsFlat(view)) // now
+        way = WayBackInto(name, view.IO());
     if (way == TWayBack::WholeFile)
         return SavePicture(view, name, mergeLayers, told);
-    view.FinishEditing();
     const auto replace = [&, life = view.Life()](TPixolanIO& io) {
         const TIOParams& params = io.Params();
-        if (way == TWayBack::TiffPage)
+        if (way == TWayBack::TurnedFile)
+            SaveByTurning(name, io);
+        else if (way == TWayBack::TiffPage)
             io.ReplaceFileTIFF(name, newName);
         else if (params.GIF_RAWLoad || io.PXBitmap()->IsSize(params.GIF_WinWidth, params.GIF_WinHeight))
             io.ReplaceFileGIF(name);

@@ -1,0 +1,106 @@
+// Turning all frames of a file together. Their colours stay as they are.
+#include <algorithm>
+
+#include <QtEndian>
+
+#include "bitmap/pixels/turns.h"
+#include "codecs/gif/gif.h"
+#include "codecs/gif/gif_lzw.h"
+#include "codecs/guard.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TPicture {
+    int Width, Height;
+    std::vector<uint8_t> Pixels;
+};
+
+TPicture Mirrored(TPicture picture) {
+    for (auto row = picture.Pixels.begin(); row != picture.Pixels.end(); row += picture.Width)
+        std::reverse(row, row + picture.Width);
+    return picture;
+}
+
+// Counter-clockwise.
+TPicture TurnedByQuarter(const TPicture& picture) {
+    TPicture turned{picture.Height, picture.Width, std::vector<uint8_t>(picture.Pixels.size())};
+    const uint8_t* pixel = picture.Pixels.data();
+    for (int y = 0; y < picture.Height; ++y)
+        for (int x = picture.Width - 1; x >= 0; --x)
+            turned.Pixels[size_t(x) * size_t(turned.Width) + size_t(y)] = *pixel++;
+    return turned;
+}
+
+TRect Turned(TRect place, TSize screen, const TPXTurns& turn) {
+    if (turn.IsMirrored)
+        place = {screen.Width - place.Right, place.Top, screen.Width - place.Left, place.Bottom};
+    for (int i = 0; i < turn.Quarters; ++i) {
+        place = {place.Top, screen.Width - place.Right, place.Bottom, screen.Width - place.Left};
+        std::swap(screen.Width, screen.Height);
+    }
+    return place;
+}
+
+QByteArray ReadTable(TStream& source, char flags) {
+    return flags & 0x80 ? ReadExactly(source, 3 << ((flags & 7) + 1), "GIF") : QByteArray();
+}
+
+void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& turn) {
+    enum { Interlaced = 0x40 };
+    QByteArray fields = ReadExactly(source, 9, "GIF");
+    const auto number = [&](int at) { return int(qFromLittleEndian<uint16_t>(fields.constData() + at)); };
+    const int width = number(4), height = number(6);
+    const TRect place = Turned(Bounds(number(0), number(2), width, height), screen, turn);
+    const QByteArray table = ReadTable(source, fields[8]);
+    const bool isInterlaced = fields[8] & Interlaced;
+    const int bits = source.ReadValue<uint8_t>();
+    source.Seek(-1, soCurrent);
+    CheckImageSize("GIF", width, height, px8g, TImageData(BytesLeft(source), 8, ExpansionLZW));
+    TPicture picture{width, height, std::vector<uint8_t>(size_t(width) * size_t(height))};
+    if (place.Left < 0 || place.Top < 0 ||
+        !DecodeGIFLZW(source, {width, height, isInterlaced}, picture.Pixels.data()))
+        throw EImageDataError("GIF", "a frame is damaged, or lies outside the picture");
+    if (turn.IsMirrored)
+        picture = Mirrored(std::move(picture));
+    for (int i = 0; i < turn.Quarters; ++i)
+        picture = TurnedByQuarter(picture);
+    const int turned[] = {place.Left, place.Top, picture.Width, picture.Height};
+    for (int i = 0; i < 4; ++i)
+        qToLittleEndian(uint16_t(turned[i]), fields.data() + 2 * i);
+    target.WriteBytes(fields + table);
+    EncodeGIFLZW(target, {picture.Width, picture.Height, isInterlaced}, bits, picture.Pixels.data());
+}
+
+}
+
+void TurnGIF(TStream& source, TStream& target, const TPXTurns& turn) {
+    enum { Image = 0x2C, Extension = 0x21, Trailer = 0x3B };
+    QByteArray header = ReadExactly(source, 13, "GIF");
+    const TSize screen(qFromLittleEndian<uint16_t>(header.constData() + 6),
+                       qFromLittleEndian<uint16_t>(header.constData() + 8));
+    if (turn.Quarters % 2 != 0) {
+        qToLittleEndian(uint16_t(screen.Height), header.data() + 6);
+        qToLittleEndian(uint16_t(screen.Width), header.data() + 8);
+    }
+    target.WriteBytes(header + ReadTable(source, header[10]));
+    for (uint8_t mark = 0; mark != Trailer;) {
+        mark = source.ReadValue<uint8_t>();
+        target.WriteValue(mark);
+        if (mark == Image) {
+            TurnFrame(source, target, screen, turn);
+        } else if (mark == Extension) {
+            target.WriteValue(source.ReadValue<uint8_t>());
+            uint8_t size = 0;
+            do {
+                size = source.ReadValue<uint8_t>();
+                target.WriteValue(size);
+                target.WriteBytes(ReadExactly(source, size, "GIF"));
+            } while (size > 0);
+        }
+    }
+}
+
+}
