@@ -394,9 +394,10 @@ private:
                                               "white -flatten -depth 8 read.png")
                                    .arg(page));
             QImage read(Path("read.png"));
-            // The canvas of a document reaches from its layers to the first corner, wherever they lie.
+            // The canvas of a document reaches from its layers to the first corner, wherever they lie, unless
+            // it is the background.
             if (const TPXRectangle all = view.LayersRect(false, false);
-                type == "psd" && view.LayersCount() > 1)
+                type == "psd" && view.LayersCount() > 1 && read.size() != shown.size())
                 read = read.copy(QRect(QPoint(std::max(all.x, 0), std::max(all.y, 0)), shown.size()));
             difference = DifferenceFromWindow(read, type);
         }
