@@ -671,7 +671,7 @@ private:
         // A move one undoes, and no key ends a selection.
         const bool canGiveUp = !view.MouseInteractLayers().Has(mlMoveLayers) &&
                                !HasSelectionMouseInteract(view.MouseInteractGeneral());
-        if (canGiveUp && Below(4) == 0) {
+        if (canGiveUp && !fMeetsHandler && Below(4) == 0) {
             // It has never been. Only the press may have selected another layer.
             fStory.last() += ", given up";
             const std::string before = Stack(view, false);
@@ -802,7 +802,7 @@ private:
                 view.Proc().Redo();
                 break;
             default:
-                Change();
+                Below(2) == 0 ? UseATool() : Change();
             }
         } catch (const std::exception&) {
             fStory.last() += ", refused";
