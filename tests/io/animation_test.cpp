@@ -1,11 +1,14 @@
 // Animations at each of their frames, as another program shows them.
 #include <QDir>
 #include <QProcess>
+#include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -35,6 +38,22 @@ int DifferentPixels(TPXBitmap& picture, const char* reference) {
     return different;
 }
 
+}
+
+// Programs differ in what they show beside a frame that doesn't tell.
+TEST(Animation, PicturesOfDifferentSizesHaveNothingBesideThem) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), "convert -size 60x40 xc:red a.gif; convert -size 20x60 xc:blue b.gif\n"
+                         "convert -size 30x20 plasma: c.jpg");
+    TPixolanMIO list;
+    list.LoadFromFiles(
+        QStringList{folder.filePath("a.gif"), folder.filePath("b.gif"), folder.filePath("c.jpg")}.join('|'));
+    list.SaveToFile(folder.filePath("all.gif"));
+    ASSERT_FALSE(list.Aborting());
+    EXPECT_EQ(Shell(folder.path(),
+                    "convert all.gif -coalesce -format '%wx%h %[fx:p{50,50}.a] %[fx:p{50,30}.a] "
+                    "%[fx:p{10,50}.a] %[fx:p{10,10}.a]\n' info:"),
+              "60x60 0 1 0 1\n60x60 0 0 1 1\n60x60 0 0 0 1\n");
 }
 
 TEST(Animation, LooksAtEachFrameAsElsewhere) {

@@ -199,7 +199,11 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         return;
     try {
         const TControlScope hourglass = WithHourglass();
-        Require(CanAutoSaveChanges(&view), AsSentence(ObstacleOfMore(name)));
+        Require(CanAutoSaveChanges(&view),
+                HoldsPagesToTurn(name)
+                    ? FormatText("The file holds %d pictures. Open it to change one of them.",
+                                 GetFileImageCount(name))
+                    : AsSentence(ObstacleOfMore(name)));
         Require(!view.HasFileChanged(idx), "The file has been changed meanwhile.");
         save(idx, name);
         view.ImageSaved(idx);

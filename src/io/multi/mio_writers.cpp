@@ -64,7 +64,12 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
 }
 
 static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
-    TWholeFrames animation;
+    TSize screen;
+    for (const int source : io.ImagesToWrite(selectedOnly)) {
+        screen.Width = std::max(screen.Width, io.PXMBitmap()->ImageWidth(source));
+        screen.Height = std::max(screen.Height, io.PXMBitmap()->ImageHeight(source));
+    }
+    TWholeFrames animation(screen);
     bool isTold = false;
     io.SaveImages(
         ioGIF, selectedOnly,

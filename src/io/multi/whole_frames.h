@@ -14,6 +14,8 @@ struct TPXImageWrite;
 
 class TWholeFrames {
 public:
+    explicit TWholeFrames(TSize screen) : fScreen(screen) {}
+
     void Add(TPXImageWrite& frame);
     // `loopCount` as for TGifAnimation. False when it can't be done.
     bool Write(TStream& stream, std::optional<int> loopCount) const;
@@ -23,6 +25,7 @@ private:
     void AddPart(TPXImageWrite& frame, const TGifDifference& part, const TPXBitmap& ground,
                  const TPXBitmap& picture);
 
+    const TSize fScreen; // has room for all of them
     TGifAnimation fAnimation;
     std::vector<TGifFrameChange> fChanges; // that others behind them have asked for
     TPXBitmap fShown;                      // what the last frame shows; empty where it has lost colours
