@@ -364,9 +364,13 @@ void TPXLineLayer::ExportEnd(const TPXEndShapeDrawInfo& shape, TDPoint tip, TPXL
         }
         break;
     }
+    case pxesArrowBar: // in one go, a wide pen would make a spike of where it turns back
+        layout.Ends.push_back(
+            {false, DPointsToPoints(TPXDPointArray{points[0], points[1], points[5]}), false});
+        layout.Ends.push_back({false, DPointsToPoints(TPXDPointArray{points[2], points[3]}), false});
+        break;
     default:
-        const bool closed =
-            shape.Shape != pxesArrow2 && shape.Shape != pxesBar && shape.Shape != pxesArrowBar;
+        const bool closed = shape.Shape != pxesArrow2 && shape.Shape != pxesBar;
         layout.Ends.push_back({false, DPointsToPoints(points), closed, closed ? fill : clNone});
     }
 }

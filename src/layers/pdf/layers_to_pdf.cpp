@@ -165,7 +165,7 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
             paths.Closed.clear();
             paths.Closed.addEllipse(box);
         }
-        page.Figure(paths, line, {.Color = end.FillColor}, false);
+        page.Figure(paths, line, {.Color = end.FillColor}, fCurve == 0);
     }
     if (const auto& label = layout.Label) {
         page.Shape(label->Rect, {.Shape = fLabelShape,

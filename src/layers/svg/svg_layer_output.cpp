@@ -70,8 +70,9 @@ QString LineAsSVG(const TPXDPointArray& points, TSvgLook look) {
     look.FillColor = clNone;
     // Rounded up, the radius of a half circle would flatten it; one that is too small is stretched to fit.
     const double radius = std::floor(exactRadius * 100) / 100;
+    const bool isMoreThanHalf = std::abs(area) / DPointDistance(from, to) > exactRadius;
     const TPXPointFormat formats[] = {
-        {pxpaMoveTo}, CreatePointFormat(pxpaArcTo, false, radius, radius, 0, 0, false, area > 0)};
+        {pxpaMoveTo}, CreatePointFormat(pxpaArcTo, false, radius, radius, 0, 0, isMoreThanHalf, area > 0)};
     return SvgPath(std::array{from, to}, formats, look);
 }
 
@@ -131,7 +132,7 @@ QString TPXLineLayer::GetAsSVG() {
         const TSvgLook endLook{.LineWidth = LineWidth(),
                                .LineColor = LineColor(),
                                .FillColor = end.FillColor,
-                               .RoundCorners = true};
+                               .RoundCorners = Curve() != 0};
         const double outset = endLook.Inset();
         const TRect box = GetPointsBounds(end.Points);
         const TDPoint from = InDocument({box.Left - outset, box.Top - outset}),
