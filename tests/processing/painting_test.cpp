@@ -136,6 +136,24 @@ TEST(Painting, MarksAndFloodFills) {
     EXPECT_EQ(image.Pixels(16, 3).ToColor(), clWhite);
 }
 
+TEST(Painting, AFloodFillKeepsSmoothEdges) {
+    for (TPXPixelFormat format : {px24RGB, px32RGB}) {
+        TPXBitmap icon(4, 1, clRed);
+        if (format == px32RGB)
+            icon.SetPixelFormat(px32RGB);
+        for (int x = 0; x < 4; ++x)
+            icon.SetAlpha(x, 0, uint8_t(x * 85)); // 0, 85, 170, 255
+        TPixolanProc proc(icon);
+        proc.CastColor(3, 0, clBlue, 0);
+        EXPECT_EQ(icon.Pixels(1, 0).ToColor(), clBlue);
+        EXPECT_EQ(icon.Alpha(0, 0), 0);
+        EXPECT_EQ(icon.Alpha(1, 0), 85);
+        EXPECT_EQ(icon.Alpha(3, 0), 255);
+        proc.CastColor(0, 0, clBlue, 0);
+        EXPECT_EQ(icon.Alpha(0, 0), 255) << "what was hidden is seen";
+    }
+}
+
 TEST(Text, LiesInTheRectangleThatItReports) {
     for (TPXPixelFormat format : {px1g, px8g, px24RGB, px48RGB})
         for (int angle : {0, 90}) {

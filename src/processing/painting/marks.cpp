@@ -63,19 +63,22 @@ void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int
     MagicWandFloodMask(bitmap, visible, area, 255);
     if (area.IsEmpty())
         return;
-    if (color != clNone)
-        ClearMasked(bitmap, area, ColorToTRGB(color));
-    if (alpha < 0)
-        return;
-    if (bitmap.AlphaLocation() == iaRGBA) {
+    TPXBitmap* channel = bitmap.AlphaChannelOpt();
+    const bool hasOwnAlpha = bitmap.AlphaLocation() == iaRGBA;
+    if (alpha >= 0 && (channel || hasOwnAlpha)) {
+        const int before = bitmap.Alpha(seed.Point.X, seed.Point.Y);
         for (int y = area.Y1; y <= area.Y2; ++y)
             for (int x = area.X1; x <= area.X2; ++x)
-                if (area.IsPointInside(x, y))
-                    bitmap.Row<TRGBA>(y)[x].a = ClampByte(alpha);
-    } else if (TPXBitmap* channel = bitmap.AlphaChannelOpt()) {
-        ClearMasked(*channel, area, ClampByte(alpha));
-        channel->SyncFull();
+                if (area.IsPointInside(x, y)) {
+                    uint8_t& opacity = hasOwnAlpha ? bitmap.Row<TRGBA>(y)[x].a : channel->Scanline(y)[x];
+                    // Beside the seed a smooth edge is as transparent as it was.
+                    opacity = ClampByte(before == 0 ? alpha : (opacity * alpha + before / 2) / before);
+                }
+        if (!hasOwnAlpha)
+            channel->SyncFull();
     }
+    if (color != clNone)
+        ClearMasked(bitmap, area, ColorToTRGB(color));
 }
 
 }

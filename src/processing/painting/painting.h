@@ -28,8 +28,8 @@ void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color);
 // And with an alpha, which the bitmap has in a channel or gets there.
 void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color, uint8_t alpha);
 
-// Recolours the area around the seed. clNone keeps the colours, a negative alpha the transparency, and an
-// opaque bitmap stays opaque.
+// Recolours the area around the seed, which gets the alpha; its smooth edges stay smooth. clNone keeps the
+// colours, a negative alpha the transparency, and an opaque bitmap stays opaque.
 void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int alpha);
 
 // ---- px24RGB ----

@@ -64,7 +64,8 @@ std::optional<TPXVButton> TPXButtonInteraction::FindButtonAt(int x, int y) {
     return button && ButtonState(*button) == TButtonState::Enabled ? button : std::nullopt;
 }
 
-// At the first and the last page of a document one of them would do nothing.
+// At the first and the last page of a document one of them would do nothing. It isn't shown there: on white
+// paper the grey of a disabled button stands out more than the white of the other.
 static bool LeadsToPage(TPixolanView& view, TPXVButton button) {
     const TIOParams& pages = view.IO().Params();
     return (button != pxbtPrevious || pages.ImageIndex() > 0) &&
@@ -72,7 +73,7 @@ static bool LeadsToPage(TPixolanView& view, TPXVButton button) {
 }
 
 TButtonState TPXButtonInteraction::ButtonState(TPXVButton button) {
-    bool visible = true, enabled = !fParent.IsPdfViewerEnabled() || LeadsToPage(fParent, button);
+    bool enabled = !fParent.IsPdfViewerEnabled() || LeadsToPage(fParent, button), visible = enabled;
     fParent.Fire(fParent.OnButtonState, fParent, button, visible, enabled);
     fParent.Fire(OnButtonStateEx, fParent, button, visible, enabled);
     return !visible ? TButtonState::Hidden : enabled ? TButtonState::Enabled : TButtonState::Disabled;
