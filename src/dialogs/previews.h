@@ -21,6 +21,9 @@ public:
     TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXMask* mask, QWidget* over = nullptr);
     ~TfPreviews() override;
 
+    // The same picture with all that lies upon it, for the tabs that size and cut both together.
+    void SetPictureWithLayers(const TPXBitmap& picture);
+
     TPreviewEffects PreviewEffects() const { return fEffects; }
     void SetPreviewEffects(TPreviewEffects effects);
     TPreviewEffect ActiveTab() const { return Page().Row.Operation; }
@@ -66,6 +69,7 @@ private:
     TEffectPage& Page() const;
     TPXImageEffect Chosen() const;
     void PageChanged();
+    void ExchangeSource(TPXBitmap& waiting);
     void ResetPage();
     TSize SourceSize() const;
     TSize ReducedSize() const;
@@ -80,6 +84,8 @@ private:
     // With a selection the source is either its box or the whole picture, and the other one waits here.
     TPXBitmap fOtherSource;
     bool fShowsWhole = false;
+    TPXBitmap fWithLayers; // or the whole picture without them, as long as they are shown
+    bool fShowsLayers = false;
     TPXMask fMask; // of the box; empty when all of it is selected
     TPXBitmap fReduced;
     std::unique_ptr<TPXMask> fReducedMask;

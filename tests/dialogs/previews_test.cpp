@@ -184,6 +184,25 @@ TEST_F(EffectEditor, KeepsToTheSelectionUnlessTheSizeChanges) {
     EXPECT_EQ(proc.IPDialogParams().Crop_Right, 0);
 }
 
+TEST_F(EffectEditor, WhatLiesOnAPictureIsSeenWhereBothAreSizedOrCut) {
+    view.LayersAdd(pxsRectangle, TRect{100, 60, 140, 90}, clRed, 1, clRed);
+    view.SetLayersCurrent(0);
+    view.SelectEllipse(100, 60, 80, 40);
+    Edit({}, [&](TfPreviews& form) {
+        const TPXBitmap& source = *form.qznOrig->PXBitmap();
+        const auto isSeen = [&] { return source.Pixels(120, 75) == TRGB{.r = 255}; };
+        for (const auto& [tab, whole, withLayers] : {std::tuple(peResize, true, true),
+                                                     {peRotate, true, false},
+                                                     {peCrop, true, true},
+                                                     {peRGB, false, false},
+                                                     {peResize, true, true}}) {
+            form.SetActiveTab(tab);
+            EXPECT_EQ(source.IsSize(200, 150), whole) << int(tab);
+            EXPECT_EQ(whole && isSeen(), withLayers) << int(tab);
+        }
+    });
+}
+
 TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
     TPXBitmap tile(40, 30, clTeal);
     view.LayersAdd(tile, 10, 10);

@@ -30,6 +30,13 @@ TEffectPage* NewPage(IEffectPageOwner& owner, const TEffectRow& row) {
     return new TEffectPage(owner, row);
 }
 
+void CopyForPreview(const TPXBitmap& picture, TPXBitmap& copy) {
+    copy.AssignEx(picture, false);
+    const bool isDeep = copy.PixelFormat() == px48RGB; // who makes it brighter needs all of its levels
+    if (copy.IsEmpty() || (!isDeep && !copy.CheckFormat({px24RGB}, true)))
+        throw std::bad_alloc();
+}
+
 QString Titled(TMsgLanguageWords word, TSize size) {
     const QString title = LookupMsgWord(word) + QLatin1Char(':');
     return size.Width > 0 ? QStringLiteral("%1 %2 × %3").arg(title).arg(size.Width).arg(size.Height) : title;
@@ -43,10 +50,7 @@ TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXM
       chkActualSize(fCaptions.NewCheckBox(PXMsg_ActualSize)), fStages(new QStackedWidget),
       fSourceTitle(new QLabel), fResultTitle(new QLabel) {
     TPXBitmap& source = *qznOrig->PXBitmap();
-    source.AssignEx(picture, false);
-    const bool isDeep = source.PixelFormat() == px48RGB; // who makes it brighter needs all of its levels
-    if (source.IsEmpty() || (!isDeep && !source.CheckFormat({px24RGB}, true)))
-        throw std::bad_alloc();
+    CopyForPreview(picture, source);
     const TRect box = ClipToBitmap(region, source);
     if (!box.IsEmpty() && box != WholeBitmap(source)) {
         fOtherSource.AssignRect(source, {box.Left, box.Top, box.Right - 1, box.Bottom - 1}, false);
@@ -95,6 +99,10 @@ TfPreviews::~TfPreviews() {
     qznOrig->OnViewChange = nullptr;
     lstEffects->disconnect(this);
     delete PageControl1;
+}
+
+void TfPreviews::SetPictureWithLayers(const TPXBitmap& picture) {
+    CopyForPreview(picture, fWithLayers);
 }
 
 void TfPreviews::LayOut() {
@@ -189,13 +197,17 @@ void TfPreviews::PageChanged() {
         return;
     TEffectPage& page = Page();
     IPDialogParams = Chosen();
-    if (std::exchange(fShowsWhole, TakesWholePicture(ActiveTab())) != fShowsWhole) {
+    const bool showsWhole = TakesWholePicture(ActiveTab());
+    const bool showsLayers = ActiveTab() == peResize || ActiveTab() == peCrop; // texts don't turn with it
+    if (showsWhole != fShowsWhole || showsLayers != fShowsLayers) {
         fReduced.FreeImage();
-        if (!fOtherSource.IsEmpty()) {
-            qznOrig->PXBitmap()->Swap(fOtherSource);
-            qznOrig->PXBitmap()->Changed();
-            qznOrig->Update();
-        }
+        if (fShowsLayers)
+            ExchangeSource(fWithLayers);
+        if (std::exchange(fShowsWhole, showsWhole) != showsWhole)
+            ExchangeSource(fOtherSource);
+        fShowsLayers = showsLayers;
+        if (fShowsLayers)
+            ExchangeSource(fWithLayers);
         FitSource();
     }
     PageControl1->setCurrentWidget(&page);
@@ -209,6 +221,14 @@ void TfPreviews::PageChanged() {
     qznPrev->SetBackgroundStyle(ActiveTab() == peTransparency ? pxbsChessboard : qznOrig->BackgroundStyle());
     page.Enter();
     Edited();
+}
+
+void TfPreviews::ExchangeSource(TPXBitmap& waiting) {
+    if (waiting.IsEmpty())
+        return;
+    qznOrig->PXBitmap()->Swap(waiting);
+    qznOrig->PXBitmap()->Changed();
+    qznOrig->Update();
 }
 
 void TfPreviews::ResetPage() {

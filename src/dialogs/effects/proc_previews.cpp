@@ -108,6 +108,10 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     const bool hadView = view;
     const TSelection selection = GetReSel();
     TfPreviews form(*fPXBitmap, selection.Rect, selection.Active ? selection.Mask.get() : nullptr, view);
+    if (view && view->LayersCurrent() == 0 && view->LayersCount() > 1)
+        if (const auto all = view->MergedStack(Background());
+            all->Bitmap()->IsSize(fPXBitmap->Width(), fPXBitmap->Height()))
+            form.SetPictureWithLayers(*all->Bitmap());
     for (TPixolanView* half : {form.qznOrig, form.qznPrev}) {
         half->SetBackground(Background());
         if (view) {
