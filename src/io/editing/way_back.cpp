@@ -266,7 +266,8 @@ TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
 }
 
 const char* ObstacleOfMore(const QString& fileName) {
-    return GetBuiltinFileTypeByExtension(fileName, elWithRegistry) == ioSVG
+    return IsArchivePath(fileName, true, true) ? "archives can only be read"
+           : GetBuiltinFileTypeByExtension(fileName, elWithRegistry) == ioSVG
                ? "parts of the drawing may be lost"
            : HoldsLayers(fileName) ? "layers and pages that the file may hold would be lost"
                                    : "the file holds more than this picture";
@@ -284,7 +285,7 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (fileName == source.Holder.Name && HasChanged(source.Holder))
         return {TWayBack::None, "the file has been changed meanwhile"};
     if (IsArchivePath(fileName, true, true))
-        return {TWayBack::None, "archives can only be read"};
+        return holdsMore;
     // An address and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))

@@ -96,7 +96,7 @@ private:
         QDataStream stream(answer);
         const auto result = Unpack<TOpened>(stream);
         if (result == TOpened::WrongPassword)
-            throw EPdfPassword(QStringLiteral("The PDF document needs a password"));
+            throw EPdfPassword();
         if (result == TOpened::Damaged)
             throw EPdfError(QStringLiteral("The file is no PDF document, or it is damaged"));
         fPageCount = Unpack<int>(stream);

@@ -41,10 +41,9 @@ auto Guarded(F&& body) {
     try {
         return body();
     } catch (const QPDFExc& error) {
-        const QString text = QString::fromStdString(error.getMessageDetail());
         if (error.getErrorCode() == qpdf_e_password)
-            throw EPdfPassword(text);
-        throw EPdfError(text);
+            throw EPdfPassword();
+        throw EPdfError(QString::fromStdString(error.getMessageDetail()));
     } catch (const ENoGuiApplication&) {
         throw;
     } catch (const std::exception& error) {

@@ -26,7 +26,7 @@ public:
 
 class EPdfPassword : public EPdfError {
 public:
-    using EPdfError::EPdfError;
+    EPdfPassword() : EPdfError(QStringLiteral("The PDF document needs a password")) {}
 };
 
 // Still at work: whoever asks the same again later gets the answer.
