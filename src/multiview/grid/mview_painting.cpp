@@ -126,8 +126,9 @@ void TPXCustomMView::PaintPicture(int idx, const TRect& box) {
     if (!cell.Thumbnail) {
         // What is about to come doesn't flash an icon first.
         if (!HasPixels(idx) && !ImageFileName(idx).isEmpty() && (fDisplayMode == mdGrid || cell.IsUnreadable))
-            DrawCentered(IconOf(idx, std::min({box.Width(), box.Height(), MaxIconSide})), *fBackBuffer, box,
-                         true);
+            DrawCentered(
+                IconOf(idx, std::min({box.Width(), box.Height(), qRound(MaxIconSide * devicePixelRatioF())})),
+                *fBackBuffer, box, true);
         return;
     }
 
