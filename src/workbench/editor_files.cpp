@@ -145,13 +145,13 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     const TFailureReasons reasons;
     const TTemporarily opening(fIsOpening, true);
     bool loaded = false, isCalledOff = false;
+    Say(fNotice, {});
     if (exists) {
         const TLoadCancel cancel(fView);
         loaded = ShowFile(fView, fileName, frame, asLayers);
         isCalledOff = !loaded && cancel.WasUsed();
     }
     MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
-    Say(fNotice, {});
     if (!loaded)
         ShowFailure(fileName, isCalledOff ? "You have called it off."
                               : exists    ? fView.IO().FailureText()

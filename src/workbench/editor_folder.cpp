@@ -56,6 +56,8 @@ void TEditorWindow::AddFolder() {
     connect(enter, &QAction::triggered, [this] {
         if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder)
             fFolder.SetFolder(fFolder.SelectedFilename());
+        else if (!fFailedFile.isEmpty())
+            TryAgain();
         else
             fView.setFocus();
     });
@@ -90,7 +92,11 @@ void TEditorWindow::AddFolder() {
 void TEditorWindow::FollowFolder() {
     // After the click, which a question would interrupt. Who selects several files means to do something to
     // them, and so does who opens a menu.
-    fFolder.OnMouseDown = [this](TMouseButton button, auto&&...) { fIsForMenu = button == mbRight; };
+    fFolder.OnMouseDown = [this](TMouseButton button, auto&&...) {
+        fIsForMenu = button == mbRight;
+        if (button == mbLeft && !fFailedFile.isEmpty())
+            TryAgain();
+    };
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
         const auto open = [this, file = fFolder.ImageFileName(idx)] {
             if (!fIsForMenu)
@@ -170,6 +176,15 @@ void TEditorWindow::Choose(int entry) {
 void TEditorWindow::ChooseNeighbour(int step) {
     if (const int entry = PictureAfter(fFolder.SelectedImage(), step); entry >= 0)
         Choose(entry);
+}
+
+// Who has called off the question for a password may choose the file once more, which is selected already.
+void TEditorWindow::TryAgain() {
+    const auto open = [this, file = fFailedFile] {
+        if (file == fFolder.SelectedFilename())
+            OpenSelected(file);
+    };
+    QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
 }
 
 void TEditorWindow::OpenSelected(const QString& fileName) {

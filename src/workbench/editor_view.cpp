@@ -89,9 +89,12 @@ void TEditorWindow::SetUpView() {
     fView.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     fView.FillTool().Tolerance = fView.MagicWandTolerance; // in a photograph no two pixels are quite alike
     fView.CloneTool().ClipToBounds = true;                 // what is cloned ends with the picture
+    fView.CropTool().Options.Include(pxcoLimitToBounds);   // who begins beside a corner means the corner
     fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
+    // On a white page a grey arrow would look like the one that leads on.
+    fView.OnButtonState = [](TPixolanView&, TPXVButton, bool& visible, bool& enabled) { visible = enabled; };
     fView.SetLayersCropped(true);
     TPXGripStyle grips;
     grips.Size = qRound(grips.Size * devicePixelRatioF()); // in the screen's own pixels
@@ -271,9 +274,14 @@ void TEditorWindow::SetUpKeys() {
         key = 0;
         view.LayersCancelEditor(true);
     };
-    // Documents know these keys themselves.
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
-        if (!isDown || fView.IsPdfViewerEnabled())
+        if (!isDown)
+            return;
+        if (key == VK_SPACE)
+            Run<TPixolanViewSeekNext>();
+        else if (key == VK_BACK)
+            Run<TPixolanViewSeekPrior>();
+        if (fView.IsPdfViewerEnabled()) // which knows the others itself
             return;
         if (key == VK_PRIOR)
             Run<TPixolanViewSeekPrior>();
@@ -283,6 +291,8 @@ void TEditorWindow::SetUpKeys() {
             Run<TPixolanViewSeekFirst>();
         else if (key == VK_END)
             Run<TPixolanViewSeekLast>();
+        else if (key == 'F' && !IsKeyDown(VK_CONTROL))
+            fView.Fit(false);
     };
     // Where nothing in the picture is selected, Delete means its file. The folder asks first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
@@ -299,21 +309,21 @@ void TEditorWindow::SetUpKeys() {
 // at, else they go on to the next picture.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
-        if (fView.Selected())
+        if (fView.Selected()) {
             fView.Deselect();
-        else if (!IsMouseAtRest())
+        } else if (!IsMouseAtRest() || fView.LayersCurrent() > 0) {
             RestMouse();
-        else if (fView.LayersCurrent() > 0)
-            fView.SetLayersCurrentEx(0, true, true, true);
-        else if (isFullScreen())
+            SelectPicture();
+        } else if (isFullScreen()) {
             fFullScreen.trigger();
-        else
+        } else {
             return false;
+        }
         return true;
     }
     const int across = (key == VK_RIGHT) - (key == VK_LEFT), down = (key == VK_DOWN) - (key == VK_UP);
     if ((across == 0 && down == 0) || fView.Selected() || fView.LayersCurrent() > 0 ||
-        fView.IsPdfViewerEnabled())
+        (fView.IsPdfViewerEnabled() && fView.CanScroll())) // as it does itself
         return false;
     if (fView.CanScroll())
         fView.SetViewXY(fView.ViewX() + across * fView.ClientWidth() / 10,
@@ -380,7 +390,7 @@ void TEditorWindow::SteerCommands() {
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
         if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
             handled = SteerSeek(command);
-        if (MeansCropTool(command)) {
+        if (MeansCropTool(command) || MeansPicture(command)) {
             command.setEnabled(true);
             handled = true;
         }
@@ -392,6 +402,8 @@ void TEditorWindow::SteerCommands() {
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
+        if (MeansPicture(command))
+            SelectPicture();
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
             if ((handled = pastesWords()))
                 PasteWords(fView);
@@ -401,7 +413,7 @@ void TEditorWindow::SteerCommands() {
                    !dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
             // goes on with it.
-            fView.SetLayersCurrentEx(0, true, true, true);
+            SelectPicture();
             handled = command.Checked();
         } else if (dynamic_cast<TPixolanMViewProcAction*>(&command)) {
             // The folder's menu turns files, also that of the open picture.
@@ -423,6 +435,23 @@ void TEditorWindow::SteerCommands() {
 // The frame of that tool is no selection to the library, but it looks like one.
 bool TEditorWindow::MeansCropTool(const TPXAction& command) {
     return dynamic_cast<const TPixolanViewCrop*>(&command) && fView.InteractionState() == pxisCropping;
+}
+
+// It has no pixels. Who turns, sizes, paints or brightens meanwhile goes on with the picture.
+bool TEditorWindow::IsFigureSelected() {
+    return fView.LayersCurrent() > 0 && fView.CurrentLayer()->Kind() != pxlkImage &&
+           !fView.IsPdfViewerEnabled();
+}
+
+bool TEditorWindow::MeansPicture(const TPXAction& command) {
+    const auto* onView = dynamic_cast<const TBasePXViewAction*>(&command);
+    return onView && onView->ActionProperties().Has(iapRequiresImage) &&
+           !onView->ActionProperties().Has(iapRequiresSelection) && IsFigureSelected();
+}
+
+void TEditorWindow::SelectPicture() {
+    fView.LayersCancelEditor(true);
+    fView.SetLayersCurrentEx(0, true, true, true);
 }
 
 // A photograph has no other frames. Who looks for the next one means the next file.
@@ -476,15 +505,14 @@ void TEditorWindow::FollowCommand(QObject& command) {
     const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
     if (ChoosesTool(command)) // of two brushes, say
         fShownModes.reset();
-    if (dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
-        fView.LayersActivateTextEditor(fView.LayersCurrent()); // it waits for its words
-    // Who pastes or adds a picture goes on with that, also right after a click in the folder, and wants to
+    // Who pastes or adds something goes on with that, also right after a click in the folder, and wants to
     // move it to its place.
     if (pastes)
         fView.setFocus();
-    if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0 &&
-        fView.CurrentLayer()->Kind() == pxlkImage)
+    if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0)
         EditLayers();
+    if (dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
+        fView.LayersActivateTextEditor(fView.LayersCurrent()); // it waits for its words
 }
 
 void TEditorWindow::EditLayers() {

@@ -164,9 +164,9 @@ void TEditorWindow::AddToolbars() {
     addTool(fTextTool, TextIcon);
     fTextTool.BindTo(&fView);
     fCropTool.setCheckable(true);
-    fCropTool.setStatusTip("Drag a frame, also beyond the picture, then press Enter or click twice in it");
+    fCropTool.setStatusTip("Drag a frame, then press Enter or click twice in it");
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
-        fView.SetLayersCurrentEx(0, true, true, true); // a text would stay selected beside it
+        SelectPicture(); // a text would stay selected beside it
         RestMouse();
         if (on)
             fView.SetMouseInteractGeneral({miCropTool});
@@ -252,11 +252,6 @@ void TEditorWindow::AddMenus() {
                             std::function<void(QMenu&)> more = {}) {
         QMenu* menu = menuBar()->addMenu(title);
         connect(menu, &QMenu::aboutToShow, [=, this] {
-            // Whoever has just written a text goes on with the picture.
-            if (buttons.Has(ivbImageEditRotate) && fView.IsEmpty() && fView.LayersCurrent() > 0) {
-                fView.LayersCancelEditor(true);
-                fView.SetLayersCurrentEx(0, true, true, true);
-            }
             BuildViewPopupMenu(*menu, fView, buttons, 0);
             // The library adds the turns of a document's view to any menu.
             if (!buttons.Has(ivbImageZoom))
@@ -351,8 +346,12 @@ void TEditorWindow::CompleteImageMenu(QMenu& menu) {
     if (fView.IsPdfViewerEnabled())
         return;
     auto* resize = new QAction("Re&size...", &menu);
-    resize->setEnabled(!fView.IsEmpty());
-    connect(resize, &QAction::triggered, [this] { fView.Proc().DoPreviews({peResize}); });
+    resize->setEnabled(!fView.IsEmpty() || IsFigureSelected());
+    connect(resize, &QAction::triggered, [this] {
+        if (IsFigureSelected())
+            SelectPicture();
+        fView.Proc().DoPreviews({peResize});
+    });
     menu.insertAction(menu.actions().value(0), resize);
 }
 
@@ -364,7 +363,7 @@ void TEditorWindow::CompleteViewMenu(QMenu& menu) {
         return TCustomPixolanToolbar::ButtonID(*item) == FullSizeID;
     };
     if (const auto items = menu.actions(); !fView.IsPdfViewerEnabled()) {
-        auto* fit = new QAction(ButtonIcon(ImageIndexOf(FitIcon), menu, 16, 0), "&Fit to Window", &menu);
+        auto* fit = new QAction(ButtonIcon(ImageIndexOf(FitIcon), menu, 16, 0), "&Fit to Window\tF", &menu);
         connect(fit, &QAction::triggered, [this] { fView.Fit(false); });
         menu.insertAction(*std::ranges::find_if(items, isFullSize), fit);
     }

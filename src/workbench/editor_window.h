@@ -98,6 +98,9 @@ private:
     }
     void SteerCommands();
     bool MeansCropTool(const TPXAction& command);
+    bool IsFigureSelected(); // or a text
+    bool MeansPicture(const TPXAction& command);
+    void SelectPicture(); // and none of what lies upon it
     bool SeeksInFolder(const TPXAction& seek);
     bool SteerSeek(TPXAction& seek);
     void FollowCommand(QObject& command);
@@ -110,6 +113,7 @@ private:
     void AddFolder();
     void FollowFolder();
     void OpenSelected(const QString& fileName);
+    void TryAgain();
     bool TurnSelected(TPixolanMViewTurnAction& turn);
     int PictureAfter(int entry, int step); // or before it; -1 where the folder ends
     int PictureFor(const TPXAction& seek);

@@ -4,12 +4,14 @@
 #include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolBar>
 #include <QWheelEvent>
 
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
+#include "foundation/definitions/temporarily.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -94,7 +96,7 @@ TEST_F(EditorWindow, WhoHasSelectedTextOnAPageMovesTheNextPhotographByHand) {
     view.SetMouseInteractGeneral({miPdfSelectText, miPdfSelectRgn});
     Rest();
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miPdfSelectText));
-    EXPECT_EQ(view.ButtonParams().ButtonState(pxbtPrevious), TButtonState::Disabled) << "on the first page";
+    EXPECT_EQ(view.ButtonParams().ButtonState(pxbtPrevious), TButtonState::Hidden) << "on the first page";
     EXPECT_EQ(view.ButtonParams().ButtonState(pxbtNext), TButtonState::Enabled);
     window.GoTo(folder.filePath("2.png"));
     Rest();
@@ -137,6 +139,35 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_EQ(Shown(), TRGB{.g = 255});
 }
 
+TEST_F(EditorWindow, WhoCallsOffThePasswordMayChooseTheDocumentAgain) {
+    QFile::copy(TestData("pdf/protected.pdf"), folder.filePath("book.pdf"));
+    window.Folder().RefreshFileList();
+    TPixolanFolderMView& files = window.Folder();
+    ASSERT_TRUE(WaitUntil([&] { return files.ImageCount() == 3; }));
+    const auto buttons = [&] { return window.findChild<QToolBar*>()->actions().size(); };
+    const auto before = buttons();
+    int asked = 0;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            const int wait = 3 * PXGlobalSettings().ProcessingDelayInterval();
+            QEventLoop loop;
+            QTimer::singleShot(wait, &loop, &QEventLoop::quit);
+            loop.exec();
+            EXPECT_EQ(buttons(), before) << "nobody knows yet what comes";
+            handled = true;
+            if (++asked == 2)
+                password = "sesame";
+        });
+    const TRect cell = files.ImageRect(files.FilenameToIndex(folder.filePath("book.pdf")));
+    const TPoint middle{(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2};
+    THand(files).Click(middle);
+    EXPECT_TRUE(WaitUntil([&] { return Notice().endsWith("needs a password"); })) << Notice().toStdString();
+    THand(files).Click(middle);
+    EXPECT_TRUE(WaitUntil([&] { return view.IsPdfViewerEnabled() && Notice().isEmpty(); }));
+    EXPECT_EQ(asked, 2);
+}
+
 // Whoever has only the mouse at hand finds no Enter.
 TEST_F(EditorWindow, APictureIsCroppedWithTheMouseAlone) {
     for (const bool byButton : {false, true}) {
@@ -171,13 +202,17 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
 
-    // Escape leaves it with its words, then its tool, then the text itself.
+    // Escape leaves it with its words. Who turns something then means the picture.
     hand.Click({300, 600});
     hand.Key(Qt::Key_B, "B", view.LayersTextEditor());
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 3);
-    hand.Key(Qt::Key_Escape);
+    TPixolanViewRotateLeft turn;
+    turn.SetPixolanView(&view);
+    EXPECT_TRUE(turn.Execute());
+    EXPECT_EQ(view.GetLayer(0).Width(), 2000);
+    view.SetLayersCurrent(1);
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
     EXPECT_EQ(view.LayersCurrent(), 0);
@@ -206,7 +241,9 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
 
-    for (const auto& [next, back] : {std::pair(Qt::Key_Right, Qt::Key_Left), {Qt::Key_End, Qt::Key_Home}}) {
+    for (const auto& [next, back] : {std::pair(Qt::Key_Right, Qt::Key_Left),
+                                     {Qt::Key_End, Qt::Key_Home},
+                                     {Qt::Key_Space, Qt::Key_Backspace}}) {
         hand.Key(next);
         EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; })) << next;
         hand.Key(back);

@@ -13,6 +13,7 @@
 #include "actions/pxxToolbars.h"
 #include "actions/toolbars/special_controls.h"
 #include "actions/toolbars/toolbar_builder.h"
+#include "foundation/tasks/occupancy.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "processing/pixolanproc.h"
@@ -221,7 +222,9 @@ void TCustomPixolanToolbar::RefreshControls() {
 }
 
 bool TCustomPixolanToolbar::IsBusy() const {
-    if (fBusy > 0)
+    // While a password is asked for, say, nobody knows yet what the view will show.
+    auto* view = dynamic_cast<TPixolanView*>(GetAttachedControl());
+    if (fBusy > 0 || (view && !IsFree(&view->IO())))
         return true;
     // The lists and menus that drop down run their own loop inside their button.
     for (const QWidget* widget = QApplication::activePopupWidget(); widget; widget = widget->parentWidget())
