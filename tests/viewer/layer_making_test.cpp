@@ -341,6 +341,16 @@ TEST_F(LayerMaking, ContentMovesToAnotherView) {
     EXPECT_LT(Difference(moved.AsImage(), before).Share, 0.001);
 }
 
+TEST_F(LayerMaking, ThePointerFindsATextAlsoBetweenItsLetters) {
+    view.LayersAdd("O O", 20, clBlack, "DejaVu Sans", TFontStyles{}, 10, 10);
+    view.Update();
+    Shown();
+    const TRect text = view.GetLayer(1).LayerRect();
+    for (int x = text.Left + 5; x < text.Right - 5; ++x)
+        EXPECT_EQ(view.FindLayerAt(x, (text.Top + text.Bottom) / 2, true, false), 1) << x;
+    EXPECT_EQ(view.FindLayerAt(text.Right + 15, text.Top, true, false), 0);
+}
+
 TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
     AddTile({10, 10, 60, 60}, clRed);
     AddTile({20, 20, 50, 50}, clLime);

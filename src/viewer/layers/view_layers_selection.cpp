@@ -13,6 +13,13 @@ namespace pixolan {
 
 namespace {
 
+// How far beside a layer's pixels it is still meant. A text is, too, between its letters and inside them.
+int ReachOf(const TPXLayer& layer, double zoom) {
+    constexpr int Reach = 2;
+    const int letterHeight = layer.Kind() == pxlkText ? std::abs(layer.Font()->Height()) : 0;
+    return std::max(Reach, RoundCoordinate(letterHeight * zoom / 100 / 3));
+}
+
 TPixolanView::TFoundPoint FindPointOf(TPXLayer& layer, TPoint mouse, int reach, bool checkLines,
                                       bool checkInside) {
     TRect box = layer.UpdateClientAreaBox(false);
@@ -228,7 +235,7 @@ int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTra
             (!ShowsLayer(layer) && !layer.Selected()))
             continue;
         layer.UpdateClientAreaBox(fUpdateBackBuffer);
-        if (layer.PointOverLayer(x, y, selectTransparent, 2))
+        if (layer.PointOverLayer(x, y, selectTransparent, ReachOf(layer, fZoomY)))
             return i;
     }
     return -1;
