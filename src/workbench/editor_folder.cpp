@@ -208,11 +208,14 @@ void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
     FollowMovedFile(fView, oldName, newName);
     if (newName.isEmpty() && oldName == fMarkedFile)
         fMarkedFile.clear(); // it is marked again when it is saved anew
-    if (!isShown || !isSaved)
+    if (!isShown)
         return;
-    fView.SetModified(false);
+    if (isSaved)
+        fView.SetModified(false);
     const auto goOn = [this] {
-        if (fFolder.SelectedImage() < 0)
+        if (fView.Modified()) // a neighbour that is marked now couldn't be chosen
+            fFolder.SetSelectedImage(ShownEntry());
+        else if (fFolder.SelectedImage() < 0)
             ShowNothing();
         else if (ShownEntry() < 0)
             CallHandler(fFolder.OnImageSelect, fFolder, fFolder.SelectedImage());

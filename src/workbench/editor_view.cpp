@@ -93,8 +93,6 @@ void TEditorWindow::SetUpView() {
     fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
-    // On a white page a grey arrow would look like the one that leads on.
-    fView.OnButtonState = [](TPixolanView&, TPXVButton, bool& visible, bool& enabled) { visible = enabled; };
     fView.SetLayersCropped(true);
     TPXGripStyle grips;
     grips.Size = qRound(grips.Size * devicePixelRatioF()); // in the screen's own pixels
@@ -277,9 +275,10 @@ void TEditorWindow::SetUpKeys() {
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
             return;
+        const bool hasSelected = fView.Selected() || fView.LayersCurrent() > 0; // which Backspace may mean
         if (key == VK_SPACE)
             Run<TPixolanViewSeekNext>();
-        else if (key == VK_BACK)
+        else if (key == VK_BACK && !hasSelected)
             Run<TPixolanViewSeekPrior>();
         if (fView.IsPdfViewerEnabled()) // which knows the others itself
             return;

@@ -40,9 +40,10 @@ void SetEditorDefaults() {
     settings.SetDefaultLayerEnableFormatting(true);
     const bool isMetric = QLocale().measurementSystem() == QLocale::MetricSystem;
     settings.SetDialogMeasureUnit(isMetric ? pxduSelectableDefCm : pxduSelectableDefInches);
-    // Who sorts photographs renames, moves and deletes them.
+    // Who sorts photographs renames, moves and deletes them. "Open" would start another program.
     settings.SetFolderMViewSelectionPopupMenu(settings.FolderMViewSelectionPopupMenu() +
-                                              TPixolanMViewButtons{imbFileEdit});
+                                              TPixolanMViewButtons{imbFileEdit} -
+                                              TPixolanMViewButtons{imbFileExecute});
     settings.SetFolderMViewDefaultPopupMenu(settings.FolderMViewDefaultPopupMenu() +
                                             TPixolanMViewButtons{imbFileClipboard}); // also into an empty one
 }
