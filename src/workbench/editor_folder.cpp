@@ -3,9 +3,11 @@
 #include <QDir>
 #include <QDockWidget>
 #include <QLabel>
+#include <QMenu>
 #include <QProgressDialog>
 #include <QThread>
 #include <QToolBar>
+#include <QToolButton>
 
 #include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
@@ -23,7 +25,7 @@
 namespace pixolan {
 
 // Drawings of buttons, by cmake/button_images.cmake.
-constexpr int OpenIcon = 2017, RefreshIcon = 2094, ParentFolderIcon = 2095;
+constexpr int OpenIcon = 2017, SortIcon = 2086, RefreshIcon = 2094, ParentFolderIcon = 2095;
 
 void TEditorWindow::AddFolder() {
     auto* toolbar = new QToolBar;
@@ -39,6 +41,19 @@ void TEditorWindow::AddFolder() {
     add(choose, OpenIcon);
     add(new TPXFolderMViewOpenParentFolder(this), ParentFolderIcon);
     add(new TPXFolderMViewRefreshFileList(this), RefreshIcon);
+    // The folder's own menu has them, too, but a full folder leaves no room to click beside its pictures.
+    auto* orders = new QMenu(this);
+    for (TPXAction* order : std::initializer_list<TPXAction*>{
+             new TPixolanMViewSortByFilename(this), new TPixolanMViewSortByCreateDate(this),
+             new TPixolanMViewSortByEditDate(this), new TPixolanMViewSortByFileType(this),
+             new TPixolanMViewSortByFileSize(this), new TPixolanMViewSortByImageSize(this)}) {
+        order->BindTo(&fFolder);
+        orders->addAction(order);
+    }
+    auto* sort = new QAction("Sort", this);
+    sort->setMenu(orders);
+    add(sort, SortIcon);
+    qobject_cast<QToolButton*>(toolbar->widgetForAction(sort))->setPopupMode(QToolButton::InstantPopup);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
     auto* rename = new TPXFolderMViewRenameSelectedFile(this);
