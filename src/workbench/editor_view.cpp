@@ -391,6 +391,7 @@ void TEditorWindow::SteerCommands() {
             handled = SteerSeek(command);
         if (MeansCropTool(command) || MeansPicture(command)) {
             command.setEnabled(true);
+            command.setChecked(false); // a tool for pixels
             handled = true;
         }
         auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
@@ -442,10 +443,18 @@ bool TEditorWindow::IsFigureSelected() {
            !fView.IsPdfViewerEnabled();
 }
 
+bool TEditorWindow::LacksPixels() {
+    constexpr TPXMouseInteract tools{miCropTool,  miTransformTool, miRotateTool, miBrushTool,
+                                     miCloneTool, miRetouchTool,   miColorFill,  miAlphaFill};
+    return IsFigureSelected() && !(fView.MouseInteractGeneral() * tools).IsEmpty();
+}
+
 bool TEditorWindow::MeansPicture(const TPXAction& command) {
+    constexpr int groups[] = {idSelect, idMeasure, idRetouch, idAdjustColors};
     const auto* onView = dynamic_cast<const TBasePXViewAction*>(&command);
-    return onView && onView->ActionProperties().Has(iapRequiresImage) &&
-           !onView->ActionProperties().Has(iapRequiresSelection) && IsFigureSelected();
+    const TPXActionProperties needs = onView ? onView->ActionProperties() : TPXActionProperties();
+    return IsFigureSelected() && ((needs.Has(iapRequiresImage) && !needs.Has(iapRequiresSelection)) ||
+                                  std::ranges::count(groups, command.Tag) > 0);
 }
 
 void TEditorWindow::SelectPicture() {

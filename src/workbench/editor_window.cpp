@@ -202,7 +202,7 @@ void TEditorWindow::AddLayerList() {
     // Who chooses a text or a pasted picture here wants to move it, or goes on with his tool.
     fLayers.OnImageSelect = [this](TPXCustomMView&, int entry) {
         const bool isUpon = fLayers.LayerOfEntry(entry) > 0;
-        if (isUpon && IsMouseAtRest())
+        if (isUpon && (IsMouseAtRest() || LacksPixels()))
             EditLayers();
         else if (!isUpon && fView.MouseInteractLayers().Has(mlMoveLayers))
             RestMouse();
@@ -480,6 +480,8 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     const bool isOnLayers = !fView.MouseInteractLayers().IsEmpty();
     if (!isOnLayers && (modes - TPXMouseInteract{miScroll}).IsEmpty())
         RestMouse();
+    if (LacksPixels()) // after an undo, say
+        SelectPicture();
     // A double click beside a text isn't meant to zoom.
     if (isOnLayers && modes.Has(miDblClickZoom))
         fView.SetMouseInteractGeneral(modes - TPXMouseInteract{miDblClickZoom});

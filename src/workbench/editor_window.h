@@ -99,6 +99,7 @@ private:
     void SteerCommands();
     bool MeansCropTool(const TPXAction& command);
     bool IsFigureSelected(); // or a text
+    bool LacksPixels();      // for the tool that is on
     bool MeansPicture(const TPXAction& command);
     void SelectPicture(); // and none of what lies upon it
     bool SeeksInFolder(const TPXAction& seek);

@@ -212,6 +212,11 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     turn.SetPixolanView(&view);
     EXPECT_TRUE(turn.Execute());
     EXPECT_EQ(view.GetLayer(0).Width(), 2000);
+    // Nobody can paint on a text that an undo has selected again.
+    view.SetMouseInteractGeneral({miBrushTool});
+    view.SetLayersCurrent(1);
+    Rest();
+    EXPECT_EQ(view.LayersCurrent(), 0);
     view.SetLayersCurrent(1);
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
