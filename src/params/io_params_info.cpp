@@ -30,8 +30,13 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
         else
             fMarkerList->ClearExcept(std::array{App2});
     }
-    if (items.Has(pxrEXIF))
+    if (items.Has(pxrEXIF)) {
+        constexpr int NoUnit = 1;
+        const int unit = EXIF_ResolutionUnit;
         ResetEXIF();
+        if (unit == NoUnit)
+            EXIF_ResolutionUnit = unit; // still, nobody has told a resolution
+    }
     if (items.Has(pxrDicomTags)) {
         fDicomTags.reset();
         DICOM_RescaleIntercept = 0;

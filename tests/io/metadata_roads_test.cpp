@@ -339,9 +339,10 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsThumbnail) {
 // Who writes a photograph of the net into a letter gets it as large as before.
 TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
     const std::pair<const char*, const char*> tags[] = {
-        {"a.jpg", "JFIF:ResolutionUnit"}, {"a.png", "PNG-pHYs:PixelsPerUnitX"},
-        {"a.tif", "IFD0:XResolution"},    {"a.bmp", "PixelsPerMeterX"},
-        {"a.webp", "EXIF:XResolution"},   {"a.jp2", "EXIF:XResolution"}};
+        {"a.jpg", "JFIF:ResolutionUnit"},  {"a.png", "PNG-pHYs:PixelsPerUnitX"},
+        {"a.tif", "IFD0:XResolution"},     {"a.bmp", "PixelsPerMeterX"},
+        {"a.webp", "EXIF:XResolution"},    {"a.jp2", "EXIF:XResolution"},
+        {"a.psd", "Photoshop:XResolution"}};
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, clRed);
     for (const auto& [name, tag] : tags) {
@@ -362,6 +363,10 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
         io.SaveToFile(Path(QString("told") + name), 0);
         EXPECT_GT(Tag(Path(QString("told") + name), tag).toInt(), 0) << name;
     }
+    ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
+    io.Params().ResetInfo({});
+    io.SaveToFile(Path("bare.jpg"), 0);
+    EXPECT_EQ(Tag(Path("bare.jpg"), "JFIF:ResolutionUnit"), "0");
     // A frame of a film tells how wide its pixels are.
     Exiftool({"-overwrite_original", "-JFIF:XResolution=4", "-JFIF:YResolution=3", Path("none.jpg")});
     ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
@@ -415,6 +420,22 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
             EXPECT_EQ(told({"-IPTC:By-line", "-IPTC:City", "-IPTC:DateCreated", "-IPTC:TimeCreated"}),
                       QStringList({author, "Zug", "2024:05:01", "09:30:00+02:00"}));
         }
+
+        if (isInjected) { // again, without reading it
+            params.EXIF_Artist = "Eve";
+            EXPECT_TRUE(file.endsWith("jpg") ? io.InjectJpegEXIF(file) : io.InjectTIFFEXIF(file, 0));
+            EXPECT_EQ(told({"-EXIF:Artist", "-XMP:Creator", "-XMP:Rating"}),
+                      QStringList({"Eve", "Eve", "5"}));
+            params.EXIF_Artist = author.toUtf8();
+            io.SaveToFile(file, 0);
+        }
+        ASSERT_TRUE(io.LoadFromFile(file, false));
+        params.SetXMP_Info(
+            QByteArray(params.XMP_Info()).replace("xmlns:xmp=", "xmlns:xap=").replace("xmp:", "xap:"));
+        io.SaveToFile(file, 0);
+        params.EXIF_XPRating = 1;
+        io.SaveToFile(file, 0);
+        EXPECT_EQ(told({"-XMP:Rating"}), QStringList("1")) << "in a packet of the first years";
 
         // What the program says there itself stays.
         ASSERT_TRUE(io.LoadFromFile(file, false));
@@ -653,6 +674,20 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
         EXPECT_NEAR(again.Params().ExactDpiY(), 72.5, 0.02) << name;
         again.Params().SetDpi(170);
         EXPECT_EQ(again.Params().ExactDpiX(), 170) << name;
+    }
+
+    // A JPEG header has whole dots a centimetre, and the EXIF data may know better.
+    io.SaveToFile(Path("metric.jpg"), 0);
+    for (const double dpi : {299.72, 300.0}) {
+        Exiftool({"-overwrite_original", "-JFIF:ResolutionUnit=cm", "-JFIF:XResolution=118",
+                  "-JFIF:YResolution=118", Path("metric.jpg")});
+        if (dpi == 300)
+            Exiftool({"-overwrite_original", "-IFD0:ResolutionUnit=inches", "-IFD0:XResolution=300",
+                      "-IFD0:YResolution=300", Path("metric.jpg")});
+        ASSERT_TRUE(again.LoadFromFile(Path("metric.jpg"), false));
+        EXPECT_NEAR(again.Params().ExactDpiX(), dpi, 0.001);
+        again.SaveToFile(Path("inches.jpg"), 0);
+        EXPECT_EQ(Tag(Path("inches.jpg"), "JFIF:XResolution"), "300");
     }
 
     // That of a microscope, which fits no JPEG header.

@@ -5,6 +5,7 @@
 #include "codecs/bmp/icon_directory.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "codecs/row_progress.h"
 #include "foundation/definitions/pixel_formats.h"
@@ -97,8 +98,9 @@ void TIconBitmapWriter::WriteHeader(const TIOParams& params) {
     fStream.WriteValue(uint16_t(fBitCount));
     fStream.WriteValue(uint32_t(0)); // not compressed
     fStream.WriteValue(uint32_t(imageSize));
+    const double inchesPerMetre = HasDpiToWrite(params) ? 100 / 2.54 : 0;
     for (int dpi : {params.DpiX(), params.DpiY()})
-        fStream.WriteValue(int32_t(std::min<double>(std::nearbyint(dpi / 2.54 * 100), INT32_MAX)));
+        fStream.WriteValue(int32_t(std::min<double>(std::nearbyint(dpi * inchesPerMetre), INT32_MAX)));
     fStream.WriteValue(uint64_t(0)); // colours used and important
     for (const TRGB& color : fPalette)
         fStream.WriteValue(TRGBA{color.b, color.g, color.r, 0});

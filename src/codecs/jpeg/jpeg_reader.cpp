@@ -42,6 +42,8 @@ private:
     void ReadResolution();
     void ReadMetadata();
     void ReadExif();
+    static constexpr int PerCentimetre = 2; // unit of the density
+    static constexpr double CentimetresPerInch = 2.54;
     // A density of 1 x 1 is the shape of the pixels, no resolution.
     bool SaysOnlySquare() const {
         return fEngine->Decomp_GetXDensity() == 1 && fEngine->Decomp_GetYDensity() == 1;
@@ -133,17 +135,21 @@ void TJpegReader::OpenEngine() {
 }
 
 void TJpegReader::ReadResolution() {
-    constexpr int None = 0, PerCentimetre = 2, LeastDpi = 72;
+    constexpr int None = 0, LeastDpi = 72;
     const int unit = fEngine->Decomp_GetDensityUnit();
     const double x = fEngine->Decomp_GetXDensity(), y = fEngine->Decomp_GetYDensity(), most = std::max(x, y);
     // Of a frame from a film they only tell how wide a pixel is against its height: 4 to 3, say.
     const bool isAspect = unit == None && x != y && std::min(x, y) > 0 && most < LeastDpi;
     const double scale = isAspect                ? PXGlobalSettings().DefaultDpiX() / most
-                         : unit == PerCentimetre ? 2.54
+                         : unit == PerCentimetre ? CentimetresPerInch
                                                  : 1;
     fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
     if (isAspect)
         fParams.EXIF_ResolutionUnit = 1; // none
+    if (unit == PerCentimetre && most > 1) { // with decimals
+        fParams.SetEXIF_XResolution(x * scale);
+        fParams.SetEXIF_YResolution(y * scale);
+    }
 }
 
 void TJpegReader::ReadMarkers() {
@@ -192,7 +198,10 @@ void TJpegReader::ReadMetadata() {
 
 void TJpegReader::ReadExif() {
     const int unit = fParams.EXIF_ResolutionUnit;
-    if (!SaysOnlySquare()) {
+    // In whole dots a centimetre, the header has 299 dpi for 300.
+    const bool isRounded = fEngine->Decomp_GetDensityUnit() == PerCentimetre &&
+                           std::abs(fParams.EXIF_XResolution() - fParams.DpiX()) < CentimetresPerInch;
+    if (!SaysOnlySquare() && !isRounded) {
         fParams.SetFileDpi(fParams.DpiX(), fParams.DpiY());
     } else {
         fParams.SetFileDpi(std::trunc(fParams.EXIF_XResolution()), std::trunc(fParams.EXIF_YResolution()));

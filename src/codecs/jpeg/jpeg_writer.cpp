@@ -45,11 +45,11 @@ static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {
     constexpr uint8_t OnlyShape = 0, DotsPerInch = 1;
     constexpr int NoUnit = 1;          // of EXIF data: nobody has told any
     constexpr double MostOfShape = 60; // larger numbers would be taken for a resolution
-    const double x = params.DpiX(), y = params.DpiY(), most = std::max(x, y);
+    const double x = params.ExactDpiX(), y = params.ExactDpiY(), most = std::max(x, y);
     const bool fits = Fits(int(most)), isTold = fits && params.EXIF_ResolutionUnit != NoUnit,
                isSquare = !fits || x == y;
     const auto density = [&](double dpi) {
-        return uint16_t(isTold ? dpi : isSquare ? 1 : std::lround(dpi * MostOfShape / most));
+        return uint16_t(std::lround(isTold ? dpi : isSquare ? 1 : dpi * MostOfShape / most));
     };
     engine.Comp_SetDensityUnit(isTold ? DotsPerInch : OnlyShape);
     engine.Comp_SetXDensity(density(x));

@@ -115,6 +115,7 @@ void TPSDReaderContext::ReadHeader() {
     fParams.BitsPerSample = fHeader.Depth;
     fParams.SamplesPerPixel = fHeader.Channels;
     fParams.SetDpi(96);
+    fParams.EXIF_ResolutionUnit = 1; // none: the file may tell no resolution
     fParams.PSD_HasMergedImage = true;
     fParams.PSD_HasPremultipliedAlpha = false;
 }

@@ -157,10 +157,11 @@ static void WriteResource(TStream& stream, TResourceId id, const QByteArray& dat
         stream.WriteValue(uint8_t(0));
 }
 
-// Empty where it has no room for them, as for those of a microscope. The EXIF data tells them then.
+// Empty where nobody has told any, and where it has no room for them, as for those of a microscope. The EXIF
+// data tells them then.
 static QByteArray ResolutionBlock(const TIOParams& params) {
     constexpr double Most = 32767;
-    if (std::max(params.ExactDpiX(), params.ExactDpiY()) > Most)
+    if (!HasDpiToWrite(params) || std::max(params.ExactDpiX(), params.ExactDpiY()) > Most)
         return {};
     TMemoryStream block;
     for (const double dpi : {params.ExactDpiX(), params.ExactDpiY()}) {

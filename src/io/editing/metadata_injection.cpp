@@ -84,8 +84,9 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
     TIOParams file, written;
     file.SetImageIndex(page);
     PeekStream(input, false, [&] { return file.Read(input, format); });
+    if (beside.XMP || beside.IPTC) // the next call begins with these texts
+        RepeatTexts(file, params, beside.XMP, params);
     written.Assign(params);
-    RepeatTexts(file, params, beside.XMP, written);
     KeepPictureOf(file, params, written);
     // Of those that stay in the file, the texts go with its EXIF data.
     TIOParams own;

@@ -30,7 +30,7 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 
 struct TRepeatedField {
     QString (*Exif)(const TIOExifFields& fields); // as an XMP packet has it
-    std::array<const char*, 2> Xmp;
+    std::array<const char*, 3> Xmp; // old packets have `xap` in place of `xmp`
     std::array<int, 2> Iptc = {}; // data sets of record 2
     bool IsList = false;          // with semicolons
 };
@@ -52,15 +52,15 @@ constexpr std::array<TRepeatedField, 11> RepeatedFields = {{
     {[](const TIOExifFields& exif) {
          return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
      },
-     {"xmp:Rating"}},
+     {"xmp:Rating", "xap:Rating"}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
      {"exif:DateTimeOriginal", "photoshop:DateCreated"},
      {DateCreated, TimeCreated}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeDigitized); },
-     {"exif:DateTimeDigitized", "xmp:CreateDate"},
+     {"exif:DateTimeDigitized", "xmp:CreateDate", "xap:CreateDate"},
      {DateDigitized, TimeDigitized}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTime); },
-     {"tiff:DateTime", "xmp:ModifyDate"}},
+     {"tiff:DateTime", "xmp:ModifyDate", "xap:ModifyDate"}},
     {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLatitude(), 'N', 'S'); },
      {"exif:GPSLatitude"}},
     {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLongitude(), 'E', 'W'); },
