@@ -1,68 +1,90 @@
 #include "io/picture/inks_of_file.h"
 
+#include <atomic>
 #include <cmath>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/tasks/thread_pool.h"
+#include "io/archives/archive_paths.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 
 namespace pixolan {
 
-static bool WantsInks(const TIOParams& params, TIOFileType fileType) {
+static bool HasInks(const TIOParams& params, TIOFileType fileType) {
     return fileType == ioTIFF ? params.TIFF_PhotometInterpret == ioTIFF_CMYK
                               : fileType == ioJPEG && HasInks(params.JPEG_ColorSpace);
 }
 
-// The number of pixels that have got theirs. `shown` and `inks` are the file's picture.
-static int64_t TakeInks(const TPXBitmap& picture, const TPXBitmap& shown, const TPXBitmap& inks,
-                        TPXICC& screen, TPXBitmap& result) {
-    const QTransform back = picture.Turns().Place.inverted();
-    int64_t count = 0;
-    for (int y = 0; y < picture.Height(); ++y) {
-        const TRGB* const color = picture.Row<TRGB>(y);
-        TCMYK* const ink = result.Row<TCMYK>(y);
-        // What is new looks as it was seen, too. Without a profile it has the usual inks.
-        screen.Transform(result.ColorProfile(), pxcmsBGR, pxcmsCMYK, color, ink, picture.Width());
-        for (int x = 0; x < picture.Width(); ++x) {
-            const QPointF place = back.map(QPointF(x + 0.5, y + 0.5));
-            const int column = int(std::floor(place.x())), row = int(std::floor(place.y()));
-            if (column < 0 || row < 0 || column >= shown.Width() || row >= shown.Height() ||
-                shown.Row<TRGB>(row)[column] != color[x])
-                continue;
-            ink[x] = inks.Row<TCMYK>(row)[column];
-            ++count;
-        }
-    }
-    return count;
-}
-
-std::unique_ptr<TPXBitmap> WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType) {
-    if (picture.PixelFormat() != px24RGB || !WantsInks(params, fileType))
-        return nullptr;
+// As the picture was read, but for its colors.
+static bool ReadInks(TIOParams& params, TPXBitmap& inks, TIOParams& options) {
     const TPixolanIO* const io = params.PixolanIO();
     const bool isKnown = io && !io->PictureSource.FileName.isEmpty(); // the parameters may name a later copy
+    const int page = isKnown ? io->PictureSource.ImageIndex : -1;     // and a list may have moved it
     const QString name = isKnown ? io->PictureSource.FileName : params.Filename;
-    TPXBitmap shown, inks;
-    for (TPXBitmap* const read : {&shown, &inks}) {
-        TIOParams options;
-        options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
-        options.SetImageIndex(isKnown ? io->PictureSource.ImageIndex : params.ImageIndex());
-        options.NativePixelFormat = read == &inks;
-        if (!CheckFileExists(name) || !read->Read(name, &options))
-            return nullptr;
+    options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
+    options.SetImageIndex(page < 0 ? params.ImageIndex() : page);
+    options.NativePixelFormat = true;
+    return (CheckFileExists(name) || IsArchivePath(name, true, true)) && inks.Read(name, &options);
+}
+
+// A row of the picture. The answer is how many of its pixels have got those of the file, whose look is `shown`.
+static int TakeInks(const TPXBitmap& picture, int y, const TPXBitmap& shown, const TPXBitmap& inks,
+                    TPXICC& screen, TPXBitmap& result) {
+    const QTransform back = picture.Turns().Place.inverted();
+    const TRGB* const color = picture.Row<TRGB>(y);
+    TCMYK* const ink = result.Row<TCMYK>(y);
+    const int width = picture.Width();
+    std::vector<const TCMYK*> found(static_cast<size_t>(width));
+    for (int x = 0; x < width; ++x) {
+        const QPointF place = back.map(QPointF(x + 0.5, y + 0.5));
+        const int column = int(std::floor(place.x())), row = int(std::floor(place.y()));
+        if (column >= 0 && row >= 0 && column < shown.Width() && row < shown.Height() &&
+            shown.Row<TRGB>(row)[column] == color[x])
+            found[size_t(x)] = inks.Row<TCMYK>(row) + column;
     }
-    if (shown.PixelFormat() != px24RGB || inks.PixelFormat() != pxCMYK)
-        return nullptr;
-    auto result = std::make_unique<TPXBitmap>(picture);
-    result->SetPixelFormat(pxCMYK);
+    // What is new looks as it was seen, too. Without a profile it has the usual inks.
+    const int missing = int(std::ranges::count(found, nullptr));
+    if (missing > 0 &&
+        !screen.Transform(*inks.ColorProfileOpt(), pxcmsBGR, pxcmsCMYK, color, ink, width))
+        ConvertColorRow(color, pxcmsBGR, ink, pxcmsCMYK, width, nullptr);
+    for (int x = 0; x < width; ++x)
+        if (found[size_t(x)])
+            ink[x] = *found[size_t(x)];
+    return width - missing;
+}
+
+TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType) {
+    TPXBitmap inks;
+    TIOParams options;
+    if (picture.PixelFormat() != px24RGB || !HasInks(params, fileType) || !ReadInks(params, inks, options) ||
+        inks.PixelFormat() != pxCMYK)
+        return {};
+    const auto run = [](const TPXBitmap& bitmap, const TPXBandWork& work) {
+        IsColorConversionOurs() ? RunInBands(bitmap.Width(), bitmap.Height(), work)
+                                : work(0, 0, bitmap.Height());
+    };
+    TPXBitmap shown(inks.Width(), inks.Height(), px24RGB);
+    run(inks, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y)
+            ConvertColorRow(inks.Scanline(y), pxcmsCMYK, shown.Scanline(y), pxcmsBGR, inks.Width(), &options);
+    });
+    auto result = std::make_unique<TPXBitmap>(picture.Width(), picture.Height(), pxCMYK);
+    if (const TPXBitmap* const alpha = picture.AlphaChannelOpt())
+        result->ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*alpha));
     result->ColorProfile().Assign(inks.ColorProfile());
-    const int64_t count = TakeInks(picture, shown, inks, params.OutputICCProfile(), *result);
+    TPXICC& screen = params.OutputICCProfile();
+    std::atomic<int64_t> count = 0;
+    run(picture, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y)
+            count += TakeInks(picture, y, shown, inks, screen, *result);
+    });
+    const bool isWhole = count == int64_t(picture.Width()) * picture.Height();
     // A TIFF file can hold what is new as it was seen.
-    return fileType == ioTIFF && count < int64_t(picture.Width()) * picture.Height() ? nullptr
-                                                                                     : std::move(result);
+    return isWhole || fileType == ioJPEG ? TPictureInInks{std::move(result), isWhole} : TPictureInInks();
 }
 
 }

@@ -11,9 +11,12 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// The picture in inks, where a file of that type is to have them: those of the file that it was read from,
-// wherever it still looks the same, also when it was turned or cropped. Null where the file has none, or
-// can't be read any more.
-std::unique_ptr<TPXBitmap> WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
+// In place of a picture in colors of the screen, for a file that is to have inks. Each pixel has those of the
+// file that it was read from, wherever it still looks the same, also when the picture was turned or cropped.
+struct TPictureInInks {
+    std::unique_ptr<TPXBitmap> Bitmap; // null where the file has none, or can't be read any more
+    bool IsWhole = false;              // all of them are the file's
+};
+TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
 
 }

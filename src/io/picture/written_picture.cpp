@@ -35,7 +35,7 @@ static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture) {
 }
 
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
-    : fInks(WithInksOfFile(picture, params, fileType)),
+    : fInks(WithInksOfFile(picture, params, fileType).Bitmap),
       fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture))),
       fParams(fSquare ? fSquare->Params : params), fForm(fSquare ? fSquare->Bitmap
                                                          : fInks ? *fInks
