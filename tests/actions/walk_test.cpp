@@ -75,7 +75,9 @@ struct TDialogs : TCommandTest {
 
 class TWalk {
 public:
-    TWalk(const QString& folder, unsigned seed) : fFolder(folder), random(seed) {
+    // `complaints`: what the user has read since the last call.
+    TWalk(const QString& folder, unsigned seed, std::function<QStringList()> complaints)
+        : fFolder(folder), random(seed), fComplaints(std::move(complaints)) {
         SetUpView(view);
         view.SetLayersCropped(seed % 2 == 0); // as an editor of photographs does
         view.Proc().SetAutoUndo(true);
@@ -785,6 +787,7 @@ private:
         else
             view.SetOnProgress(hear);
         const QString source = Sources[Below(int(Sources.size()))];
+        EXPECT_EQ(fComplaints(), QStringList());
         fMeetsHandler = true;
         try {
             switch (Below(4)) {
@@ -807,6 +810,7 @@ private:
         } catch (const std::exception&) {
             fStory.last() += ", refused";
         }
+        fComplaints(); // whoever has a tool in hand reads what a handler has refused
         fMeetsHandler = false;
         view.OnImageChange = {};
         view.OnLayerSelectionChange = {};
@@ -873,6 +877,7 @@ private:
 
     QString fFolder;
     std::mt19937 random;
+    std::function<QStringList()> fComplaints;
     TPixolanView view;
     THand hand{view};
     QStringList fStory, fSaved;
@@ -892,6 +897,6 @@ TEST_F(Walk, KeepsEveryPromise) {
     const unsigned first = range.first().toUInt(), last = range.last().toUInt();
     for (unsigned seed = first; seed <= last && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
-        TWalk(folder.path(), seed).Run(40, first == last);
+        TWalk(folder.path(), seed, [this] { return Complaints(); }).Run(40, first == last);
     }
 }

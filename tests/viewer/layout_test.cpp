@@ -6,6 +6,8 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 
+#include "bitmap/metadata/dicom_tags.h"
+#include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
@@ -91,6 +93,13 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
     view.SetDPI(100, 100);
     view.SetZoom(100);
     EXPECT_EQ(shown(), (TSize{100, 60}));
+
+    // Which it may bring along, before anybody asks the view for its resolution.
+    TPixolanView fresh;
+    fresh.PXBitmap()->Assign(TPXBitmap(100, 60, clBlue));
+    fresh.PXBitmap()->Params().UpdateDpi(200, 100);
+    fresh.Update();
+    EXPECT_EQ(fresh.ZoomY(), 200);
 }
 
 TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
@@ -132,6 +141,21 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
             view.Proc().Undo();
         }
     }
+}
+
+// Its points were measured, so those that are left are wider.
+TEST_F(Layout, AnXRayThatIsMadeNarrowerIsSeenAsLargeAsItWas) {
+    Show({100, 60}, {500, 400});
+    TIOParams& params = view.IO().Params();
+    params.DICOM_Tags().SetTagString(0x0028, 0x0030, "0.5\\0.5");
+    params.SetExactDpi(50.8, 50.8);
+    view.Proc().SetAutoUndo(true);
+    view.Proc().Resample(50, 60, rfLinear);
+    EXPECT_EQ(view.ZoomX(), 200);
+    EXPECT_NEAR(ShownSize().Height, 60, 2);
+    view.Proc().Undo();
+    EXPECT_EQ(view.ZoomX(), 100);
+    EXPECT_EQ(ShownSize(), (TSize{100, 60}));
 }
 
 TEST_F(Layout, APictureFromElsewhereLeavesTheResolutionOfTheDocument) {

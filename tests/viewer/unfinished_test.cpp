@@ -4,6 +4,7 @@
 
 #include "processing/pixolanproc.h"
 #include "support/full_disk.h"
+#include "support/missing_block.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -247,6 +248,46 @@ TEST(Unfinished, LayersThatWereClearedAreToBeSaved) {
     view.LayersClear(false);
     EXPECT_FALSE(view.Modified()) << "there were none";
 }
+
+#ifdef PIXOLAN_MISSING_BLOCK
+// In whatever moment.
+TEST(Unfinished, WorkThatRunsOutOfMemoryLeavesNothing) {
+    constexpr size_t smallest = 20'000; // a fourth of the photograph
+    int failed = 0;
+    for (int blocks = 0; blocks < 4; ++blocks)
+        ForAll([&](TPixolanView& view, const TOperation& operation) {
+            SCOPED_TRACE(blocks);
+            const TState before = StateOf(view);
+            const bool hasFailed = Fails([&] {
+                const TMissingBlock memory(blocks, smallest);
+                operation.Run(view);
+            });
+            if (!hasFailed)
+                return;
+            ++failed;
+            EXPECT_TRUE(StateOf(view) == before);
+        });
+    EXPECT_GT(failed, 50);
+}
+
+// Where nothing can keep what was before, at least the owner hears the truth.
+TEST(Unfinished, APictureThatIsWholeIsNotToBeSaved) {
+    for (const TOperation& operation : OnPixels()) {
+        if (!QStringList{"Resample", "Rotate", "UnsharpMask", "ConvertTo"}.contains(operation.Name))
+            continue;
+        SCOPED_TRACE(operation.Name);
+        TPixolanView view;
+        Prepare(view, false, false);
+        const TState before = StateOf(view);
+        EXPECT_TRUE(Fails([&] {
+            const TFullDisk disk(0);
+            const TMissingBlock memory(0, 20'000, INT_MAX);
+            operation.Run(view);
+        }));
+        EXPECT_TRUE(StateOf(view) == before);
+    }
+}
+#endif
 
 #ifndef __SANITIZE_ADDRESS__
 // Neither memory nor disk can keep what was before, and neither has room for what is to come.

@@ -181,8 +181,13 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
     if (fView)
         fView->EndEditing(); // a text that is being typed keeps to the box it began with
     CheckActiveLayerBitmap();
+    // The pixels of an X-ray that gets narrower get wider.
+    const auto workInSilence = [&](TPXBitmap& bitmap) {
+        const TControlScope silence = HeldNotices();
+        work(bitmap);
+    };
     if (!fView || !fView->LiesAmongLayers())
-        return ProcessWholeImage({}, caption, operation, work, task);
+        return ProcessWholeImage({}, caption, operation, workInSilence, task);
     // Whoever hears of the change finds all layers in their places.
     const auto change = [&](TPXBitmap& bitmap) {
         const auto workOnIt = [&] { work(bitmap); };

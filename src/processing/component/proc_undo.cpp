@@ -63,16 +63,15 @@ void TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBi
     if (fForgottenId > saved->Info.Id)
         throw EPXException("The picture was closed before it could be changed");
     isAccepted = true;
-    // Whoever has saved or undone steps, or chosen another layer, has moved what the change begins with.
-    // A stroke keeps to its layer.
+    // Whoever has saved or undone steps, or chosen another layer, has moved what the change begins with: the
+    // step is saved anew. A stroke keeps to its layer.
     const TPXUndoInfo now = parts ? info : UndoInfo(info.Source, info.Operation, info.Caption);
-    const bool isOfOther =
-        (info.Source == pxuImage || info.Source == pxuFullLayer) && now.Layer != info.Layer;
-    if (bitmap || (fLastUndoId == saved->Info.Id && !isOfOther))
+    if (bitmap || (fLastUndoId == saved->Info.Id && now.Layer == info.Layer))
         return;
-    if (clearRedo || fRedoList.IndexOf(saved) >= 0)
+    for (TPXUndoStore* list : {&fUndoList, &fRedoList})
+        list->ClearAt(list->IndexOf(saved));
+    if (clearRedo)
         ClearAllRedo();
-    fUndoList.ClearAt(fUndoList.IndexOf(saved));
     TDisplacedSteps displaced = std::exchange(fDisplaced, {});
     if (Store(fUndoList, now, nullptr, parts))
         fUndoList[fUndoList.Count() - 1].Info.Id = saved->Info.Id;
@@ -367,11 +366,12 @@ void TPixolanProc::CallOff(const TUnfinished::TBefore& before) {
     if (!before.MayBeTorn)
         return TakeBack(step);
     const TPXUse kept = Keep(this);
-    if (!step || !BringBack(step))
-        return Update();
+    const bool isBack = step && BringBack(step); // else there was no room for what was
     fIsUntold = false;
     Refresh();
-    if (fPXBitmap && !before.WasModified)
+    if (fPXBitmap && !isBack)
+        fPXBitmap->Changed();
+    else if (fPXBitmap && !before.WasModified)
         fPXBitmap->SetModified(false);
     if (fView)
         fView->CalledOff();

@@ -15,6 +15,11 @@ namespace {
 // The longest side of a zoomed picture, in screen pixels. Coordinates beyond it would leave the integers.
 constexpr double LongestZoomedSide = 1 << 24;
 
+// Null while they aren't known.
+const TIOParams* ParamsOf(TPixolanIO* io, TPXBitmap& picture) {
+    return io ? io->ParamsOf(picture) : picture.ParamsEnabled() ? &picture.Params() : nullptr;
+}
+
 }
 
 // Setting the zoom
@@ -57,8 +62,9 @@ void TPixolanView::StoreZoom(TAxis axis, double zoom) {
 // keeps it so.
 void TPixolanView::FollowPixelShape() {
     double told = fNavigatorSource ? fNavigatorSource->fPixelHeight : 1;
-    if (fPixolanIO && !fNavigatorSource) {
-        const TIOParams* params = fPixolanIO->ParamsOf(*LayerAt(0).Bitmap());
+    TPXBitmap& picture = *LayerAt(0).Bitmap();
+    if (!fNavigatorSource && (fPixolanIO || picture.ParamsEnabled())) {
+        const TIOParams* params = ParamsOf(fPixolanIO.get(), picture);
         if (!params)
             return;
         told = params->PixelHeightOnScreen();
@@ -72,8 +78,8 @@ void TPixolanView::FollowPixelShape() {
 // Where a change gives the pixels another shape, and it is undone, all stays as large as it is seen.
 TControlScope TPixolanView::HeldNotices() {
     const auto resolution = [this] {
-        const bool isOwn = fPixolanIO && !fNavigatorSource;
-        const TIOParams* params = isOwn ? fPixolanIO->ParamsOf(*LayerAt(0).Bitmap()) : nullptr;
+        const TIOParams* params =
+            fNavigatorSource ? nullptr : ParamsOf(fPixolanIO.get(), *LayerAt(0).Bitmap());
         return params ? TDPoint(params->ExactDpiX(), params->ExactDpiY()) : TDPoint(1, 1);
     };
     FollowPixelShape();
