@@ -5,6 +5,7 @@
 #include <zlib.h>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/decoding_turns.h"
 #include "codecs/failure_reasons.h"
 #include "platform/memory.h"
 #include "platform/text/text.h"
@@ -82,6 +83,7 @@ void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelF
 void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
                    TPXPixelFormat pixelFormat, const TImageData& data, double fillValue) {
     CheckImageSize(format, width, height, pixelFormat, data);
+    TDecodingBesideOthers::WaitForTurn(width * height * PixelFormatBitCount(pixelFormat) / 8);
     if (!bitmap.Allocate(int(width), int(height), pixelFormat, fillValue))
         throw EImageDataError(format, FormatTextDot("no memory for %d x %d pixels, %d bytes are available",
                                                     width, height, AvailableMemory()));

@@ -33,8 +33,9 @@ static QByteArray MendedSVG(const QString& text) {
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
-// Nothing where the engine is missing, and for what it refuses: damaged documents, and those without end. Of
-// these the parser shows a part. `text` is what the parser has read: it forgives more than the engine.
+// Of a document without end comes what was drawn until then. Nothing where that is nothing, the engine is
+// missing or the document is damaged: then the parser shows a part. `text` is what it has read: it forgives
+// more than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
                         TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };
@@ -42,11 +43,12 @@ static QImage DrawWhole(const QByteArray& document, const QString& text, QSize p
 } catch (const EEngineMissing&) {
     return {};
 } catch (const EPlatformError& error) {
-    isPartial = dynamic_cast<const ESvgWithoutEnd*>(&error);
+    const auto* withoutEnd = dynamic_cast<const ESvgWithoutEnd*>(&error);
+    isPartial = withoutEnd != nullptr;
     if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text); !mended.isEmpty())
         return DrawWhole(mended, {}, picture, page, progress, isPartial);
     ReportFailureReason(error.Text());
-    return {};
+    return withoutEnd ? withoutEnd->Part : QImage();
 }
 
 static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {

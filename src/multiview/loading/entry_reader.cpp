@@ -4,6 +4,7 @@
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxShellThumbnails.h"
+#include "codecs/decoding_turns.h"
 #include "foundation/geometry/fitting.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
@@ -93,6 +94,9 @@ TPixolanIO& TEntryReader::ComponentFor(const QString& fileName) {
 void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     const TIndexedFileName file = SplitFileNameAndIndex(request.FileName);
     const bool isThumbnail = request.Box.Width > 0;
+    std::optional<TDecodingBesideOthers> besideOthers;
+    if (isThumbnail && fStop)
+        besideOthers.emplace([this] { return !*fStop; });
     auto picture = std::make_unique<TPXBitmap>();
     if (isThumbnail && !file.Index && IsExplorerThumbnailFile(file.Name) &&
         GetShellThumbnail(file.Name, *picture, request.Box.Width, request.Box.Height)) {

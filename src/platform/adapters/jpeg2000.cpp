@@ -19,6 +19,7 @@
 #include "platform/engines/stream_provider.h"
 #include "platform/files/streams.h"
 #include "platform/memory.h"
+#include "platform/memory_share.h"
 
 namespace pixolan {
 
@@ -164,7 +165,7 @@ struct TDecoded {
     std::vector<TJ2kPlane> Planes;
 };
 
-TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding) {
+TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding, const std::function<bool()>& goesOn) {
     TSession session(stream, opj_create_decompress(FormatOf(decoding.Container)), true);
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
@@ -181,6 +182,13 @@ TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding) {
     if (decoding.Bottom > 0)
         session.Require(opj_set_decode_area(session.Codec(), header, header->x0, decoding.Top, header->x1,
                                             decoding.Bottom));
+    // With those that were called off and still go on.
+    constexpr int64_t MostMemory = 640 << 20;
+    int64_t bytes = 0;
+    for (const opj_image_comp_t& component : std::span(image->comps, image->numcomps))
+        bytes += int64_t(component.w) * component.h * int64_t(sizeof *component.data);
+    const TMemoryShare share(bytes, MostMemory, goesOn);
+    session.Require(goesOn());
     session.Require(opj_decode(session.Codec(), session.Stream(), header));
 
     std::vector<TJ2kPlane> planes;
@@ -213,7 +221,9 @@ TDecoded DecodeWhileWanted(const QByteArray& bytes, const TJ2kDecoding& decoding
                            const std::function<bool()>& goesOn) {
     const auto file = std::make_shared<TWantedFile>(bytes);
     const QScopeGuard stop([&] { file->IsWanted = false; });
-    std::packaged_task<TDecoded()> task([file, decoding] { return Decode(*file, decoding); });
+    std::packaged_task<TDecoded()> task([file, decoding] { 
+        return Decode(*file, decoding, [&] { return bool(file->IsWanted); });
+    });
     std::future<TDecoded> decoded = task.get_future();
     std::thread(std::move(task)).detach();
     constexpr std::chrono::milliseconds Pause{20};
@@ -250,7 +260,7 @@ public:
         TMemoryStream file(request);
         TJ2kDecoding decoding;
         file.ReadBuffer(&decoding, sizeof decoding);
-        const TDecoded decoded = Decode(file, decoding);
+        const TDecoded decoded = Decode(file, decoding, [] { return true; });
         const std::span planes(decoded.Planes);
         QByteArray answer = BytesOf(planes.size());
         answer.append(reinterpret_cast<const char*>(planes.data()), qsizetype(planes.size_bytes()));
@@ -290,7 +300,7 @@ public:
 
     void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take,
                 const std::function<bool()>& goesOn) override {
-        const QByteArray file = stream.ReadBytes(INT64_MAX);
+        const QByteArray file = stream.ReadBytes(stream.Size() - stream.Position());
         if (IsHighThroughput(file))
             TJ2kReader::Take(Ask(file, decoding, goesOn), take);
         else

@@ -34,14 +34,7 @@ public:
     QImage Draw(QSizeF size, const QRect& part, const QString& element) override {
         if (size.isEmpty() || part.isEmpty())
             return {};
-        auto* bytes = new QByteArray(Ask(TSvgQuestion::Draw, element, size, part));
-        return {reinterpret_cast<uchar*>(bytes->data()),
-                part.width(),
-                part.height(),
-                4 * part.width(),
-                QImage::Format_ARGB32_Premultiplied,
-                [](void* data) { delete static_cast<QByteArray*>(data); },
-                bytes};
+        return ImageOf(Ask(TSvgQuestion::Draw, element, size, part), part.size());
     }
 
     QRectF PaintedArea(const QString& element) override {
@@ -49,9 +42,22 @@ public:
     }
 
 private:
+    static QImage ImageOf(QByteArray pixels, QSize size) {
+        if (pixels.isEmpty())
+            return {};
+        auto* bytes = new QByteArray(std::move(pixels));
+        return {reinterpret_cast<uchar*>(bytes->data()),
+                size.width(),
+                size.height(),
+                4 * size.width(),
+                QImage::Format_ARGB32_Premultiplied,
+                [](void* data) { delete static_cast<QByteArray*>(data); },
+                bytes};
+    }
+
     // What a drawing is worth: large ones may be maps that take long, a few bytes can't.
     TReaderLimits Limits(int64_t pixels) const {
-        constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 200e3, PixelsPerSecond = 5e6;
+        constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 200e3, PixelsPerSecond = 10e6;
         constexpr int64_t UsualMemory = int64_t(3) << 29, MemoryPerByte = 100, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // To ask what there is takes as long as to draw an icon.
@@ -68,7 +74,9 @@ private:
     } catch (const EReaderMissing&) {
         throw;
     } catch (const EReaderEnded& error) {
-        throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
+        ESvgWithoutEnd withoutEnd(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
+        withoutEnd.Part = ImageOf(error.Unfinished, part.size());
+        throw withoutEnd;
     }
 
     QByteArray fUnsent; // the document, until the first question takes it along

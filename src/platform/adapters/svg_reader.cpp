@@ -1,7 +1,9 @@
 // Runs in a process of its own: see svg.cpp.
+#include <algorithm>
 #include <memory>
 
 #include <QRectF>
+#include <QScopeGuard>
 
 #include "platform/adapters/svg_questions.h"
 #include "platform/engines/reader_process.h"
@@ -64,6 +66,11 @@ public:
         return {};
     }
 
+    QByteArrayView Unfinished() const override {
+        const bool isBlank = std::ranges::all_of(fDrawn, [](char byte) { return byte == 0; });
+        return isBlank ? QByteArrayView() : fDrawn;
+    }
+
     // The library looks for all fonts of the system when it needs the first one.
     void WarmUp() override {
         Open(R"(<svg xmlns="http://www.w3.org/2000/svg"><text y="9">a</text></svg>)");
@@ -116,6 +123,8 @@ private:
 
     QByteArray Draw(QSizeF size, const QRect& part, const QByteArray& element) {
         fPixels.fill(0, qsizetype(4) * part.width() * part.height());
+        fDrawn = fPixels;
+        const QScopeGuard stop([&] { fDrawn = {}; });
         const std::unique_ptr<cairo_surface_t, TRelease<cairo_surface_destroy>> surface(
             cairo_image_surface_create_for_data(reinterpret_cast<uchar*>(fPixels.data()), CAIRO_FORMAT_ARGB32,
                                                 part.width(), part.height(), 4 * part.width()));
@@ -147,6 +156,7 @@ private:
 
     std::unique_ptr<RsvgHandle, TRelease<g_object_unref>> fDocument;
     QByteArray fPixels;
+    QByteArrayView fDrawn; // those that are being drawn
 };
 
 }

@@ -354,6 +354,13 @@ void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limit
         fProcess->RaiseEnded();
 }
 
+static QByteArray Copied(const QByteArray& shared) {
+    QByteArray copy(shared.size(), Qt::Uninitialized);
+    PreferLargePages(copy.data(), copy.size());
+    std::memcpy(copy.data(), shared.constData(), size_t(shared.size()));
+    return copy;
+}
+
 std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     TNotice notice;
     if (!fProcess->Waits(milliseconds)) {
@@ -364,8 +371,11 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     } else {
         return std::nullopt;
     }
-    if (notice.Content == TContent::TimeIsUp)
-        throw EReaderEnded(QStringLiteral("reading it takes too long"));
+    if (notice.Content == TContent::TimeIsUp) {
+        EReaderEnded error(QStringLiteral("reading it takes too long"));
+        error.Unfinished = Copied(fProcess->Area->Read(notice.Size));
+        throw error;
+    }
     fProcess->IsAtWork = false;
     fProcess->HasDocument = !notice.IsLast;
     // Whoever opened this document wants to see it before the next one is thought of. After a brief one this
@@ -378,10 +388,7 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     const QByteArray shared = fProcess->Area->Read(notice.Size);
     if (notice.Content == TContent::Error)
         throw EPlatformError(QString::fromUtf8(shared));
-    QByteArray answer(shared.size(), Qt::Uninitialized);
-    PreferLargePages(answer.data(), answer.size());
-    std::memcpy(answer.data(), shared.constData(), size_t(shared.size()));
-    return answer;
+    return Copied(shared);
 }
 
 QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& limits,
@@ -419,9 +426,15 @@ static int64_t AddressSpace() {
 }
 
 void ServeRequests(IReader& reader) {
+    static const IReader* const atWork = &reader;
     for (const int signal : {SIGPROF, SIGALRM})
         std::signal(signal, [](int) {
-            Send(STDIN_FILENO, {TContent::TimeIsUp});
+            const QByteArrayView part = atWork->Unfinished();
+            int64_t written = 0;
+            for (ssize_t now = 1; written < part.size() && now > 0; written += std::max<ssize_t>(now, 0))
+                now = pwrite(STDOUT_FILENO, part.data() + written, size_t(part.size() - written),
+                             off_t(written));
+            Send(STDIN_FILENO, {TContent::TimeIsUp, written == part.size() ? written : 0});
             _exit(0);
         });
     // Also in the middle of a request.

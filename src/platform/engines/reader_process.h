@@ -27,6 +27,9 @@ class IReader {
 public:
     // What it raises as an EPlatformError is raised on the other side too.
     virtual QByteArray Answer(const QByteArray& request) = 0;
+    // What there is of the answer when its time is up. Called in the middle of `Answer`, wherever that is: so
+    // it may only look.
+    virtual QByteArrayView Unfinished() const { return {}; }
     // While the process waits for its first request: what that would else have to wait for.
     virtual void WarmUp() {}
     // The document is closed. False when the process is not to read another one.
@@ -100,6 +103,8 @@ private:
 class EReaderEnded : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
+
+    QByteArray Unfinished; // see IReader
 };
 
 // It has not found what it was to load: a library isn't installed.

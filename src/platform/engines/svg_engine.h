@@ -37,6 +37,8 @@ public:
 class ESvgWithoutEnd : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
+
+    QImage Part; // what was drawn until then; null when nothing was
 };
 
 class ISvgEngine : public IEngine {
