@@ -177,6 +177,8 @@ void TEditorWindow::SetUpMouse() {
     fView.OnDblClick = [this] {
         if (fView.InteractionState() == pxisCropping)
             fView.CropTool().Crop();
+        else if (IsMouseAtRest() && !fView.MouseInteractGeneral().Has(miZoom))
+            QMetaObject::invokeMethod(this, &TEditorWindow::LookCloser, Qt::QueuedConnection);
     };
     // With the tool for texts a click counts as a drag over room for a line, unless it ends another text. A
     // hand moves a little as it clicks.
@@ -212,9 +214,22 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
     fView.MouseWheelParamsAlt = zoom;
 }
 
+// A double click shows the single pixels, and the next one the whole again. The library's own goes by steps.
+void TEditorWindow::LookCloser() {
+    if (fView.TextEditingLayer() >= 0) // it was meant for that
+        return;
+    const double before = fView.Zoom();
+    const TPoint mouse = fView.MousePos();
+    if (fView.CanScroll())
+        return fView.Fit(false);
+    fView.ZoomIn(/*fitAndFullOnly=*/true, mouse.X, mouse.Y);
+    if (fView.Zoom() == before)
+        fView.ZoomOut(/*fitAndFullOnly=*/true);
+}
+
 void TEditorWindow::RestMouse() {
     fView.SetMouseInteractLayers({});
-    fView.SetMouseInteractGeneral({miScroll, miDblClickZoom});
+    fView.SetMouseInteractGeneral({miScroll});
 }
 
 // Whoever goes on to the next picture wants to look at it. But dust is removed from one after the other, and

@@ -478,13 +478,11 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     if (!fView.IsPdfViewerEnabled())
         modes = modes - MovingOnPages - SelectingOnPages;
     const bool isOnLayers = !fView.MouseInteractLayers().IsEmpty();
-    if (!isOnLayers && (modes - TPXMouseInteract{miScroll}).IsEmpty())
+    constexpr TPXMouseInteract resting{miScroll};
+    if (!isOnLayers && (modes - resting).IsEmpty() && fView.MouseInteractGeneral() != resting)
         RestMouse();
     if (LacksPixels()) // after an undo, say
         SelectPicture();
-    // A double click beside a text isn't meant to zoom.
-    if (isOnLayers && modes.Has(miDblClickZoom))
-        fView.SetMouseInteractGeneral(modes - TPXMouseInteract{miDblClickZoom});
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));

@@ -83,6 +83,7 @@ private:
     void SetUpView();
     void SetUpMouse();
     void SetUpWheel(bool forDocument);
+    void LookCloser();
     void RestMouse();
     void LeaveTool();
     bool IsMouseAtRest();
@@ -153,7 +154,7 @@ private:
     static constexpr int ZoomInID = 1009, ZoomOutID = 1010, FullSizeID = 1011, RotateLeftID = 1020,
                          RotateRightID = 1021;
 
-    static constexpr TPXMouseInteract LookingTools{miZoom, miScroll, miDblClickZoom};
+    static constexpr TPXMouseInteract LookingTools{miZoom, miScroll};
     // Texts, notes and pasted pictures.
     static constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
     static constexpr TPXMouseInteract SelectingOnPages{miPdfSelectText, miPdfSelectRgn};

@@ -87,6 +87,11 @@ TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
     const double zoomed = view.Zoom();
     TurnWheel(place, -1);
     EXPECT_LT(view.Zoom(), zoomed);
+    for (const double expected : {fitted, 100.0, fitted}) {
+        hand.DoubleClick(place);
+        Rest();
+        EXPECT_EQ(view.Zoom(), expected);
+    }
     EXPECT_FALSE(view.Modified());
 }
 
