@@ -1220,7 +1220,8 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
 
 TEST_F(MetadataRoads, AnElectronMicroscopesScaleStaysUntilThePictureIsResized) {
     const QByteArray scale = "Pixel Size = 22.5 nm";
-    for (const uint16_t tag : {34118, 34682, 65009}) {
+    constexpr uint16_t OfScanner = 65100; // which nobody knows, and stays always
+    for (const uint16_t tag : {uint16_t(34118), uint16_t(34682), uint16_t(65009), OfScanner}) {
         SCOPED_TRACE(tag);
         TPixolanIO io;
         io.PXBitmap()->Allocate(16, 16, clRed);
@@ -1242,7 +1243,7 @@ TEST_F(MetadataRoads, AnElectronMicroscopesScaleStaysUntilThePictureIsResized) {
         proc.Crop(0, 0, 7, 11);
         EXPECT_EQ(savedScale(), scale);
         proc.Resample(2.0, rfNone);
-        EXPECT_EQ(savedScale(), "");
+        EXPECT_EQ(savedScale(), tag == OfScanner ? scale : "");
         proc.Undo();
         EXPECT_EQ(savedScale(), scale);
         io.Params().ResetInfo({pxrEXIF});
