@@ -1056,6 +1056,33 @@ TEST(Handlers, OfAStepMayOpenAnotherPictureWhichStaysAsItIs) {
     }
 }
 
+TEST(Handlers, OfClearedLayersMayOpenAnotherPictureWhichStaysAsItIs) {
+    TPixolanView fresh;
+    ASSERT_TRUE(OpenPicture(fresh, {Files().Small()}));
+    for (const bool merges : {false, true})
+        for (const bool hearsOfSelection : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "merges " << merges << ", selection " << hearsOfSelection);
+            TPixolanView view;
+            ASSERT_TRUE(OpenPicture(view, {Files().Large()}));
+            AddTile(view, 30, clYellow);
+            view.Update();
+            bool isOpened = false;
+            const auto open = [&](auto&&...) {
+                if (!std::exchange(isOpened, true)) {
+                    EXPECT_TRUE(OpenPicture(view, {Files().Small()}));
+                }
+            };
+            if (hearsOfSelection)
+                view.OnLayerSelectionChange = open;
+            else
+                view.OnImageChange = open;
+            merges ? view.LayersMergeAll(false) : view.LayersClear(true);
+            EXPECT_TRUE(isOpened);
+            EXPECT_EQ(view.LayersCount(), 1);
+            EXPECT_TRUE(view.PXBitmap()->Equals(*fresh.PXBitmap()));
+        }
+}
+
 TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
     const std::function<bool(TPixolanProc&)> works[] = {
         [](auto& proc) { return proc.PasteFromClipboard(pxcpFullImage); },

@@ -13,6 +13,12 @@ bool LooksLikeItsBitmap(const TPXLayer& layer) {
     return ShowsPlainBitmap(layer) && layer.IsOriginalSize() && layer.CombinedOpacity() >= 1;
 }
 
+void ResetBackground(TPXLayer& layer) {
+    layer.SetDefaults();
+    layer.SetVisibleBox(false);
+    layer.SetLocked(true);
+}
+
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings) {
     if (layer.IsOriginalSize())
         return false;

@@ -8,6 +8,9 @@ namespace pixolan {
 // The layer shows nothing but the pixels of its bitmap.
 bool LooksLikeItsBitmap(const TPXLayer& layer);
 
+// The background of a new view, but for its bitmap.
+void ResetBackground(TPXLayer& layer);
+
 // What is only shown becomes the bitmap's pixels. Each answers whether there was anything to do.
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings);
 bool FixLayerBorders(TPXImageLayer& layer);

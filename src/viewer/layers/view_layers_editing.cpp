@@ -5,6 +5,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
@@ -27,12 +28,6 @@ void SwapBackgroundProps(TPXLayer& a, TPXLayer& b) {
 // The document's resolution stays, whatever the picture that takes the bottom has been through.
 void TakeBottomFrom(TPXLayer& former, TPXLayer& layer) {
     layer.Bitmap()->SetTurns(former.Bitmap()->Turns());
-}
-
-void ResetBackground(TPXLayer& layer) {
-    layer.SetDefaults();
-    layer.SetVisibleBox(false);
-    layer.SetLocked(true);
 }
 
 bool Holds(const std::vector<int>& ascending, int index) {
@@ -129,9 +124,11 @@ void TPixolanView::LayersClear(bool clearLayer0) {
     fModified |= !gone.empty();
     if (clearLayer0)
         ResetBackground(*fLayers.front());
-    StackChanged(0, false);
-    if (clearLayer0)
-        Clear();
+    {
+        const TControlScope silence = HeldNotices(); // whoever hears of it may open another picture
+        StackChanged(0, false);
+    }
+    clearLayer0 ? Clear() : Update();
 }
 
 // Arranging

@@ -134,6 +134,7 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
     ChangeInSteps(*this, savesUndo, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers,
                   [this] { DrawAllOnBackground(); });
+    ImageChange(pxicPixels);
 }
 
 void TPixolanView::DrawAllOnBackground() {
@@ -147,7 +148,9 @@ void TPixolanView::DrawAllOnBackground() {
             throw LayersChangedMeanwhile();
         TakeWhatIsSaidOf(LayerAt(0), {place.x, place.y}, flat);
     }
-    LayersClear(true);
+    LayersClear(false);
+    ResetBackground(LayerAt(0));
+    fPXBitmap->ResetSettings();
     fPXBitmap->AssignEx(flat, false);
     LayerAt(0).SetBounds(place.x, place.y, 0, 0);
 }
