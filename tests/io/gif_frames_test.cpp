@@ -151,6 +151,18 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
     }
 }
 
+TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
+    QProcess::execute("convert", {"-size", "40x30", "-dispose", "background", "(", "xc:none", "-fill", "red",
+                                  "-draw", "rectangle 5,5 20,20", ")", "(", "xc:none", "-fill", "lime",
+                                  "-draw", "rectangle 9,9 30,20", ")", fFile});
+    QByteArrayList expected = Shown();
+    const QByteArray ground = expected.value(0).first(3);
+    ASSERT_EQ(Frame(12, clBlue, 0).InsertToFileGIF(fFile), 3);
+    const QByteArray row = "\0\0\xFF"_qba.repeated(12) + ground.repeated(28);
+    expected.prepend(row.repeated(4) + ground.repeated(26 * 40));
+    EXPECT_TRUE(Shown() == expected);
+}
+
 // All that is in sight has more colours than one of them can bring.
 TEST_F(GifFrames, KeepTheirColorsWhenAFewPixelsOfOneChange) {
     for (const char* colors : {"sRGB", "gray"}) {

@@ -130,4 +130,15 @@ TGifFrameBlocks EncodeDifference(const TGifDifference& difference, const TIOPara
     return EncodeGIFFrame(*difference.Frame, params);
 }
 
+void PutOnGIFScreen(TPXBitmap& picture, TSize screen) {
+    TPXBitmap whole(std::max(screen.Width, picture.Width()), std::max(screen.Height, picture.Height()),
+                    clBlack, 0);
+    if (whole.IsSize(picture.Width(), picture.Height()))
+        return;
+    picture.SetPixelFormat(px24RGB);
+    picture.AlphaChannel(); // created where there is none
+    picture.CopyRectTo(whole, 0, 0, 0, 0, picture.Width(), picture.Height(), true);
+    whole.SwitchTo(picture);
+}
+
 }

@@ -70,4 +70,8 @@ int64_t DrawOnGround(const TPXBitmap& frame, TPoint place, const TPXBitmap& grou
 // The parameters are those of the picture that is shown.
 TGifFrameBlocks EncodeDifference(const TGifDifference& difference, const TIOParams& shown);
 
+// Many programs fill the room beside the first frame with one of its colours, unless it says itself that it
+// is transparent there.
+void PutOnGIFScreen(TPXBitmap& picture, TSize screen);
+
 }

@@ -221,7 +221,11 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
     int frames = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
         const int x = io.Params().GIF_XPos, y = io.Params().GIF_YPos;
-        TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioGIF);
+        TPXBitmap shown(*io.PXBitmap());
+        if (TIOParams old; io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad && x == 0 &&
+                           y == 0 && old.Read(fileName, ioGIF))
+            PutOnGIFScreen(shown, {old.GIF_WinWidth, old.GIF_WinHeight});
+        TWrittenPicture picture(shown, io.Params(), ioGIF);
         TPXBitmap& bitmap = picture.Bitmap();
         TIOParams& params = picture.Params();
         params.GIF_XPos = x;

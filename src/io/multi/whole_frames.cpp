@@ -36,19 +36,6 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
                     uint8_t(0));
 }
 
-// Many programs fill the room beside the first frame with one of its colours, unless it says itself that it
-// is transparent there.
-static void PutOnScreen(TPXBitmap& picture, TSize screen) {
-    TPXBitmap whole(std::max(screen.Width, picture.Width()), std::max(screen.Height, picture.Height()),
-                    clBlack, 0);
-    if (whole.IsSize(picture.Width(), picture.Height()))
-        return;
-    picture.SetPixelFormat(px24RGB);
-    picture.AlphaChannel(); // created where there is none
-    picture.CopyRectTo(whole, 0, 0, 0, 0, picture.Width(), picture.Height(), true);
-    whole.SwitchTo(picture);
-}
-
 void TWholeFrames::Add(TPXImageWrite& frame) {
     // What a program puts at a place of its own is a part of a frame.
     if (frame.Params.GIF_XPos == 0 && frame.Params.GIF_YPos == 0 && !frame.Params.GIF_RAWLoad) {
@@ -56,7 +43,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
         if (frame.Params.GIF_Action == ioGIF_None)
             frame.Params.GIF_Action = ioGIF_DrawBackground;
         if (frame.Index == 0)
-            PutOnScreen(frame.Bitmap, fScreen);
+            PutOnGIFScreen(frame.Bitmap, fScreen);
     }
     constexpr int MostColors = 256;
     TIOParams& params = frame.Params;
