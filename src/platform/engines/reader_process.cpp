@@ -28,6 +28,7 @@
 
 #include <QDeadlineTimer>
 #include <QFile>
+#include <QScopeGuard>
 
 #include "platform/memory.h"
 
@@ -215,9 +216,11 @@ public:
         std::unique_lock locked(fLock);
         if (isBrief)
             WaitForTurn(locked);
+        QScopeGuard none([&] { EndTurn(isBrief); });
         KeepReadyOnes();
         if (fWaiting.empty())
-            return std::make_unique<TProcess>(reader);
+            fWaiting.push_back(std::make_unique<TProcess>(reader));
+        none.dismiss();
         std::unique_ptr<TProcess> process = std::move(fWaiting.back());
         fWaiting.pop_back();
         return process;
@@ -236,10 +239,7 @@ public:
         constexpr size_t Most = 2;
         constexpr TReaderLimits ForClosing{1, int64_t(1) << 32};
         const std::lock_guard locked(fLock);
-        if (isBrief) {
-            --fBriefOnes;
-            fTurnEnds.notify_one();
-        }
+        EndTurn(isBrief);
         if (process->FirstAnswer.count() > 0)
             fPatience =
                 std::clamp<TClock::duration>(4 * process->FirstAnswer, LeastPatience, 5 * LeastPatience);
@@ -265,6 +265,13 @@ private:
             fTurnEnds.wait_until(locked, fCrowdedSince + fPatience);
         if (!isOneReady())
             fCrowdedSince = TClock::now();
+    }
+
+    void EndTurn(bool isBrief) {
+        if (!isBrief)
+            return;
+        --fBriefOnes;
+        fTurnEnds.notify_one();
     }
 
     // A new one may still be starting, but one that has read a document must have got rid of it.
