@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <QFontInfo>
+
 #include "foundation/colors/color_spaces.h"
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_values.h"
@@ -96,8 +98,22 @@ QList<qreal> ReadDashes(QString list, double whole) {
     return isSound && gaps > 0 ? dashes : QList<qreal>();
 }
 
-QString FirstFamily(const QString& list) {
-    return list.section(u',', 0, 0).remove(u'\'').remove(u'"').trimmed();
+bool IsInstalled(const QString& family) {
+    TFont font;
+    font.SetName(family);
+    const QFont drawn = ToQFont(font);
+    return drawn.families().contains(QFontInfo(drawn).family(), Qt::CaseInsensitive);
+}
+
+// The first that is there, or else the last: a family for all systems.
+QString FamilyToShow(const QString& list) {
+    constexpr qsizetype most = 16;
+    const QStringList families =
+        QString(list).remove(u'\'').remove(u'"').split(u',').first(std::min(list.count(u',') + 1, most));
+    for (const QString& family : families)
+        if (const QString name = family.trimmed(); &family == &families.back() || IsInstalled(name))
+            return name;
+    return {};
 }
 
 }
@@ -227,7 +243,7 @@ QPen TSVGShapeStyle::Pen(double leastWidth) const {
 }
 
 void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result) {
-    if (const QString family = FirstFamily(style[TSVGStyle::FontFamily]); !family.isEmpty())
+    if (const QString family = FamilyToShow(style[TSVGStyle::FontFamily]); !family.isEmpty())
         result.FontFamily = family;
     result.FontSize = ParseSVGFontSize(style[TSVGStyle::FontSize], result.FontSize);
     const auto take = [&](TFontStyle flag, const QString& value, bool isSet) {

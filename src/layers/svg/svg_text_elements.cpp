@@ -1,6 +1,7 @@
 // Text. SVG doesn't wrap, so each line is an element.
 #include <cmath>
 
+#include <QFontInfo>
 #include <QFontMetricsF>
 
 #include "foundation/geometry/geometry.h"
@@ -63,6 +64,19 @@ QString TransformAttr(const TSvgTextPlace& place, TDPoint turnCenter) {
     return FormatTextDot(R"( transform="%s")", (mirror + u' ' + turn.section(u'"', 1, 1)).trimmed());
 }
 
+// Where the font isn't installed, the next ones are seen: first that which stands for it here.
+QString SvgFamilies(const TFont& font) {
+    const auto shown = [](const TFont& of) { return QFontInfo(ToQFont(of)).family(); };
+    TFont usual;
+    usual.SetName(QStringLiteral("Arial"));
+    QStringList families{font.Name()};
+    if (const QString here = shown(font); here != font.Name() && here != shown(usual))
+        families << here;
+    for (QString& family : families)
+        family = FormatTextDot(family.contains(u' ') ? "'%s'" : "%s", SvgEscape(family));
+    return families.join(QLatin1String(", ")) + QLatin1String(", Arial, Helvetica");
+}
+
 }
 
 QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TDPoint turnCenter,
@@ -76,17 +90,16 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
     const char* baseline = place.Layout == pxlTop      ? "text-before-edge"
                            : place.Layout == pxlBottom ? "baseline"
                                                        : "middle";
-    const QString family = FormatTextDot(font.Name().contains(u' ') ? "'%s'" : "%s", SvgEscape(font.Name()));
     const QString extras = QLatin1String(font.Style().Has(fsItalic) ? R"( font-style="italic")" : "") +
                            QLatin1String(font.Style().Has(fsBold) ? R"( font-weight="bold")" : "") +
                            TransformAttr(place, turnCenter) + SvgOpacityAttr(look.Opacity);
     // In whole pixels, as on the screen.
     const QString size = SvgNumber(ToQFont(font, true).pixelSize() * 72 / 96.0);
     return FormatTextDot(R"(<text%s x="%spx" y="%spx" text-anchor="%s" dominant-baseline="%s" )"
-                         R"(font-family="%s, Arial, Helvetica" font-size="%spt" fill="%s"%s>%s%s</text>)",
-                         SvgIdAttr(look.Id), SvgNumber(at.Left), SvgNumber(at.Top), anchor, baseline, family,
-                         size, SvgColor(font.Color()), extras, SvgWords(text, text.isRightToLeft()),
-                         SvgTitle(look.Title));
+                         R"(font-family="%s" font-size="%spt" fill="%s"%s>%s%s</text>)",
+                         SvgIdAttr(look.Id), SvgNumber(at.Left), SvgNumber(at.Top), anchor, baseline,
+                         SvgFamilies(font), size, SvgColor(font.Color()), extras,
+                         SvgWords(text, text.isRightToLeft()), SvgTitle(look.Title));
 }
 
 QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,
