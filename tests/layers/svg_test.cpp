@@ -1,4 +1,6 @@
 // Layers as SVG, and back.
+#include <QFontInfo>
+
 #include "layer_samples.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxSVG.h"
@@ -247,4 +249,29 @@ TEST(SvgDrawing, AFigureWithManyLongEdgesHasNoSeams) {
             sum += picture.constScanLine(y)[x];
         EXPECT_NEAR(sum / kSize, 255 * (y + 0.5) / kSize, 3) << y;
     }
+}
+
+TEST(LayersFromSvg, KeepTheirPlaceUnderAnotherLine) {
+    for (const char* figure : {"<path d='M20 20h90v70z' fill='blue' stroke='red'/>",
+                               "<polygon points='20.5,20.5 109.5,20.5 109.5,89.5' "
+                               "fill='blue' stroke='red'/>"}) {
+        TPXPolylineLayer layer(nullptr);
+        layer.SetAsSVG(figure);
+        EXPECT_TRUE(layer.SupportsFeature(pxlfFill));
+        const QRect drawn = InkOf(AsPainted(layer));
+        EXPECT_NEAR(drawn.width(), 90, 1) << figure;
+        EXPECT_NEAR(drawn.height(), 70, 1) << figure;
+        for (const int width : {3, 5, 1})
+            layer.SetLineWidth(width);
+        EXPECT_EQ(InkOf(AsPainted(layer)), drawn) << figure;
+    }
+}
+
+TEST(LayersFromSvg, HaveAFontThatIsThere) {
+    TPXTextLayer text(nullptr);
+    text.SetAsSVG("<text x='9' y='50' font-family=\"Nowhere Sans, 'Liberation Mono', serif\">a</text>");
+    EXPECT_EQ(text.Font()->Name(), "Liberation Mono");
+    text.SetAsSVG("<text x='9' y='50' font-family='serif'>a</text>");
+    // Or others would take the fonts that follow.
+    EXPECT_TRUE(text.GetAsSVG().contains("serif, '" + QFontInfo(QFont("serif")).family()));
 }

@@ -1,5 +1,6 @@
 #include "layers/kinds/polyline_layer.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "foundation/geometry/curves.h"
@@ -100,24 +101,40 @@ bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
                      std::abs(range.Right - room.Right), std::abs(range.Bottom - room.Bottom)}) <= tolerance;
 }
 
+// A path from a drawing begins with the corners of the pixels that it touches, which draw nothing: so it
+// stays where it was there.
+bool TPXPolylineLayer::BeginsWithCorners() const {
+    constexpr int corners = 2;
+    const auto formats = fPoints.Formats();
+    return PointCount() > corners && EnableComplexPath() &&
+           std::all_of(formats.begin(), formats.begin() + corners + 1,
+                       [](const TPXPointFormat& format) { return format.Action == pxpaMoveTo; });
+}
+
+void TPXPolylineLayer::FitBox(bool isExact) {
+    const int border = LineRoom();
+    const TDRect range = fPoints.GetPointsRange();
+    const double before = isExact ? (border + 1) / 2 : border / 2.0;
+    fPosX = range.Left - before;
+    fPosY = range.Top - before;
+    fResizedWidth = range.Width() + border + isExact;
+    fResizedHeight = range.Height() + border + isExact;
+}
+
 void TPXPolylineLayer::Reconcile() {
     if (PointCount() == 0 || !(fUpdatePending || fScalePending))
         return;
     const int border = LineRoom();
-    const TDRect room = BoxInside((border + 1) / 2);
-    // A path is drawn from the middle of the first pixel to that of the last one.
-    const int beside = EnableComplexPath() && border % 2 == 0;
-    const TDRect drawn{room.Left, room.Top, room.Right - beside, room.Bottom - beside};
-    if (fScalePending || !fAutoSize) {
-        fPoints.ScalePoints(room, false);
-    } else if (!PointsFill(room, 1e-6) && !PointsFill(drawn, 1e-6)) {
-        // Any other box stays, or it would lose a pixel after each resizing.
-        const TDRect range = fPoints.GetPointsRange();
-        fPosX = range.Left - border / 2.0;
-        fPosY = range.Top - border / 2.0;
-        fResizedWidth = range.Width() + border;
-        fResizedHeight = range.Height() + border;
+    const bool isExact = BeginsWithCorners();
+    TDRect room = BoxInside((border + 1) / 2);
+    if (isExact && border % 2 == 0) {
+        room.Right -= 1;
+        room.Bottom -= 1;
     }
+    if (fScalePending || !fAutoSize)
+        fPoints.ScalePoints(room, false);
+    else if (!PointsFill(room, 1e-6)) // or a box would lose a pixel after each resizing
+        FitBox(isExact);
     fUpdatePending = fScalePending = false;
 }
 

@@ -153,6 +153,9 @@ private:
     double ScalingInset() const;
     int LineRoom() const; // both sides together
     bool PointsFill(const TDRect& room, double tolerance) const;
+    bool BeginsWithCorners() const;
+    // An exact one draws the points where they are. Others draw the last ones a pixel before.
+    void FitBox(bool isExact);
     void Reconcile();
     TPXPolylineStyle Style() const;
     TPXLayerOutline PlacedPoints();

@@ -104,7 +104,7 @@ bool TPXPolylineLayer::SupportsFeature(TPXLayerFeatures feature) {
     if (feature == pxlfAspectRatio)
         return DiffersFromAspectRatio(fOriginalAspectRatio);
     if (feature == pxlfFill || feature == pxlfGradient)
-        return fPolylineClosed;
+        return fPolylineClosed || EnableComplexPath(); // a path is filled either way
     return IsAmong(feature, {pxlfPointEditing});
 }
 

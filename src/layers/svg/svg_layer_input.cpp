@@ -220,8 +220,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
         context.Part != TSVGContext::PaintedOutline)
         throw ESVGBeyondLayers("Point count exceeded");
 
-    const bool isPolyline = outline.IsPolylineOnPixels();
-    if (isPolyline) {
+    if (outline.IsPolylineOnPixels()) {
         SetPolylineClosed(path.Formats.back().ClosePath);
         path.Formats.clear();
         MoveIntoLayer(path);
@@ -239,14 +238,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     SetPoints(path.Points, path.Formats, pxpbBitmap);
     TakeTitleAndLink(*this, tag);
     Update(false);
-    // The points stay as they are. A path's are drawn from the middle of the first pixel to that of the last
-    // one.
-    if (!isPolyline) {
-        fPosX = std::floor(fPosX);
-        fPosY = std::floor(fPosY);
-        fResizedWidth += 1;
-        fResizedHeight += 1;
-    }
+    FitBox(/*isExact=*/true);
     fResizedWidth = std::max<double>(fResizedWidth, kSmallestPolyline);
     fResizedHeight = std::max<double>(fResizedHeight, kSmallestPolyline);
     RequireSize(Width(), Height());
