@@ -173,7 +173,10 @@ TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context)
     if (kind != pxlkShape)
         return kind;
     TSVGShape shape;
-    return ReadSVGShapeTag(tag, context, shape) && !shape.FillsWholePixels() ? pxlkPolyline : pxlkShape;
+    if (!ReadSVGShapeTag(tag, context, shape))
+        return pxlkShape;
+    const bool hasSmallCorners = shape.Shape == pxsRectangle && !shape.CornerRadius.isEmpty();
+    return hasSmallCorners || !shape.FillsWholePixels() ? pxlkPolyline : pxlkShape;
 }
 
 bool TSVGOutline::IsPolylineOnPixels() const {
