@@ -50,6 +50,8 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
         return;
     layer.SetBorderColor(clRed);
     layer.SetBorderWidth(unit);
+    if (kind == pxlkShape) // it is drawn around something, which stays in sight
+        layer.SetFillColor(clNone);
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
         line->SetShapeSize(6 * unit);
         line->SetShapeFillColor(clRed);
