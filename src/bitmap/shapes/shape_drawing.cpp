@@ -268,10 +268,16 @@ void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameS
     SetBrush(canvas, figure.Fill, Bounds(x, y, width, height));
     if (width <= 0 || height <= 0)
         return;
+    // Smooth figures begin in the middle of a pixel, which a border fills. Without one the filling does.
+    const double beside = antiAlias && border <= 0 && canvas.UseGDIPlus() ? 0.5 : 0;
     if (shape == pxsEllipse)
-        canvas.Ellipse(x, y, x + std::max(width, 2), y + std::max(height, 2));
+        canvas.Ellipse(x - beside, y - beside, x + std::max(width, 2) + beside,
+                       y + std::max(height, 2) + beside);
     else if (shape == pxsRectangle)
         canvas.Rectangle(x, y, x + width + 1, y + height + 1);
+    else if (beside > 0)
+        canvas.PolygonD(RoundRectOutline({x - beside, y - beside, x + width - beside, y + height - beside},
+                                         {roundSize / 2.0, roundSize / 2.0}));
     else
         canvas.RoundRect(x, y, x + width + 1, y + height + 1, roundSize, roundSize);
 }
