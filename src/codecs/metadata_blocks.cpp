@@ -69,15 +69,23 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     return true;
 }
 
-void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params) {
+static void TellUpright(TIOParams& params, TSize picture, int orientation) {
     constexpr int FirstOnItsSide = 5, Last = 8;
-    ApplyExifOrientation(picture, orientation);
     params.SetEXIF_Orientation(1);
     params.EXIF_OrientationIsOpen = true;
-    params.Width = picture.Width();
-    params.Height = picture.Height();
+    params.Width = picture.Width;
+    params.Height = picture.Height;
     if (orientation >= FirstOnItsSide && orientation <= Last)
         params.SwapResolutions();
+}
+
+void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params) {
+    ApplyExifOrientation(picture, orientation);
+    TellUpright(params, {picture.Width(), picture.Height()}, orientation);
+}
+
+void TellUpright(TIOParams& params, TSize picture) {
+    TellUpright(params, picture, params.EXIF_Orientation());
 }
 
 TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {

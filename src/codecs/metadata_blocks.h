@@ -55,6 +55,8 @@ void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
 // For an EXIF orientation of 2 to 8: turns the picture, and the parameters say so.
 void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params);
+// The parameters alone: the picture lies so already, of which the file's header tells nothing.
+void TellUpright(TIOParams& params, TSize picture);
 
 // The position of the TIFF header of an EXIF block, from the stream's position on; -1 when there is none.
 int64_t FindExifInStream(TStream& stream);

@@ -189,8 +189,8 @@ TEST_F(FileCommands, OfAFileThatGetsNoPagesOneGoesIntoAnother) {
     const QByteArray old = Bytes("long.tif");
     OpenAndChange("long.tif::1");
     const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
-        EXPECT_EQ(dialog.windowTitle(), "Save Only Picture 2 of 3 As - Unable to save to long.tif: the file "
-                                        "holds more than this picture");
+        EXPECT_EQ(dialog.windowTitle(), "Save Only Picture 2 of 3 As - Unable to save to long.tif: pages "
+                                        "can't be put back into a BigTIFF file");
         dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("new.tif"));
         static_cast<QDialog&>(dialog).accept();
     });
@@ -322,6 +322,50 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     Choose(save, Path("copy.png"));
     EXPECT_EQ(Shell("identify -format %m copy.png"), "PNG");
     EXPECT_FALSE(IsEnabled(save));
+}
+
+// Blocks that reach beyond the edge can't be moved. Coded anew, a photograph would lose a little each time.
+TEST_F(FileCommands, APhotographOfAnySizeIsTurnedAgainAndAgainWithoutLoss) {
+    PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
+    Shell("convert -size 75x53 plasma: -sampling-factor 2x2 photo.jpg; cp photo.jpg old.jpg\n"
+          "convert old.jpg -rotate 90 -flop turned.ppm\n"
+          "printf '\\0\\0\\0\\030ftypmp42\\0\\0\\0\\0isommp42' >> photo.jpg");
+    const auto differences = [&](const QString& other) {
+        return Shell("convert photo.jpg -auto-orient now.ppm; compare -metric AE now.ppm " + other +
+                     " null: 2>&1 || true; tail -c 8 photo.jpg");
+    };
+    ASSERT_TRUE(view.IO().LoadFromFile(Path("photo.jpg"), true));
+    view.Proc().Rotate(270);
+    EXPECT_EQ(Choose(save, {}), 0);
+    view.Proc().Flip(fdHorizontal);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(differences("turned.ppm"), "0isommp42");
+    view.Proc().Flip(fdHorizontal);
+    view.Proc().Rotate(90);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(differences("old.jpg"), "0isommp42");
+    // What was done and taken back asks for no other file.
+    const QByteArray old = Bytes("photo.jpg");
+    For<TPixolanViewNegative>(view).trigger();
+    view.Proc().Undo();
+    view.SetModified(true);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(Bytes("photo.jpg"), old);
+    // Whoever chooses options gets them.
+    view.Proc().Rotate(90);
+    view.IO().OnDoPreviews = [&](void*, bool& handled) {
+        view.IO().Params().JPEG_Quality = 20;
+        handled = true;
+    };
+    const hand::TInDialog<QMessageBox> careless(
+        [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        dialog.findChild<QPushButton*>("AdvancedButton")->click();
+        static_cast<QDialog&>(dialog).accept();
+    });
+    For<TPixolanViewPromptToSave>(view).Execute();
+    EXPECT_EQ(Shell("identify -format %Q photo.jpg"), "20");
+    PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false;
 }
 
 // With a phone's gain map or film, and without coding it anew.

@@ -1,7 +1,11 @@
+#include <QSpinBox>
+#include <QStackedWidget>
+
 #include "actions/command_fixture.h"
 #include "actions/pxxActionsFolder.h"
 #include "actions/pxxActionsMulti.h"
 #include "bitmap/metadata/imaging_annot.h"
+#include "dialogs/previews.h"
 #include "foundation/pxsettings.h"
 #include "support/test_data.h"
 
@@ -176,7 +180,8 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         "convert '(' deep.png -resize 20x20! -monochrome -compress group4 ')' '(' deep.png -compress zip ')' "
         "'(' deep.png -depth 8 -colorspace cmyk ')' pages.tif\n"
         "convert -delay 7 deep.png '(' deep.png -negate -crop 20x10+5+15 ')' -dispose previous "
-        "'(' deep.png -crop 9x9+0+2 -transparent black ')' -loop 3 frames.gif");
+        "'(' deep.png -crop 9x9+0+2 -transparent black ')' -loop 3 frames.gif\n"
+        "truncate -s -1 frames.gif"); // many files lack the last mark
     const auto facts = [&](const QString& name) {
         return Shell("convert " + name + (name.endsWith("gif") ? " -coalesce" : "") +
                      " -format '%wx%h %z %[channels] %T %# ' info:; identify -format '%C ' " + name);
@@ -234,7 +239,10 @@ TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
           "(head -c 2500 fine.jpg; tail -c 800 fine.jpg) > torn.jpg\n"
           "(cat fine.jpg; printf '\\0\\0\\0\\030ftypmp42\\0\\0\\0\\0isommp42') > phone.jpg\n"
           "convert deep.png -depth 8 -colorspace cmyk inks.tif");
-    const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
+    const hand::TInDialog<TfPreviews> user([](TfPreviews& editor) {
+        editor.PageControl1->currentWidget()->findChild<QDoubleSpinBox*>()->setValue(20);
+        static_cast<QDialog&>(editor).accept();
+    });
     auto& edit = For<TPixolanMViewDoAdjustPreviews>(view, true);
     for (const QString name :
          {"fine.jpg", "deep.png", "cut.png", "cut.jpg", "torn.jpg", "phone.jpg", "inks.tif"}) {

@@ -56,6 +56,19 @@ TEST(Animation, PicturesOfDifferentSizesHaveNothingBesideThem) {
               "60x60 0 1 0 1\n60x60 0 0 1 1\n60x60 0 0 0 1\n");
 }
 
+TEST(Animation, ALargerPictureThatIsPutInLeavesRoomBesideTheOthers) {
+    const QTemporaryDir folder;
+    Shell(folder.path(),
+          "convert -size 30x20 xc:red xc:lime -loop 0 all.gif; convert -size 60x40 xc:blue large.png");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(folder.filePath("large.png"), true));
+    io.Params().SetImageIndex(1);
+    EXPECT_EQ(io.InsertToFileGIF(folder.filePath("all.gif")), 3);
+    EXPECT_EQ(Shell(folder.path(),
+                    "convert all.gif -coalesce -format '%wx%h %[pixel:p{5,5}] %[fx:p{50,30}.a]\n' info:"),
+              "60x40 srgba(255,0,0,1) 0\n60x40 srgba(0,0,255,1) 1\n60x40 srgba(0,255,0,1) 0\n");
+}
+
 TEST(Animation, LooksAtEachFrameAsElsewhere) {
     const QDir folder(TestData("animations"));
     for (const QString& name : folder.entryList({"*.gif"})) {

@@ -65,7 +65,7 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Frame(30, clLime, 7).InsertToFileGIF(fFile), 3);
     EXPECT_EQ(Frame(15, clWhite, 2).InsertToFileGIF(fFile), 4);
     EXPECT_EQ(Frame(25, clYellow, 2).ReplaceFileGIF(fFile), 4);
-    EXPECT_EQ(Seen(), "20/30 0000FF, 10/30 FF0000, 25/30 FFFF00, 30/30 00FF00, ");
+    EXPECT_EQ(Seen(), "30/30 0000FF, 10/30 FF0000, 25/30 FFFF00, 30/30 00FF00, ");
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
     EXPECT_EQ(DeleteGIFFrame(fFile, 1, true), 2);
     EXPECT_EQ(DeleteGIFFrame(fFile, 0, false), 1);
@@ -278,7 +278,8 @@ TEST_F(GifFrames, OfADamagedFileStay) {
 
     // A block's length turned to 0 ends the first frame early, before pixels that look like the trailer.
     QByteArray flipped = Content();
-    const qsizetype length = flipped.indexOf("\x2C\0\0\0\0\x0A"_qba) + 11;
+    const qsizetype frame = flipped.indexOf("\x2C\0\0\0\0\x1E"_qba),
+                    length = frame + 11 + (3 << ((flipped[frame + 9] & 7) + 1)); // behind its colours
     flipped.replace(length, 3, "\0\1;"_qba);
     TFileStream(fFile, fmCreate).WriteBytes(flipped);
     EXPECT_EQ(Frame(30, clLime, 0).InsertToFileGIF(fFile), 0);

@@ -12,6 +12,7 @@
 #include "params/io_params.h"
 #include "platform/files/native_names.h"
 #include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
 #include "support/shell.h"
 #include "support/test_data.h"
 
@@ -117,6 +118,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         TPixolanIO io;
         ASSERT_NE(io.LoadFromFile(name, true), name.endsWith("half.gif") || name.endsWith("faulty.tif"))
             << native;
+        TPixolanProc(*io.PXBitmap()).Negative(); // as it was loaded, it is still there
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";

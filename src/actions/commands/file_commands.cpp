@@ -224,6 +224,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     if (options.Title.isEmpty())
         options.Title = TitleForOneOfMany(view);
     const std::function<void()> restoreQuality = KeepQualityOfPicture(view);
+    bool hasOptions = false;
     const QString name = Guarded(view, [&] {
         TPixolanIO& io = view.IO();
         TPXDoPreviewsEvent showOptions = io.OnDoPreviews;
@@ -232,7 +233,12 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
                 ChooseOptionsForMerged(view);
                 handled = true;
             };
-        const TControlScope restore = io.Temporarily(io.OnDoPreviews, showOptions);
+        const TControlScope restore =
+            io.Temporarily(io.OnDoPreviews, [&hasOptions, showOptions](void* sender, bool& handled) {
+                hasOptions = true;
+                if (showOptions)
+                    showOptions(sender, handled);
+            });
         return io.ExecuteSaveDialog(options);
     });
     if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !IsExport(name, view)) {
@@ -250,7 +256,9 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     }
     // Whoever chooses the document itself doesn't want to lose its other pages.
     const bool isOwn = LeadsToFileOfPicture(view.IO(), name);
-    const TFoundWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TFoundWayBack();
+    TFoundWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TFoundWayBack();
+    if (way == TWayBack::TurnedFile && hasOptions) // which a file that is only turned wouldn't follow
+        way = {};
     const auto mayWrite = [&] {
         const QString obstacle = allPages ? ObstacleToAllPages(view, way, name) : QString();
         if (!obstacle.isEmpty())

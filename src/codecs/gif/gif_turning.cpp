@@ -76,8 +76,13 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
 
 }
 
-void TurnGIF(TStream& source, TStream& target, const TPXTurns& turn) {
+void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn) {
     enum { Image = 0x2C, Extension = 0x21, Trailer = 0x3B };
+    // Many files lack the trailer, or have stray bytes between their blocks.
+    TMemoryStream source;
+    if (constexpr int none = -1; !CopyGIFWithoutFrame(file, source, none))
+        throw EImageDataError("GIF", "the file is damaged");
+    source.SetPosition(0);
     QByteArray header = ReadExactly(source, 13, "GIF");
     const TSize screen(qFromLittleEndian<uint16_t>(header.constData() + 6),
                        qFromLittleEndian<uint16_t>(header.constData() + 8));

@@ -11,14 +11,15 @@ namespace pixolan {
 
 static constexpr int BufferSize = 1024;
 
-// Loads the first directory of the file that begins at `start`. The number of pages.
-static int ReadFirstIFD(TStream& stream, const TTIFFLayout& layout, int64_t start, TPXTIFFIFDReader& reader) {
+// Loads the first directory of the file that begins at `start`. The others are only looked for where that is
+// empty: there may be thousands.
+static bool ReadFirstIFD(TStream& stream, const TTIFFLayout& layout, int64_t start,
+                         TPXTIFFIFDReader& reader) {
     reader.SetLayout(layout);
     reader.Stream = &stream;
     reader.StreamBase = start;
     int imageCount = 0;
-    reader.ReadIFD(0, layout.FirstIFD, imageCount);
-    return imageCount;
+    return reader.LoadIFD(layout.FirstIFD) || reader.ReadIFD(0, layout.FirstIFD, imageCount);
 }
 
 bool IsTIFFStream(TStream& stream) {
@@ -108,12 +109,15 @@ bool HasTIFFLayers(TStream& stream) {
 
 // ImageJ writes one directory for all planes of a large stack, and says in the description how many follow
 // each other. A page that was taken out of a stack has that description, too, but no other planes.
-static bool HasImageJPlanes(const TPXTIFFIFDReader& page, int pageCount) {
+static bool HasImageJPlanes(const TPXTIFFIFDReader& page, int64_t firstIFD) {
     constexpr QByteArrayView Count("\nimages=");
     const QByteArray text = BeginningOfValues(page, 270, 256);
     const qsizetype at = text.indexOf(Count);
-    if (!text.startsWith("ImageJ=") || at < 0 ||
-        std::strtoll(text.constData() + at + Count.size(), nullptr, 10) <= pageCount)
+    if (!text.startsWith("ImageJ=") || at < 0)
+        return false;
+    int pageCount = 0;
+    TPXTIFFIFDReader(page).ReadIFD(0, firstIFD, pageCount);
+    if (std::strtoll(text.constData() + at + Count.size(), nullptr, 10) <= pageCount)
         return false;
     const auto number = [&](uint16_t tag, int64_t otherwise) {
         return double(page.ReadInteger(tag, 0, otherwise));
@@ -133,10 +137,11 @@ bool HasMoreThanTIFFPages(TStream& stream) {
         if (stream.ReadBytes(4) == TiffBytes(MicroManagerIndex, layout->LittleEndian))
             return true;
         TPXTIFFIFDReader reader;
-        const int pageCount = ReadFirstIFD(stream, *layout, start, reader);
+        if (!ReadFirstIFD(stream, *layout, start, reader))
+            return false;
         const int planes = reader.FindTAG(MetaMorphPlanes); // has a value for each
         return reader.HasTag(LSMRecords) || (planes >= 0 && reader.GetDataNum(planes) > 1) ||
-               HasImageJPlanes(reader, pageCount);
+               HasImageJPlanes(reader, layout->FirstIFD);
     });
 }
 

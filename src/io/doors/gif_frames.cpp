@@ -110,8 +110,9 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
             return changes;
         const TPXBitmap& wanted = old.Shown.Picture();
 
-        // Programs differ in what they restore behind the first frame. Behind the others, a frame that has come
-        // in is best taken away so: where it has no transparent colour, some clear it to the background colour.
+        // Programs differ in what they restore behind the first frame. Behind the others, a frame that has
+        // come in is best taken away so: where it has no transparent colour, some clear it to the background
+        // colour.
         const bool isNew = shift > 0 && last == place && last > 0;
         const TPXGIFAction removal = last > 0 ? ioGIF_RestorePrev : ioGIF_DrawBackground;
         const TGifGround choices[] = {{isNew ? removal : action, isNew ? before : left},
@@ -203,6 +204,18 @@ std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, const TPX
              EncodeDifference(DifferenceOf(below, last, TGifFrameSize::Whole), ofLast)}};
 }
 
+// Many programs fill the room beside the first frame with one of its colours, unless it says itself that it
+// is transparent there.
+std::vector<TGifFrameChange> ChangeOfFirst(TStream& file) {
+    TFrameReader frames(file);
+    frames.Advance();
+    const TPXBitmap& screen = frames.Shown.Picture();
+    if (frames.Frame.IsSize(screen.Width(), screen.Height()))
+        return {};
+    return {{0, frames.Params.GIF_Action,
+             EncodeDifference(DifferenceOf(TPXBitmap(), screen, TGifFrameSize::Whole), frames.Params)}};
+}
+
 // From the old file and what was made of it to the new one.
 bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& work, TStream& target, int place,
                          int shift) {
@@ -235,7 +248,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
         const int place = params.GIF_ImageIndex();
         if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
                 const int64_t start = source.Position();
-                TMemoryStream work, sized, changed;
+                TMemoryStream work, sized, filled, changed;
                 const std::optional<int> others = CopyGIFWithoutFrame(source, work, replaces ? place : -1);
                 if (!others)
                     return false;
@@ -247,14 +260,21 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 if (frames == 0 ||
                     !CopyGIFWithRoom(work, sized, params.GIF_WinWidth, params.GIF_WinHeight, wasPicture))
                     return false;
+                const auto screenOf = [](const TMemoryStream& file) { return file.Bytes().mid(6, 4); };
+                const bool hasNewRoom = screenOf(work) != screenOf(sized);
+                sized.SetPosition(0);
+                const auto changeOfFirst = hasNewRoom ? ChangeOfFirst(sized) : std::vector<TGifFrameChange>();
+                sized.SetPosition(0);
+                if (!CopyGIFWithChanges(sized, filled, changeOfFirst))
+                    return false;
                 const bool isWhole = !params.GIF_RAWLoad && x == 0 && y == 0 &&
                                      bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
-                sized.SetPosition(0);
+                filled.SetPosition(0);
                 const std::vector<TGifFrameChange> changes =
-                    isWhole ? ChangesForWhole(sized, std::min(place, *others), bitmap, params, replaces)
+                    isWhole ? ChangesForWhole(filled, std::min(place, *others), bitmap, params, replaces)
                             : std::vector<TGifFrameChange>();
-                sized.SetPosition(0);
-                if (!CopyGIFWithChanges(sized, changed, changes))
+                filled.SetPosition(0);
+                if (!CopyGIFWithChanges(filled, changed, changes))
                     return false;
                 return place >= *others ? target.WriteBytes(changed.Bytes()),
                        true : CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1);

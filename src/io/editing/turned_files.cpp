@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
+#include <mutex>
+#include <set>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
@@ -15,6 +18,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "codecs/system/heif_table.h"
+#include "foundation/tasks/progress.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
@@ -80,11 +84,37 @@ bool TurnHeifStream(TStream& input, TStream& output, const TPXTurns& turn) try {
     return false;
 }
 
-// Its tag becomes 1.
+bool CanTurnHeif(const QString& fileName, const TPXTurns& turn) {
+    TFileStream file(fileName, fmOpenRead);
+    TMemoryStream turned;
+    return TurnHeifStream(file, turned, turn);
+}
+
+// `stored` is what the file says. Its thumbnail lies upright there.
+bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurns& turn) {
+    const int orientation =
+        OrientationOf(TransformOf(Then(TurnsOfOrientation(stored.EXIF_Orientation()), turn)));
+    if (TPXBitmap* const thumbnail = stored.EXIF_Bitmap())
+        Apply(turn, *thumbnail);
+    stored.EXIF_HasEXIFData = true;
+    stored.SetEXIF_Orientation(orientation);
+    stored.SetXMP_Info(
+        FitXmpPacket(stored.XMP_Info(), {stored.OriginalWidth, stored.OriginalHeight}, orientation));
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    return InjectMetadataIntoJpeg(input, output, stored, {.XMP = !stored.XMP_Info().isEmpty()}, progress);
+}
+
+// Its tag becomes 1. But what is less than a block, at the far edges, can't be moved, and would lose a little
+// with each turn. For a reader that turns pictures upright, the tag is enough there.
 bool TurnJpegStream(TStream& input, TStream& output, TPXTurns turn, bool isShownUpright) {
+    constexpr int largestBlock = 16;
     TIOParams stored;
-    if (isShownUpright && PeekStream(input, false, [&] { return stored.Read(input, ioJPEG); }))
+    if (isShownUpright && PeekStream(input, false, [&] { return stored.Read(input, ioJPEG); })) {
+        if (stored.OriginalWidth % largestBlock != 0 || stored.OriginalHeight % largestBlock != 0)
+            return TurnByTag(input, output, stored, turn);
         turn = Then(TurnsOfOrientation(stored.EXIF_Orientation()), turn);
+    }
     return JpegTransformStream(input, output, {.Transform = TransformOf(turn), .KeepsWholePicture = true},
                                true);
 }
@@ -97,6 +127,42 @@ bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurn
         return TurnHeifStream(input, output, turn);
     TurnGIF(input, output, turn);
     return true;
+}
+
+struct TLook {
+    TFileStamp File;
+    size_t Hash = 0;
+};
+std::mutex LooksMutex;
+
+std::deque<TLook>& KnownLooks() {
+    static std::deque<TLook> looks;
+    return looks;
+}
+
+std::set<size_t> LooksOf(const TFileStamp& file) {
+    const std::scoped_lock lock(LooksMutex);
+    std::set<size_t> looks;
+    for (const TLook& known : KnownLooks())
+        if (known.File == file)
+            looks.insert(known.Hash);
+    return looks;
+}
+
+// Apart from the turn.
+bool IsPictureOfFile(TPixolanIO& io, const TPXTurns& turn) {
+    TPXBitmap picture(*io.PXBitmap());
+    Apply(Inverse(turn), picture);
+    const TFileStamp& file = io.PictureSource.Holder;
+    std::set<size_t> looks = LooksOf(file);
+    if (looks.empty()) {
+        TPixolanIO reader;
+        reader.Params().NativePixelFormat = io.Params().NativePixelFormat;
+        reader.Params().SetEnableAdjustOrientation(io.Params().EnableAdjustOrientation());
+        if (reader.LoadFromFile(file.Name, true))
+            looks.insert(HashOfLook(*reader.PXBitmap()));
+    }
+    return looks.contains(HashOfLook(picture));
 }
 
 // What was set since the file was read, and a turned file wouldn't have.
@@ -122,46 +188,38 @@ bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright
            });
 }
 
+void NoteLook(const TFileStamp& file, size_t look) {
+    constexpr size_t most = 64;
+    const std::scoped_lock lock(LooksMutex);
+    std::deque<TLook>& looks = KnownLooks();
+    looks.push_front({file, look});
+    looks.resize(std::min(looks.size(), most));
+}
+
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    const TIOFileType type = DetectFileFormat(fileName, dmContent);
     const auto hasLook = [&] {
         TPXBitmap look;
         return io.AttachedPixolan() && io.AttachedPixolan()->GetLookOfOnlyLayer(look);
     };
-    // To compare them takes time.
-    if (fileName != source.Holder.Name || TurnSinceHeld(io).IsAsLoaded() || !io.PXBitmap() ||
-        (type != ioJPEG && type != ioHEIF) || type != TypeToWrite(fileName, io) ||
+    if (fileName != source.Holder.Name || !io.PXBitmap() ||
         (io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1) || hasLook())
         return false;
-    // A JPEG picture that lies otherwise is decoded with other roundings.
-    TFileStream stored(fileName, fmOpenRead);
-    TMemoryStream asLoaded(stored.ReadBytes(stored.Size())), saved;
-    stored.SetPosition(0);
-    const TPXTurns held = TurnsOfPicture(source.HeldPicture);
-    if (!held.IsAsLoaded()) {
-        asLoaded.Clear();
-        if (!TurnStream(type, stored, asLoaded, Inverse(held), false))
-            return false;
-        asLoaded.SetPosition(0);
-        stored.SetPosition(0);
-    }
-    if (type == ioHEIF && !TurnHeifStream(stored, saved, TurnSinceHeld(io)))
+    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    const TPXTurns turn = TurnSinceHeld(io);
+    if ((type != ioJPEG && type != ioHEIF) || type != TypeToWrite(fileName, io) || !IsPictureOfFile(io, turn))
         return false;
-    TPixolanIO file;
-    TIOParams &found = file.Params(), &params = io.Params();
-    found.NativePixelFormat = params.NativePixelFormat;
-    found.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
-    file.LoadFromStream(asLoaded, type);
-    if (file.Aborting() || found.ImageCount() > 1)
+    if (type == ioHEIF && !turn.IsAsLoaded() && !CanTurnHeif(fileName, turn))
         return false;
-    Apply(TurnsOfPicture(io.ShownPicture()), *file.PXBitmap());
-    if (!held.IsAsLoaded())
-        found.Read(fileName, type);
-    if (TurnSinceHeld(io).Quarters % 2 != 0)
+    TIOParams &params = io.Params(), found;
+    if (!found.Read(fileName, type) || found.ImageCount() > 1)
+        return false;
+    if (type == ioJPEG && params.JPEG_EnableAdjustOrientation)
+        TellUpright(found, {});
+    if (turn.Quarters % 2 != 0)
         found.SwapResolutions();
     params.FollowTurns(*io.PXBitmap());
-    return file.PXBitmap()->Equals(*io.PXBitmap()) && !SaysMore(params, found);
+    return !SaysMore(params, found);
 }
 
 void SaveByTurning(const QString& fileName, TPixolanIO& io) {
@@ -169,11 +227,15 @@ void SaveByTurning(const QString& fileName, TPixolanIO& io) {
         return;
     io.RunWork(pxftBeforeSave, [&] {
         TIOParams& params = io.Params();
-        if (!TurnFile(fileName, TurnSinceHeld(io), params.EnableAdjustOrientation()))
+        const TPXTurns turn = TurnSinceHeld(io);
+        if (!turn.IsAsLoaded() && !TurnFile(fileName, turn, params.EnableAdjustOrientation()))
             return io.SetAborting(true);
         params.Read(fileName, params.FileType); // what it says of the picture is true of that as it lies now
-        TieMetadataToPicture(params, *io.PXBitmap());
+        if (params.FileType == ioJPEG && params.JPEG_EnableAdjustOrientation)
+            TellUpright(params, {io.PXBitmap()->Width(), io.PXBitmap()->Height()});
+        const size_t look = TieMetadataToPicture(params, *io.PXBitmap());
         io.TakeNameOfSaved(fileName, params.FileType);
+        NoteLook(io.PictureSource.Holder, look);
     });
 }
 

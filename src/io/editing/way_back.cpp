@@ -303,7 +303,9 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (IsDamaged(fileName,
                   fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))
         return isDamaged;
-    if (IsOnlyTurned(fileName, io))
+    // As it was, it does no harm to anything but what lies beside it there.
+    const bool isTurned = source.HeldPicture != io.ShownPicture();
+    if ((isTurned || HasCompanions(fileName)) && IsOnlyTurned(fileName, io))
         return {TWayBack::TurnedFile};
     if (HasCompanions(fileName))
         return {TWayBack::None, "its film or further photographs would be lost"};
@@ -324,7 +326,10 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         return holdsMore;
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
     if (found == ioTIFF)
-        return IsReplaceablePage(fileName, index) ? TFoundWayBack{TWayBack::TiffPage} : holdsMore;
+        return IsReplaceablePage(fileName, index) ? TFoundWayBack{TWayBack::TiffPage}
+               : io.Params().TIFF_BigTIFF
+                   ? TFoundWayBack{TWayBack::None, "pages can't be put back into a BigTIFF file"}
+                   : holdsMore;
     return found == ioGIF ? TFoundWayBack{TWayBack::GifFrame} : holdsMore;
 } catch (const EPlatformError&) {
     return {TWayBack::None, CheckFileExists(SplitFileNameAndIndex(fileName).Name) ? "" : "the file is gone"};
@@ -339,7 +344,10 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
     if (const int count = GetFileImageCount(fileName); count > 1)
         return FormatText("%s holds %d pictures. This one would replace them all.", name, count);
     const bool wasFlattened = source.IsFlat && QFileInfo(source.FileName) == QFileInfo(fileName);
-    const bool isAlone = HoldsLayers(fileName) ? !wasFlattened : HoldsOnePictureAlone(fileName);
+    const bool isAlone =
+        HoldsLayers(fileName)
+            ? !wasFlattened
+            : HoldsOnePictureAlone(fileName) && !(fileName == source.Holder.Name && HasCompanions(fileName));
     return isAlone ? QString()
                    : FormatText("%s holds more than this picture. All the rest would be lost.", name);
 }

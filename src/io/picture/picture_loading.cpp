@@ -14,6 +14,7 @@
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
 #include "io/editing/fineness.h"
+#include "io/editing/turned_files.h"
 #include "io/formats/detection.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
@@ -189,7 +190,9 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                 Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             }
             TurnUprightAsWanted(Params(), picture);
-            TieMetadataToPicture(Params(), picture);
+            const size_t look = TieMetadataToPicture(Params(), picture);
+            if (fPixolanView) // others don't save a picture back
+                NoteLook(PictureSource.Holder, look);
             picture.SetModified(false);
             isDamaged = (fileType == ioJPEG || fileType == ioTIFF) && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
@@ -198,7 +201,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             PictureSource.ImageIndex = Params().ImageIndex();
             PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
             PictureSource.Warnings = std::max(Params().JPEG_WarningTot, int(Aborting()));
-            if (fPixolanView) // others don't save a picture back
+            if (fPixolanView)
                 PictureSource.Fineness = FinenessOfFile(fileName, Params().ImageIndex());
             // Or what is left of a damaged one.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());

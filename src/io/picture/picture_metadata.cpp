@@ -36,12 +36,13 @@ size_t HashOfLook(const TPXBitmap& picture) {
     return IsTranslucent(picture) ? HashOfPicture(picture) : HashOfPixels(picture);
 }
 
-void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
+size_t TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
     params.TieResolutions(picture);
+    const size_t hash = HashOfLook(picture);
     // One that was reduced or turned for loading isn't the file's.
     constexpr size_t Another = 1;
-    params.EXIF_PixelHash =
-        picture.IsSize(params.OriginalWidth, params.OriginalHeight) ? HashOfLook(picture) : Another;
+    params.EXIF_PixelHash = picture.IsSize(params.OriginalWidth, params.OriginalHeight) ? hash : Another;
+    return hash;
 }
 
 static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {

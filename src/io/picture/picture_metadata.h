@@ -12,8 +12,8 @@ class TPXBitmap;
 void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture);
 // Of the pixels, and of an alpha channel that lets something through: what was erased keeps its colors.
 size_t HashOfLook(const TPXBitmap& picture);
-// Remembers the picture that was loaded with the metadata.
-void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture);
+// Remembers the picture that was loaded with the metadata. The hash of its look.
+size_t TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture);
 // Before a save: where that isn't the picture any more, the metadata becomes that of the present one.
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture);
 

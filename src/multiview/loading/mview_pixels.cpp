@@ -1,6 +1,7 @@
 // The pictures of a view's entries at full size.
 #include <QScopeGuard>
 
+#include "codecs/metadata_blocks.h"
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
@@ -202,8 +203,11 @@ void TPXCustomMView::TakeSavedParams(int idx) {
     TEntryRead saved = TEntryReader::ReadHeader(ImageFileName(idx), &shown);
     if (!saved.Params)
         return;
+    const TPXLentImage picture(*fList, idx);
+    if (saved.Params->FileType == ioJPEG && shown.JPEG_EnableAdjustOrientation)
+        TellUpright(*saved.Params, {picture->Width(), picture->Height()});
     // Whoever edits it goes on from the picture as it lies, and may take a turn back.
-    TieMetadataToPicture(*saved.Params, *TPXLentImage(*fList, idx));
+    TieMetadataToPicture(*saved.Params, *picture);
     saved.Params->EXIF_OrientationBeforeTurn =
         std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
     TakeFacts(idx, saved);
