@@ -253,14 +253,14 @@ bool TEditorWindow::IsMouseAtRest() {
 // ---- Keys -------------------------------------------------------------------------------------------------
 
 // A click in the folder opens a picture, and the next thing is to look closely, to turn it, or to search a
-// document. So these keys work there, too.
+// document. So these keys work there, too, and where a layer is chosen.
 void TEditorWindow::AddKeys() {
     const auto add = [this](TPXAction* command, int id, const QList<QKeySequence>& keys) {
         command->BindTo(&fView);
         command->Tag = id; // by which the menus show the key
         command->setShortcuts(keys);
         command->setShortcutContext(Qt::WidgetShortcut);
-        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder})
+        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder, &fLayers})
             place->addAction(command);
         return command;
     };
@@ -292,10 +292,12 @@ void TEditorWindow::SetUpKeys() {
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
             return;
-        const bool hasSelected = fView.Selected() || fView.LayersCurrent() > 0; // which Backspace may mean
-        if (key == VK_SPACE)
+        // To a hand at work these mean something else in other editors.
+        const bool isAtWork = fView.Selected() || fView.LayersCurrent() > 0 ||
+                              !(IsMouseAtRest() || fView.IsPdfViewerEnabled());
+        if (key == VK_SPACE && !isAtWork)
             Run<TPixolanViewSeekNext>();
-        else if (key == VK_BACK && !hasSelected)
+        else if (key == VK_BACK && !isAtWork)
             Run<TPixolanViewSeekPrior>();
         if (fView.IsPdfViewerEnabled()) // which knows the others itself
             return;
@@ -420,7 +422,7 @@ void TEditorWindow::SteerCommands() {
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
         if (MeansPicture(command))
-            SelectPicture();
+            LeaveFigure();
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
             if ((handled = pastesWords()))
                 PasteWords(fView);
@@ -477,6 +479,18 @@ bool TEditorWindow::MeansPicture(const TPXAction& command) {
 void TEditorWindow::SelectPicture() {
     fView.LayersCancelEditor(true);
     fView.SetLayersCurrentEx(0, true, true, true);
+}
+
+// A pasted picture that is selected with it is meant rather than the one below all.
+void TEditorWindow::LeaveFigure() {
+    fView.LayersCancelEditor(true);
+    const auto isPicture = [this](int index) {
+        TPXLayer& layer = fView.GetLayer(index);
+        return layer.Kind() == pxlkImage && !layer.IsMask();
+    };
+    const TPXArrayOfInteger selected = fView.LayersSelectedList();
+    const auto picture = std::ranges::find_if(selected, isPicture);
+    fView.SetLayersCurrentEx(picture == selected.end() ? 0 : *picture, true, true, true);
 }
 
 // A photograph has no other frames. Who looks for the next one means the next file.

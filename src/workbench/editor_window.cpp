@@ -350,7 +350,7 @@ void TEditorWindow::CompleteImageMenu(QMenu& menu) {
     resize->setEnabled(!fView.IsEmpty() || IsFigureSelected());
     connect(resize, &QAction::triggered, [this] {
         if (IsFigureSelected())
-            SelectPicture();
+            LeaveFigure();
         fView.Proc().DoPreviews({peResize});
     });
     menu.insertAction(menu.actions().value(0), resize);
@@ -482,7 +482,7 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     if (!isOnLayers && (modes - resting).IsEmpty() && fView.MouseInteractGeneral() != resting)
         RestMouse();
     if (LacksPixels()) // after an undo, say
-        SelectPicture();
+        LeaveFigure();
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));

@@ -103,6 +103,7 @@ private:
     bool LacksPixels();      // for the tool that is on
     bool MeansPicture(const TPXAction& command);
     void SelectPicture(); // and none of what lies upon it
+    void LeaveFigure();   // for a picture
     bool SeeksInFolder(const TPXAction& seek);
     bool SteerSeek(TPXAction& seek);
     void FollowCommand(QObject& command);

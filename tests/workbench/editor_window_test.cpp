@@ -217,9 +217,19 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     turn.SetPixolanView(&view);
     EXPECT_TRUE(turn.Execute());
     EXPECT_EQ(view.GetLayer(0).Width(), 2000);
+    // Or a pasted one that is selected with the text.
+    TPXBitmap black(100, 100, clBlack);
+    const int pasted = view.LayersAdd(black);
+    view.SetLayersSelectedList({1, pasted});
+    view.SetLayersCurrent(1);
+    TPixolanViewNegative negative;
+    negative.SetPixolanView(&view);
+    EXPECT_TRUE(negative.Execute());
+    EXPECT_EQ(view.LayersCurrent(), pasted);
+    EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
     // Nobody can paint on a text that an undo has selected again.
     view.SetMouseInteractGeneral({miBrushTool});
-    view.SetLayersCurrent(1);
+    view.SetLayersCurrentEx(1, false, /*deselectOthers=*/true, true);
     Rest();
     EXPECT_EQ(view.LayersCurrent(), 0);
     view.SetLayersCurrent(1);
@@ -266,6 +276,24 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     Rest();
     EXPECT_GE(view.ViewX(), before + 50);
     EXPECT_EQ(Shown(), TRGB{.r = 255});
+}
+
+TEST_F(EditorWindow, SpacePressedTwiceDoesNotSave) {
+    view.Proc().Negative();
+    bool wasAsked = false;
+    QTimer::singleShot(500, &window, [&] {
+        QWidget* question = QApplication::activeModalWidget();
+        ASSERT_TRUE(wasAsked = question);
+        QWidget* focused = question->focusWidget() ? question->focusWidget() : question;
+        THand(*focused).Key(Qt::Key_Space);
+        EXPECT_TRUE(question->isVisible());
+        THand(*question).Key(Qt::Key_Escape);
+    });
+    hand.Key(Qt::Key_Space);
+    EXPECT_TRUE(WaitUntil([&] { return wasAsked; }));
+    Rest();
+    EXPECT_TRUE(view.Modified());
+    EXPECT_EQ(Shown(), (TRGB{.b = 255, .g = 255}));
 }
 
 TEST_F(EditorWindow, ButtonsForFramesLeadFromAPhotographToTheNextOne) {

@@ -13,10 +13,14 @@ QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon ic
     const QPointer<TMessageBox> box = new TMessageBox(icon, title, text, buttons, parent);
     box->setTextFormat(Qt::PlainText); // there are names of files in it
     box->setDefaultButton(preset);
-    // To save and to cancel there are Enter and Escape.
-    if (QAbstractButton* discard = box->button(QMessageBox::Discard);
-        discard && discard->shortcut().isEmpty())
-        discard->setText(u'&' + discard->text());
+    if (QAbstractButton* discard = box->button(QMessageBox::Discard)) {
+        // To save and to cancel there are Enter and Escape.
+        if (discard->shortcut().isEmpty())
+            discard->setText(u'&' + discard->text());
+        // Whoever presses Space twice for the picture after the next doesn't mean to save.
+        box->setFocusPolicy(Qt::StrongFocus);
+        box->setFocus();
+    }
     const TOwnCursors cursors;
     const int answer = box->exec();
     if (!box)
