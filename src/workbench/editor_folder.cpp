@@ -179,7 +179,13 @@ int TEditorWindow::PictureFor(const TPXAction& seek) {
         return PictureAfter(-1, 1);
     if (dynamic_cast<const TPixolanViewSeekLast*>(&seek))
         return PictureAfter(fFolder.ImageCount(), -1);
-    return PictureAfter(fFolder.SelectedImage(), dynamic_cast<const TPixolanViewSeekNext*>(&seek) ? 1 : -1);
+    return Neighbour(dynamic_cast<const TPixolanViewSeekNext*>(&seek) ? 1 : -1);
+}
+
+// A click beside the pictures leaves none marked.
+int TEditorWindow::Neighbour(int step) {
+    const int marked = fFolder.SelectedImage();
+    return PictureAfter(marked < 0 ? ShownEntry() : marked, step);
 }
 
 // As a click does.
@@ -189,7 +195,7 @@ void TEditorWindow::Choose(int entry) {
 }
 
 void TEditorWindow::ChooseNeighbour(int step) {
-    if (const int entry = PictureAfter(fFolder.SelectedImage(), step); entry >= 0)
+    if (const int entry = Neighbour(step); entry >= 0)
         Choose(entry);
 }
 

@@ -250,6 +250,11 @@ bool TEditorWindow::IsMouseAtRest() {
     return fView.MouseInteractLayers().IsEmpty() && (fView.MouseInteractGeneral() - LookingTools).IsEmpty();
 }
 
+// Then a key may be meant for the tool, or for what is selected, and not for the file.
+bool TEditorWindow::IsAtWork() {
+    return fView.Selected() || fView.LayersCurrent() > 0 || !(IsMouseAtRest() || fView.IsPdfViewerEnabled());
+}
+
 // ---- Keys -------------------------------------------------------------------------------------------------
 
 // A click in the folder opens a picture, and the next thing is to look closely, to turn it, or to search a
@@ -292,12 +297,9 @@ void TEditorWindow::SetUpKeys() {
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
             return;
-        // To a hand at work these mean something else in other editors.
-        const bool isAtWork = fView.Selected() || fView.LayersCurrent() > 0 ||
-                              !(IsMouseAtRest() || fView.IsPdfViewerEnabled());
-        if (key == VK_SPACE && !isAtWork)
+        if (key == VK_SPACE && !IsAtWork())
             Run<TPixolanViewSeekNext>();
-        else if (key == VK_BACK && !isAtWork)
+        else if (key == VK_BACK && !IsAtWork())
             Run<TPixolanViewSeekPrior>();
         if (fView.IsPdfViewerEnabled()) // which knows the others itself
             return;
@@ -312,9 +314,9 @@ void TEditorWindow::SetUpKeys() {
         else if (key == 'F' && !IsKeyDown(VK_CONTROL))
             fView.Fit(false);
     };
-    // Where nothing in the picture is selected, Delete means its file. The folder asks first.
+    // Where nobody works on the picture, Delete means its file. The folder asks first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
-        if (key != pxksDelete || fView.Selected() || fView.LayersCount() > 1 || ShownEntry() < 0 ||
+        if (key != pxksDelete || IsAtWork() || fView.LayersCount() > 1 || ShownEntry() < 0 ||
             ShownEntry() != fFolder.SelectedImage())
             return;
         allow = false;

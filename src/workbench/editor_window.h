@@ -87,6 +87,7 @@ private:
     void RestMouse();
     void LeaveTool();
     bool IsMouseAtRest();
+    bool IsAtWork();
     void AddKeys();
     void SetUpKeys();
     bool TakeKey(int key);
@@ -120,6 +121,7 @@ private:
     bool TurnSelected(TPixolanMViewTurnAction& turn);
     int PictureAfter(int entry, int step); // or before it; -1 where the folder ends
     int PictureFor(const TPXAction& seek);
+    int Neighbour(int step);
     void Choose(int entry);
     void ChooseNeighbour(int step);
     void FollowFile(const QString& oldName, const QString& newName);

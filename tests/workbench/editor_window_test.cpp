@@ -269,6 +269,15 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
         hand.Key(back);
         EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; })) << back;
     }
+    hand.Key(Qt::Key_End);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
+    Rest();
+    window.Folder().SetSelectedImage(-1); // by a click beside the pictures
+    hand.Key(Qt::Key_Right);
+    Rest();
+    EXPECT_EQ(Shown(), TRGB{.g = 255}) << "the last one";
+    hand.Key(Qt::Key_Home);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
     // Of a photograph that one looks at closely, they show another part.
     view.SetZoom(100);
     const int before = view.ViewX();
