@@ -314,14 +314,20 @@ void TEditorWindow::SetUpKeys() {
         else if (key == 'F' && !IsKeyDown(VK_CONTROL))
             fView.Fit(false);
     };
-    // Where nobody works on the picture, Delete means its file. The folder asks first.
+    // Delete means the part that is marked, or the file of a picture that nobody works on. The folder asks
+    // first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
-        if (key != pxksDelete || IsAtWork() || fView.LayersCount() > 1 || ShownEntry() < 0 ||
-            ShownEntry() != fFolder.SelectedImage())
+        if (key != pxksDelete)
             return;
-        allow = false;
-        QMetaObject::invokeMethod(
-            this, [this] { fFolder.DeleteSelectedFilesFromFolder(); }, Qt::QueuedConnection);
+        if (fView.Selected() && !IsFigureSelected() && !fView.IsPdfViewerEnabled()) {
+            allow = false;
+            fView.Proc().CutToClipboard(pxcpSelection, /*cutAlpha=*/true, /*deleteOnly=*/true);
+        } else if (!IsAtWork() && fView.LayersCount() == 1 && ShownEntry() >= 0 &&
+                   ShownEntry() == fFolder.SelectedImage()) {
+            allow = false;
+            QMetaObject::invokeMethod(
+                this, [this] { fFolder.DeleteSelectedFilesFromFolder(); }, Qt::QueuedConnection);
+        }
     };
 }
 

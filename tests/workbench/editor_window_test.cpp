@@ -254,7 +254,12 @@ TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
 
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     view.SelectionBase = pxsbBitmap;
-    view.Select(10, 10, 500, 500);
+    view.Select(0, 0, 500, 500);
+    hand.Key(Qt::Key_Delete);
+    EXPECT_EQ(Shown(), (TRGB{255, 255, 255})) << "the part that is marked";
+    view.Proc().Undo();
+    EXPECT_EQ(Shown(), TRGB{.r = 255});
+    view.Select(0, 0, 500, 500);
     hand.Key(Qt::Key_Escape);
     EXPECT_FALSE(view.Selected());
     view.SetMouseInteractGeneral({miBrushTool});
