@@ -346,9 +346,12 @@ TEST_F(LayerMaking, ThePointerFindsATextAlsoBetweenItsLetters) {
     view.Update();
     Shown();
     const TRect text = view.GetLayer(1).LayerRect();
+    const int middle = (text.Top + text.Bottom) / 2;
     for (int x = text.Left + 5; x < text.Right - 5; ++x)
-        EXPECT_EQ(view.FindLayerAt(x, (text.Top + text.Bottom) / 2, true, false), 1) << x;
-    EXPECT_EQ(view.FindLayerAt(text.Right + 15, text.Top, true, false), 0);
+        EXPECT_EQ(view.FindLayerAt(x, middle, true, false), 1) << x;
+    EXPECT_EQ(view.FindLayerAt(text.Left - 4, middle, true, false), 0);
+    view.SetMouseInteractGeneral({miColorPicker}); // takes what is seen there
+    EXPECT_EQ(view.FindLayerAt((text.Left + text.Right) / 2, middle, true, false), 0);
 }
 
 TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {

@@ -13,9 +13,10 @@ namespace pixolan {
 
 namespace {
 
-// How far beside a layer's pixels it is still meant. A text is, too, between its letters and inside them.
-int ReachOf(const TPXLayer& layer, double zoom) {
-    constexpr int Reach = 2;
+constexpr int Reach = 2; // how far beside a layer's pixels it is still meant
+
+// A text is meant, too, between its letters and inside them.
+int ReachWithin(const TPXLayer& layer, double zoom) {
     const int letterHeight = layer.Kind() == pxlkText ? std::abs(layer.Font()->Height()) : 0;
     return std::max(Reach, RoundCoordinate(letterHeight * zoom / 100 / 3));
 }
@@ -228,6 +229,8 @@ int TPixolanView::FindLayer(const QString& propertyName, const QString& value, b
 // Finding by where they are
 
 int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTransparent) {
+    const bool takesPixels =
+        !(fMouseInteractGeneral * TPXMouseInteract{miColorFill, miAlphaFill, miColorPicker}).IsEmpty();
     // Whoever hears that one is drawn may remove others.
     for (int i = LayersCount() - 1; i >= 0; i = std::min(i, LayersCount()) - 1) {
         TPXLayer& layer = LayerAt(i);
@@ -235,7 +238,9 @@ int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTra
             (!ShowsLayer(layer) && !layer.Selected()))
             continue;
         layer.UpdateClientAreaBox(fUpdateBackBuffer);
-        if (layer.PointOverLayer(x, y, selectTransparent, ReachOf(layer, fZoomY)))
+        const int reachWithin = takesPixels ? Reach : ReachWithin(layer, fZoomY);
+        if (layer.PointOverLayer(x, y, true, Reach) &&
+            layer.PointOverLayer(x, y, selectTransparent, reachWithin))
             return i;
     }
     return -1;
