@@ -75,6 +75,7 @@ TEST(LayersAsSvg, ShowWhatIsPainted) {
         {pxlkLine, "LineWidth=5|LineCurve=1.5|LineStartShape=1|LineEndShape=2|LinePoints=30,100,170,100"},
         {pxlkLine, "LineWidth=5|LineCurve=0.4|LinePoints=70,150,130,150"}, // more than half a circle
         {pxlkLine, "LineWidth=20|LineStartShape=1|LineEndShape=8|LineShapeSize=60|LinePoints=60,100,140,100"},
+        {pxlkLine, "LineWidth=16|LineStartShape=9|LineEndShape=9|LineShapeSize=50|LinePoints=60,100,140,100"},
         {pxlkText, box + "BorderWidth=2|Text=A few words that do not fit one "
                          "line|FontName=Arial|FontSize=15|TextAlignment=2|TextLayout=2"},
     };

@@ -356,10 +356,12 @@ void TPXLineLayer::ExportEnd(const TPXEndShapeDrawInfo& shape, TDPoint tip, TPXL
         tip = Flipped(tip);
         const TDPoint last = DSub(DScale(DAdd(points[0], points[1]), 0.5), tip);
         double radius = fShapeSize / 4.0;
+        const double rim = std::min(fLineWidth, 6) / 2.0; // a wide outline would let them run together
         for (double share : {-0.2 / 0.85, 0.4 / 0.85, 1.0}) {
             const TDPoint center = DAdd(tip, DScale(last, share));
-            addEllipse({center.X - radius, center.Y - radius, center.X + radius, center.Y + radius},
-                       fLineColor);
+            const double reach = radius + rim;
+            addEllipse({center.X - reach, center.Y - reach, center.X + reach, center.Y + reach}, fLineColor);
+            layout.Ends.back().Closed = false; // without an outline
             radius *= 2.0 / 3;
         }
         break;

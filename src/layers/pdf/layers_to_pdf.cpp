@@ -159,13 +159,15 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
     page.Figure(PathsOf(Outline()), line, {}, false);
     const TPXLineExport layout = ExportLayout();
     for (const TPXLineExport::TEnd& end : layout.Ends) {
-        TFigurePaths paths = PathsOf({{end.Points.begin(), end.Points.end()}, {}, end.Closed});
+        TFigurePaths paths =
+            PathsOf({{end.Points.begin(), end.Points.end()}, {}, end.IsEllipse || end.Closed});
         if (end.IsEllipse) {
             const QRectF box = paths.Closed.boundingRect();
             paths.Closed.clear();
             paths.Closed.addEllipse(box);
         }
-        page.Figure(paths, line, {.Color = end.FillColor}, fCurve == 0);
+        page.Figure(paths, end.IsEllipse && !end.Closed ? TPXLineStyle{fLineColor, 0} : line,
+                    {.Color = end.FillColor}, fCurve == 0);
     }
     if (const auto& label = layout.Label) {
         page.Shape(label->Rect, {.Shape = fLabelShape,

@@ -129,7 +129,7 @@ QString TPXLineLayer::GetAsSVG() {
     const double opacity = std::exchange(look.Opacity, 1);
     QString svg = LineAsSVG(Outline().Points, look);
     for (const TPXLineExport::TEnd& end : layout.Ends) {
-        const TSvgLook endLook{.LineWidth = LineWidth(),
+        const TSvgLook endLook{.LineWidth = end.IsEllipse && !end.Closed ? 0 : LineWidth(),
                                .LineColor = LineColor(),
                                .FillColor = end.FillColor,
                                .RoundCorners = Curve() != 0};
