@@ -77,6 +77,11 @@ void TEditorWindow::AddFolder() {
             fView.setFocus();
     });
     fFolder.addAction(enter);
+    auto* next = new QAction(&fFolder);
+    next->setShortcut(Qt::Key_Space); // as in the picture
+    next->setShortcutContext(Qt::WidgetShortcut);
+    connect(next, &QAction::triggered, [this] { ChooseNeighbour(1); });
+    fFolder.addAction(next);
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
     resizeDocks({dock}, {250}, Qt::Horizontal);
     auto* name = new QLabel;
