@@ -220,10 +220,10 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
 void TEditorWindow::LookCloser() {
     if (fView.TextEditingLayer() >= 0) // it was meant for that
         return;
-    const double before = fView.Zoom();
-    const TPoint mouse = fView.MousePos();
     if (fView.CanScroll())
         return fView.Fit(false);
+    const double before = fView.Zoom();
+    const TPoint mouse = fView.MousePos();
     fView.ZoomIn(/*fitAndFullOnly=*/true, mouse.X, mouse.Y);
     if (fView.Zoom() == before)
         fView.ZoomOut(/*fitAndFullOnly=*/true);
