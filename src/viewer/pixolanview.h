@@ -324,6 +324,8 @@ public:
     std::function<void(TPixolanView&)> OnPaint;
     std::function<void(TPixolanView&, TCanvas&, const TRect&, bool& handled)> OnDrawBackground;
     std::function<void(TPixolanView&, TPXBitmap& dest, int layer, const TRect& box)> OnDrawLayer;
+    // Not asked again for a layer that keeps what it looks like (LayersCaching): whoever comes to draw
+    // something else there calls the layer's InvalidateCache.
     std::function<void(TPixolanView&, TPXBitmap& rendering, int layer)> OnBeforeDrawLayer;
 
     void PaintRect(const TRect& rect);
@@ -1361,6 +1363,7 @@ private:
     double fZoomX = 100;
     double fZoomY = 100;
     double fPixelHeight = 1;
+    std::optional<TDPoint> fZoomBeforeShape; // when the picture's pixels have got another shape since
     int fMadeSquareBy = 0; // the undo step whose change made the pixels square
     double fZoomD100X = 1; // screen pixels to a pixel of the picture
     double fZoomD100Y = 1;

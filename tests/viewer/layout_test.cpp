@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QMouseEvent>
 #include <QScrollBar>
+#include <QTemporaryDir>
 
 #include "bitmap/metadata/dicom_tags.h"
 #include "io/pixolanio.h"
@@ -140,6 +141,26 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
             }
             view.Proc().Undo();
         }
+    }
+}
+
+// It has followed the pixels, and wasn't asked for.
+TEST_F(Layout, TheZoomOfATurnedFaxEndsWithIt) {
+    const QTemporaryDir folder;
+    const QString next = folder.filePath("next.png");
+    ASSERT_TRUE(TPXBitmap(100, 60, clBlue).Write(next));
+    Show({100, 60}, {500, 400});
+    for (const bool zoomsLater : {false, true}) {
+        view.SetDPI(100, 200);
+        view.Update();
+        view.SetZoom(100);
+        view.Proc().Rotate(90);
+        EXPECT_EQ(view.ZoomX(), 50);
+        if (zoomsLater)
+            view.SetZoom(70);
+        ASSERT_TRUE(view.IO().LoadFromFile(next, true));
+        EXPECT_EQ(view.ZoomX(), zoomsLater ? 70 : 100);
+        EXPECT_EQ(view.ZoomY(), view.ZoomX());
     }
 }
 

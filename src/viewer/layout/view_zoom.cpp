@@ -91,6 +91,8 @@ TControlScope TPixolanView::HeldNotices() {
             return;
         const bool isAsOne = qFuzzyCompare(fZoomY, ZoomDown(TAxis::Both, fZoomX));
         const TDPoint now = resolution();
+        if (!fZoomBeforeShape)
+            fZoomBeforeShape = {zoom.X, zoom.Y / shape};
         StoreZoom(TAxis::Y, zoom.Y * before.Y / now.Y);
         StoreZoom(isAsOne ? TAxis::Both : TAxis::X, zoom.X * before.X / now.X);
     });
@@ -102,6 +104,7 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
         return;
     }
     EndSmoothTask(pxstScroll);
+    fZoomBeforeShape.reset();
     DoViewChanging(2, zoom);
     zoom = std::min(zoom, LargestZoom());
     const bool differs =

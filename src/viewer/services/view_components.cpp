@@ -124,9 +124,13 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
 }
 
 void TPixolanView::UpdateAfterIO() {
-    // A zoom of the user's was for the picture before.
+    // A zoom of the user's was for the picture before, and so is one that has followed its pixels.
     if (!fPlaying)
         fTempDisableAutoFit = false;
+    if (const std::optional<TDPoint> before = std::exchange(fZoomBeforeShape, {})) {
+        StoreZoom(TAxis::X, before->X);
+        StoreZoom(TAxis::Y, before->Y * fPixelHeight);
+    }
     SetUpdateReason(pxurIO);
     Update();
 }
