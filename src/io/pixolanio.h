@@ -580,6 +580,7 @@ public:
         // That holds the picture, as it was when it was read or written last.
         TFileStamp Holder = {};
         int HeldPicture = 0;    // there: what `ShownPicture` was then
+        size_t HeldLook = 0;    // and `HashOfLook`; 0: not known
         bool IsReduced = false; // the file's picture has more pixels
         bool IsFlat = false;    // what the file has as layers, or as a drawing, is one picture here
         // Of its decode; none: not known.

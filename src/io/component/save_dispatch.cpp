@@ -59,6 +59,7 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
     Params().FileType = fileType;
     PictureSource.Holder = StampOfNew(fileName);
     PictureSource.HeldPicture = ShownPicture();
+    PictureSource.HeldLook = 0;
     if (PictureSource.OtherFile == fileName)
         PictureSource.OtherFile.clear();
     if (PictureSource.FileName == fileName) {

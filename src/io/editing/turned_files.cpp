@@ -2,9 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <deque>
-#include <mutex>
-#include <set>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
@@ -129,40 +126,20 @@ bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurn
     return true;
 }
 
-struct TLook {
-    TFileStamp File;
-    size_t Hash = 0;
-};
-std::mutex LooksMutex;
-
-std::deque<TLook>& KnownLooks() {
-    static std::deque<TLook> looks;
-    return looks;
-}
-
-std::set<size_t> LooksOf(const TFileStamp& file) {
-    const std::scoped_lock lock(LooksMutex);
-    std::set<size_t> looks;
-    for (const TLook& known : KnownLooks())
-        if (known.File == file)
-            looks.insert(known.Hash);
-    return looks;
-}
-
 // Apart from the turn.
 bool IsPictureOfFile(TPixolanIO& io, const TPXTurns& turn) {
-    TPXBitmap picture(*io.PXBitmap());
-    Apply(Inverse(turn), picture);
-    const TFileStamp& file = io.PictureSource.Holder;
-    std::set<size_t> looks = LooksOf(file);
-    if (looks.empty()) {
+    TPixolanIO::TPictureSource& source = io.PictureSource;
+    if (source.HeldLook == 0) {
         TPixolanIO reader;
         reader.Params().NativePixelFormat = io.Params().NativePixelFormat;
         reader.Params().SetEnableAdjustOrientation(io.Params().EnableAdjustOrientation());
-        if (reader.LoadFromFile(file.Name, true))
-            looks.insert(HashOfLook(*reader.PXBitmap()));
+        if (!reader.LoadFromFile(source.Holder.Name, true))
+            return false;
+        source.HeldLook = HashOfLook(*reader.PXBitmap());
     }
-    return looks.contains(HashOfLook(picture));
+    TPXBitmap picture(*io.PXBitmap());
+    Apply(Inverse(turn), picture);
+    return HashOfLook(picture) == source.HeldLook;
 }
 
 // What was set since the file was read, and a turned file wouldn't have.
@@ -186,14 +163,6 @@ bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright
            RewriteFile(fileName, [&](TStream& input, TStream& output) {
                return TurnStream(type, input, output, turn, isShownUpright);
            });
-}
-
-void NoteLook(const TFileStamp& file, size_t look) {
-    constexpr size_t most = 64;
-    const std::scoped_lock lock(LooksMutex);
-    std::deque<TLook>& looks = KnownLooks();
-    looks.push_front({file, look});
-    looks.resize(std::min(looks.size(), most));
 }
 
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
@@ -235,7 +204,7 @@ void SaveByTurning(const QString& fileName, TPixolanIO& io) {
             TellUpright(params, {io.PXBitmap()->Width(), io.PXBitmap()->Height()});
         const size_t look = TieMetadataToPicture(params, *io.PXBitmap());
         io.TakeNameOfSaved(fileName, params.FileType);
-        NoteLook(io.PictureSource.Holder, look);
+        io.PictureSource.HeldLook = look;
     });
 }
 

@@ -7,7 +7,6 @@
 namespace pixolan {
 
 class TPixolanIO;
-struct TFileStamp;
 struct TPXTurns;
 
 // JPEG, HEIF, AVIF and GIF files; False, and an unchanged file, for others, and where readers couldn't follow.
@@ -15,9 +14,6 @@ struct TPXTurns;
 // EPlatformError.
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright);
 
-// What the last files look like that were read for a view, or turned in one: see `HashOfLook`. Otherwise they
-// would be decoded once more for the next question.
-void NoteLook(const TFileStamp& file, size_t look);
 // The component's picture has only been turned since it was read from the file or written there, and the file
 // can follow.
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io);

@@ -14,7 +14,6 @@
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
 #include "io/editing/fineness.h"
-#include "io/editing/turned_files.h"
 #include "io/formats/detection.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
@@ -190,9 +189,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                 Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             }
             TurnUprightAsWanted(Params(), picture);
-            const size_t look = TieMetadataToPicture(Params(), picture);
-            if (fPixolanView) // others don't save a picture back
-                NoteLook(PictureSource.Holder, look);
+            PictureSource.HeldLook = TieMetadataToPicture(Params(), picture);
             picture.SetModified(false);
             isDamaged = (fileType == ioJPEG || fileType == ioTIFF) && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
