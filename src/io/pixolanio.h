@@ -71,6 +71,7 @@ enum TPXResourceType : uint8_t;
 struct TArchiveCache;
 struct TArchiveSource;
 struct TCodecLoad;
+struct TFileOfInks;
 struct TGIFComposition;
 struct TGIFFrames;
 struct TPSFile;
@@ -587,6 +588,7 @@ public:
         std::optional<int> Warnings = {};
         // The file may be gone when the picture is saved.
         TFineness Fineness = {};
+        std::shared_ptr<TFileOfInks> Inks = {};
         // The user has agreed that the layers become one picture there, or can't be edited again.
         QString MergedFile = {};
         // The user wants what is transparent to be white there, or the picture to be smaller.

@@ -519,6 +519,31 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
         EXPECT_EQ(ProposedName(*command), "photo.png");
 }
 
+// Black letters stay black, however often they are saved.
+TEST_F(FileCommands, APictureInInksGoesBackUnlessSomethingWasPaintedOnIt) {
+    const auto ink = [&](const QString& name) {
+        return Shell("convert " + name + " -depth 8 -crop 1x1+9+9 cmyk:- | od -An -tu1 | xargs");
+    };
+    for (const QString name : {"ad.jpg", "ad.tif"}) {
+        SCOPED_TRACE(qPrintable(name));
+        Shell("convert -size 64x48 'xc:cmyk(0,0,0,255)' -depth 8 -colorspace CMYK " + name);
+        ASSERT_EQ(ink(name), "0 0 0 255");
+        ASSERT_TRUE(OpenPicture(view, {Path(name)}));
+        for (const int right : {55, 50}) {
+            view.Proc().Crop(0, 0, right, 40);
+            EXPECT_EQ(Choose(save, {}), 0);
+            EXPECT_EQ(ink(name), "0 0 0 255");
+        }
+        for (const int dialogs : {1, 0}) { // the copy has no colors but these
+            view.PXBitmap()->FillRect(32, 24, 40, 32, dialogs ? clRed : clBlue);
+            view.SetModified(true);
+            EXPECT_EQ(Choose(save, Path("copy-" + name)), dialogs);
+        }
+        EXPECT_EQ(ink(name), "0 0 0 255");
+    }
+    EXPECT_EQ(ink("copy-ad.jpg"), "0 0 0 255");
+}
+
 TEST_F(FileCommands, APictureWhoseNameTellsNoTypeKeepsItsOwn) {
     Shell("convert -size 30x20 xc:red photo.jpg; convert photo.jpg photo.png; convert photo.jpg photo.tif\n"
           "cp photo.jpg photo.v2; cp photo.jpg photo; cp photo.png photo.old; cp photo.tif 'Mr.Smith'");

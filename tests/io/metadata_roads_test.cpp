@@ -565,6 +565,8 @@ TEST_F(MetadataRoads, WhatLooksTheSameKeepsTheInksOfItsFile) {
             ASSERT_EQ(io.PXBitmap()->PixelFormat(), px24RGB);
             TPixolanProc proc(*io.PXBitmap());
             make(proc);
+            io.SaveToFile(file, 0);
+            QFile::remove(file); // and yet
             for (int i = 0; i < 2; ++i) // also once it has another name
                 io.SaveToFile(copy, 0);
             again.SetNativePixelFormat(true);

@@ -11,12 +11,23 @@
 #include "io/archives/archive_paths.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
+#include "platform/files/files.h"
 
 namespace pixolan {
 
 static bool HasInks(const TIOParams& params, TIOFileType fileType) {
     return fileType == ioTIFF ? params.TIFF_PhotometInterpret == ioTIFF_CMYK
                               : fileType == ioJPEG && HasInks(params.JPEG_ColorSpace);
+}
+
+std::shared_ptr<TFileOfInks> FileOfInks(const QString& fileName, const TPXBitmap& picture,
+                                        const TIOParams& params) try {
+    if (picture.PixelFormat() != px24RGB || !HasInks(params, params.FileType) || !CheckFileExists(fileName))
+        return nullptr;
+    auto file = std::make_shared<TFileOfInks>(fileName);
+    return file->Stream.Handle() <= MostKeptHandle ? file : nullptr;
+} catch (const EFileError&) {
+    return nullptr;
 }
 
 // As the picture was read, but for its colors.
@@ -28,6 +39,11 @@ static bool ReadInks(TIOParams& params, TPXBitmap& inks, TIOParams& options) {
     options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
     options.SetImageIndex(page < 0 ? params.ImageIndex() : page);
     options.NativePixelFormat = true;
+    if (const std::shared_ptr<TFileOfInks> file = isKnown ? io->PictureSource.Inks : nullptr) {
+        const std::lock_guard lock(file->InUse);
+        file->Stream.SetPosition(0);
+        return inks.Read(file->Stream, 0, &options);
+    }
     return (CheckFileExists(name) || IsArchivePath(name, true, true)) && inks.Read(name, &options);
 }
 

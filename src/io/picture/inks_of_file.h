@@ -3,13 +3,27 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 
 #include "foundation/definitions/file_types.h"
+#include "platform/files/streams.h"
 
 namespace pixolan {
 
 class TIOParams;
 class TPXBitmap;
+
+// That of a picture which is shown without its inks stays open: it may be replaced, moved or deleted before
+// the picture is saved.
+struct TFileOfInks {
+    explicit TFileOfInks(const QString& fileName) : Stream(fileName, fmOpenRead) {}
+
+    TFileStream Stream;
+    std::mutex InUse;
+};
+// Null where the picture has all that the file has, and where too many are open already.
+std::shared_ptr<TFileOfInks> FileOfInks(const QString& fileName, const TPXBitmap& picture,
+                                        const TIOParams& params);
 
 // In place of a picture in colors of the screen, for a file that is to have inks. Each pixel has those of the
 // file that it was read from, wherever it still looks the same, also when the picture was turned or cropped.

@@ -15,6 +15,7 @@
 #include "io/component/operation.h"
 #include "io/editing/fineness.h"
 #include "io/formats/detection.h"
+#include "io/picture/inks_of_file.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
 #include "io/pixolanio.h"
@@ -193,6 +194,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             picture.SetModified(false);
             isDamaged = (fileType == ioJPEG || fileType == ioTIFF) && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
+            PictureSource.Inks = FileOfInks(fileName, picture, Params());
             if (PictureSource.MergedFile != fileName) // another page of it, say
                 PictureSource.MergedFile.clear();
             PictureSource.ImageIndex = Params().ImageIndex();
