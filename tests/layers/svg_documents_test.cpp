@@ -1,4 +1,5 @@
 // Whole SVG documents from the layers of a view, and into them.
+#include <QElapsedTimer>
 #include <QPainter>
 #include <QXmlStreamReader>
 
@@ -10,6 +11,7 @@
 #include "platform/engines/svg_engine.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
+#include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -342,4 +344,15 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         EXPECT_LE(ShareWithoutLike(stack.AsImage(), expected), 0.005) << body;
         EXPECT_LE(ShareWithoutLike(expected, stack.AsImage()), 0.005) << body;
     }
+}
+
+// Its figures would take too long as layers.
+TEST(LayersAsSvg, CanBeCalledOffWhileTheDrawingBecomesAPicture) {
+    TPixolanView view;
+    QElapsedTimer time;
+    time.start();
+    view.IO().OnProgress = [&](void*, int) { view.IO().SetAborting(time.elapsed() > 200); };
+    TFileStream file(TestData("svg/bad/circles.svg"), fmOpenRead);
+    EXPECT_LT(view.LayersImport(file, ioSVG, false), 0);
+    EXPECT_LT(time.elapsed(), 3500) << "as long as it may take in all";
 }

@@ -159,9 +159,12 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             inner.ViewBox = viewport;
             destination.Take(tag, inner);
         };
+        int lastPercent = -1;
         std::optional<TSVGPictures> pictures;
         if (destination.TakePicture)
-            pictures.emplace(document, fDefinitions, fViewBox, place);
+            pictures.emplace(document, fDefinitions, fViewBox, place, [&] {
+                return !Progress || NotifyProgress(*Progress, std::max(lastPercent, 0));
+            });
         const auto takePicture = [&](const TSVGElement& element, const TSVGPictureLook& look) {
             TSVGPictures::TPicture picture;
             try {
@@ -192,7 +195,6 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                              .TellProgress = [](int) { return true; },
                              .TakePicture = countOne});
         }
-        int lastPercent = -1;
         bool goesOn = true;
         WalkSVGDocument(
             {.Document = document,

@@ -182,8 +182,8 @@ void SetAttribute(TSVGElement& element, const QString& name, const QString& valu
 }
 
 TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
-                           QSizeF page)
-    : fPage(page.toSize()) {
+                           QSizeF page, std::function<bool()> goesOn)
+    : fGoesOn(std::move(goesOn)), fPage(page.toSize()) {
     const QHash<const TSVGElement*, bool> found = TSearch(document, definitions).Run();
     if (found.isEmpty() || !IsEngineAvailable<ISvgEngine>())
         return;
@@ -230,7 +230,7 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
     time.start();
     const auto count = qScopeGuard([&] { fMillisecondsLeft -= time.elapsed(); });
     if (!fDrawing)
-        fDrawing = Engine<ISvgEngine>().Open(fDocument);
+        fDrawing = Engine<ISvgEngine>().Open(fDocument, fGoesOn);
     const QString id = element.Attribute(u"id").toString();
     QRectF painted = fDrawing->PaintedArea(id);
     if (ReachesFarther(element))

@@ -2,6 +2,7 @@
 // filtered, masked or cut to a shape. Each is drawn as a picture of its own by the engine for drawings.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include <QImage>
@@ -17,9 +18,9 @@ class ISvgDrawing;
 class TSVGPictures {
 public:
     // Marks them in the document. Its view box is drawn in `page` pixels. Without the engine none is marked.
-    // Raises ESVGBeyondLayers when the document itself is one.
+    // Raises ESVGBeyondLayers when the document itself is one. `goesOn` is asked while one is drawn.
     TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
-                 QSizeF page);
+                 QSizeF page, std::function<bool()> goesOn);
     ~TSVGPictures();
 
     struct TPicture {
@@ -33,6 +34,7 @@ private:
     // Roughly, on the page.
     QRectF InkOnSketch(const QString& id);
 
+    const std::function<bool()> fGoesOn;
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
     int64_t fMillisecondsLeft = 0; // for all pictures together

@@ -9,6 +9,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxwords.h"
+#include "io/component/operation.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/pxxSVG.h"
@@ -46,8 +47,13 @@ static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QString& do
     const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>")); // of the file's encoding
     const QByteArray text = QString(document).remove(declaration).toUtf8();
     auto bitmap = std::make_unique<TPXBitmap>();
-    if (!bitmap->Read(text.constData(), text.size(), ioSVG))
-        return nullptr;
+    {
+        TPixolanIO reader(*bitmap);
+        reader.OnProgress = ProgressOfPart(view.IO(), reader);
+        TMemoryStream file(text);
+        if (!reader.LoadFromStream(file, ioSVG))
+            return nullptr;
+    }
     auto picture = std::make_unique<TPXImageLayer>(&view, std::move(bitmap));
     picture->SetBounds(0, 0, 0, 0);
     return picture;
