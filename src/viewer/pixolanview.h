@@ -1364,8 +1364,8 @@ private:
     double fZoomY = 100;
     double fPixelHeight = 1;
     std::optional<TDPoint> fZoomBeforeShape; // when the picture's pixels have got another shape since
-    int fMadeSquareBy = 0; // the undo step whose change made the pixels square
-    double fZoomD100X = 1; // screen pixels to a pixel of the picture
+    int fMadeSquareBy = 0;                   // the undo step whose change made the pixels square
+    double fZoomD100X = 1;                   // screen pixels to a pixel of the picture
     double fZoomD100Y = 1;
     double f100DZoomX = 1; // and the other way
     double f100DZoomY = 1;

@@ -87,8 +87,7 @@ TEST(Jpeg2000, APictureThatIsCalledOffIsNotWaitedFor) {
     TMemoryStream stream;
     J2kWriteStream(stream, picture, params, unwatched, jkFile);
     std::atomic<bool> isAborting = false;
-    TProgressRec progress =
-        InitProgressRec(nullptr, isAborting, [&](void*, int) { isAborting = true; });
+    TProgressRec progress = InitProgressRec(nullptr, isAborting, [&](void*, int) { isAborting = true; });
     stream.SetPosition(0);
     J2kReadStream(stream, &loaded, params, progress);
     EXPECT_TRUE(loaded.IsEmpty()) << "it was decoded to its end";

@@ -566,7 +566,7 @@ TEST_F(MetadataRoads, WhatLooksTheSameKeepsTheInksOfItsFile) {
             TPixolanProc proc(*io.PXBitmap());
             make(proc);
             io.SaveToFile(file, 0);
-            QFile::remove(file); // and yet
+            QFile::remove(file);        // and yet
             for (int i = 0; i < 2; ++i) // also once it has another name
                 io.SaveToFile(copy, 0);
             again.SetNativePixelFormat(true);

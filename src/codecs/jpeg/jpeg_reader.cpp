@@ -145,7 +145,7 @@ void TJpegReader::ReadResolution() {
                                                  : 1;
     fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
     if (isAspect)
-        fParams.EXIF_ResolutionUnit = 1; // none
+        fParams.EXIF_ResolutionUnit = 1;     // none
     if (unit == PerCentimetre && most > 1) { // with decimals
         fParams.SetEXIF_XResolution(x * scale);
         fParams.SetEXIF_YResolution(y * scale);

@@ -59,8 +59,8 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     constexpr uint16_t HostComputer = 316, FirstPrivate = 32768, Known[] = {33432, 34665, 34853};
     for (int i = 0; i < ifd.NumTags(); ++i) {
         const uint16_t tag = ifd.GetTagID(i);
-        hasMetadata |= tag == HostComputer || (tag >= FirstPrivate && !BelongsToPicture(tag) &&
-                                               std::ranges::count(Known, tag) == 0);
+        hasMetadata |= tag == HostComputer ||
+                       (tag >= FirstPrivate && !BelongsToPicture(tag) && std::ranges::count(Known, tag) == 0);
     }
     if (hasMetadata)
         page.Params->EXIF_HasEXIFData = true;

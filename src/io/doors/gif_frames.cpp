@@ -204,8 +204,7 @@ std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, const TPX
              EncodeDifference(DifferenceOf(below, last, TGifFrameSize::Whole), ofLast)}};
 }
 
-// Many programs fill the room beside the first frame with one of its colours, unless it says itself that it
-// is transparent there.
+// It covers the whole screen: see PutOnGIFScreen.
 std::vector<TGifFrameChange> ChangeOfFirst(TStream& file) {
     TFrameReader frames(file);
     frames.Advance();

@@ -9,8 +9,8 @@ namespace pixolan {
 class TPixolanIO;
 struct TPXTurns;
 
-// JPEG, HEIF, AVIF and GIF files; False, and an unchanged file, for others, and where readers couldn't follow.
-// With `isShownUpright` the file's own orientation counts as a turn that was done before. Raises
+// JPEG, HEIF, AVIF and GIF files; False, and an unchanged file, for others, and where readers couldn't
+// follow. With `isShownUpright` the file's own orientation counts as a turn that was done before. Raises
 // EPlatformError.
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright);
 

@@ -47,7 +47,8 @@ static bool ReadInks(TIOParams& params, TPXBitmap& inks, TIOParams& options) {
     return (CheckFileExists(name) || IsArchivePath(name, true, true)) && inks.Read(name, &options);
 }
 
-// A row of the picture. The answer is how many of its pixels have got those of the file, whose look is `shown`.
+// A row of the picture. The answer is how many of its pixels have got those of the file, whose look is
+// `shown`.
 static int TakeInks(const TPXBitmap& picture, int y, const TPXBitmap& shown, const TPXBitmap& inks,
                     TPXICC& screen, TPXBitmap& result) {
     const QTransform back = picture.Turns().Place.inverted();
@@ -64,8 +65,7 @@ static int TakeInks(const TPXBitmap& picture, int y, const TPXBitmap& shown, con
     }
     // What is new looks as it was seen, too. Without a profile it has the usual inks.
     const int missing = int(std::ranges::count(found, nullptr));
-    if (missing > 0 &&
-        !screen.Transform(*inks.ColorProfileOpt(), pxcmsBGR, pxcmsCMYK, color, ink, width))
+    if (missing > 0 && !screen.Transform(*inks.ColorProfileOpt(), pxcmsBGR, pxcmsCMYK, color, ink, width))
         ConvertColorRow(color, pxcmsBGR, ink, pxcmsCMYK, width, nullptr);
     for (int x = 0; x < width; ++x)
         if (found[size_t(x)])

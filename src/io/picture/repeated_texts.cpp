@@ -30,9 +30,9 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 
 struct TRepeatedField {
     QString (*Exif)(const TIOExifFields& fields); // as an XMP packet has it
-    std::array<const char*, 3> Xmp; // old packets have `xap` in place of `xmp`
-    std::array<int, 2> Iptc = {}; // data sets of record 2
-    bool IsList = false;          // with semicolons
+    std::array<const char*, 3> Xmp;               // old packets have `xap` in place of `xmp`
+    std::array<int, 2> Iptc = {};                 // data sets of record 2
+    bool IsList = false;                          // with semicolons
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 

@@ -221,9 +221,8 @@ TDecoded DecodeWhileWanted(const QByteArray& bytes, const TJ2kDecoding& decoding
                            const std::function<bool()>& goesOn) {
     const auto file = std::make_shared<TWantedFile>(bytes);
     const QScopeGuard stop([&] { file->IsWanted = false; });
-    std::packaged_task<TDecoded()> task([file, decoding] { 
-        return Decode(*file, decoding, [&] { return bool(file->IsWanted); });
-    });
+    std::packaged_task<TDecoded()> task(
+        [file, decoding] { return Decode(*file, decoding, [&] { return bool(file->IsWanted); }); });
     std::future<TDecoded> decoded = task.get_future();
     std::thread(std::move(task)).detach();
     constexpr std::chrono::milliseconds Pause{20};
