@@ -299,7 +299,7 @@ public:
         DragOverPicture({480, 280}, {615, 415});
         Await("the figure", [&] { return fView.LayersCount() == 3 && fView.GetLayer(2).Width() > 100; });
         EXPECT_EQ(Merged().size(), QSize(600, 400));
-        DragOverPicture({550, 350}, {590, 390});
+        DragOverPicture({481, 348}, {521, 388}); // by its outline
         Await("the figure at its new place", [&] { return fView.GetLayer(2).PosX() == 520; });
         EXPECT_EQ(Merged().size(), QSize(600, 400));
 
