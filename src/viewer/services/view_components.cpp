@@ -124,8 +124,8 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
 }
 
 void TPixolanView::UpdateAfterIO() {
-    // A zoom of the user's was for the picture before, and so is one that has followed its pixels. A frame that
-    // comes in below a caption gets as many.
+    // A zoom of the user's was for the picture before, and so is one that has followed its pixels. A frame
+    // that comes in below a caption gets as many.
     if (!fPlaying)
         fTempDisableAutoFit = false;
     if (const std::optional<TDPoint> before =
