@@ -200,6 +200,11 @@ const TSVGElement* TSVGDocument::FindSVGElementById(QStringView id) const {
     return fIds.value(id);
 }
 
+const TSVGElement* TSVGDocument::TargetOf(const TSVGElement& use) const {
+    const QStringView href = use.Href();
+    return FindSVGElementById(href.sliced(href.startsWith(u'#')));
+}
+
 void TSVGDocument::ApplyStyleSheets() {
     TSVGStyleSheet sheet;
     const auto read = [&](const auto& self, const TSVGElement& element) -> void {

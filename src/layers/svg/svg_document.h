@@ -28,6 +28,10 @@ struct TSVGElement {
     QString Title() const;
 };
 
+// Who follows `use` elements goes no deeper: neither through more of them, nor into what lies in each other
+// that way.
+inline constexpr int DeepestSVGUse = 32, DeepestSVGElement = 512;
+
 // Never raises: of a damaged text it holds what stands before the damage. No outside file is opened.
 class TSVGDocument {
 public:
@@ -41,6 +45,8 @@ public:
     const std::vector<TSVGElement>& Nodes() const { return fTop.Children; }
     const TSVGElement& Root() const; // without a name when there is none
     const TSVGElement* FindSVGElementById(QStringView id) const;
+    // What a `use` element shows; nullptr when there is no such element.
+    const TSVGElement* TargetOf(const TSVGElement& use) const;
 
     // Writes what the document's style sheets say into the `style` of each element. Raises EPXException when
     // that takes out of all proportion to the document.

@@ -21,7 +21,6 @@ namespace {
 
 // With more of them neighbours share one.
 constexpr int kMostPictures = 200;
-constexpr int kDeepestUse = 32, kDeepestElement = 512;
 constexpr int64_t kMostSteps = 300'000;
 
 bool IsReference(const QString& value) {
@@ -45,7 +44,7 @@ private:
     // multiply the figures beyond reason.
     bool Look(const TSVGElement& element, TSVGStyle outer, const QTransform& around) {
         const QScopedValueRollback deeper(fLevel, fLevel + 1);
-        if (fLevel > kDeepestElement || !fSteps.Take(1))
+        if (fLevel > DeepestSVGElement || !fSteps.Take(1))
             throw EPXException("Max tag count exceeded");
         const TPXSVGTagType type = SVGTagTypeOf(element.Name);
         const bool isContainer = type == pxstSVG || type == pxstGroup || type == pxstLink ||
@@ -83,9 +82,8 @@ private:
 
     // What is used is drawn in another place than its own.
     bool LooksThrough(const TSVGElement& use, const TSVGStyle& style, const QTransform& placed) {
-        const QStringView href = use.Href();
-        const TSVGElement* target = fDocument.FindSVGElementById(href.sliced(href.startsWith(u'#')));
-        if (!target || fDepth == kDeepestUse)
+        const TSVGElement* target = fDocument.TargetOf(use);
+        if (!target || fDepth == DeepestSVGUse)
             return false;
         const bool isPlain = !IsReference(style[TSVGStyle::Fill]) && !IsReference(style[TSVGStyle::Stroke]);
         if (const auto known = fUsed.constFind(target); isPlain && known != fUsed.cend())

@@ -13,8 +13,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr size_t kDeepestUse = 32;
-constexpr int kDeepestElement = 512; // through `use` too
 // For the elements that come through `use`, in multiples of MaxTagCount; a long one counts as several.
 constexpr int kUseBudget = 50;
 constexpr qsizetype kCharactersOfOneElement = 2000;
@@ -75,7 +73,7 @@ private:
             fPercent = int(100 * element.End / fWalk.Document.Length());
         else if (!fExpanding.empty())
             fBudget -= OwnCost(element);
-        if (fBudget < 0 || fDepth > kDeepestElement)
+        if (fBudget < 0 || fDepth > DeepestSVGElement)
             throw EPXException("Max tag count exceeded");
         fStopped = !fWalk.TellProgress(fPercent);
 
@@ -219,15 +217,10 @@ private:
                      });
     }
 
-    const TSVGElement* TargetOf(const TSVGElement& use) const {
-        const QStringView href = use.Href();
-        return fWalk.Document.FindSVGElementById(href.sliced(href.startsWith(u'#')));
-    }
-
     void VisitUse(const TSVGElement& use, TScope scope) {
-        const TSVGElement* target = TargetOf(use);
+        const TSVGElement* target = fWalk.Document.TargetOf(use);
         const bool isSized = target && (target->Name == u"svg" || target->Name == u"symbol");
-        if (!target || (isSized && IsFlat(use)) || fExpanding.size() >= kDeepestUse ||
+        if (!target || (isSized && IsFlat(use)) || int(fExpanding.size()) >= DeepestSVGUse ||
             std::count(fExpanding.begin(), fExpanding.end(), target))
             return;
         // Known before the first of them is drawn.
@@ -253,7 +246,7 @@ private:
 
     // With all that it holds and names. A way that leads back to it counts nothing.
     int64_t CostOf(const TSVGElement& element, int depth) {
-        if (element.Name.isEmpty() || element.Name == u"defs" || depth > kDeepestElement)
+        if (element.Name.isEmpty() || element.Name == u"defs" || depth > DeepestSVGElement)
             return 0;
         if (const auto known = fCosts.constFind(&element); known != fCosts.cend())
             return *known;
@@ -261,7 +254,7 @@ private:
         int64_t cost = OwnCost(element);
         for (const TSVGElement& child : element.Children)
             cost += CostOf(child, depth + 1);
-        if (const TSVGElement* target = element.Name == u"use" ? TargetOf(element) : nullptr)
+        if (const TSVGElement* target = element.Name == u"use" ? fWalk.Document.TargetOf(element) : nullptr)
             cost += CostOf(*target, depth + 1);
         return fCosts[&element] = std::min(cost, fBudget + 1);
     }

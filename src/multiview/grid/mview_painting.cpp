@@ -69,6 +69,9 @@ void TPXCustomMView::Paint() {
     DrawStyledBackground(buffer.Canvas(), &buffer, background, ClientRect(), {}, true);
 
     ++fPaintCount;
+    // Workers read while this thread paints. A single picture may be reduced by its painting.
+    if (fDisplayMode == mdGrid)
+        RequestThumbnails();
     const TGridLayout layout = Layout();
     for (auto [idx, end] = CellsInSight(); idx < std::min(end, ImageCount()); ++idx)
         if (!Intersection(ImageRect(idx), area).IsEmpty())
@@ -78,7 +81,8 @@ void TPXCustomMView::Paint() {
     CopyFrom(buffer, area);
     PaintDebugInfo(0);
     PaintVersionText(0);
-    RequestThumbnails();
+    if (fDisplayMode == mdSingle)
+        RequestThumbnails();
 }
 
 void TPXCustomMView::FocusChanged(bool focused) {

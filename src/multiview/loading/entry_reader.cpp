@@ -130,10 +130,14 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     const TSize loaded{picture->Width(), picture->Height()};
     read.IsStandIn = isThumbnail && request.TakeEmbedded && IsEmbeddedThumbnail(io.Params(), loaded);
     read.Size = isThumbnail ? WholeSize(io.Params(), loaded, read.IsStandIn) : loaded;
-    // A drawing or a page comes in the size that was asked for, and tells no other.
-    if (read.Size == loaded && (loaded.Width == request.Box.Width || loaded.Height == request.Box.Height))
-        if (const TEntryRead header = ReadHeader(request.FileName); header.Size.Width > 0)
-            read.Size = header.Size;
+    // A drawing or a page comes in the size that was asked for, and a page tells no other.
+    if (read.Size == loaded && (loaded.Width == request.Box.Width || loaded.Height == request.Box.Height)) {
+        const TSize told{io.Params().OriginalWidth, io.Params().OriginalHeight};
+        const TSize own =
+            io.Params().FileType == ioSVG && told != loaded ? told : ReadHeader(request.FileName).Size;
+        if (own.Width > 0)
+            read.Size = own;
+    }
     read.WasReduced = isThumbnail && (read.Size != loaded || request.TakeEmbedded);
     read.Params = std::make_unique<TIOParams>();
     read.Params->AssignWithPicture(io.Params());

@@ -187,7 +187,6 @@ struct TReaderProcess::TProcess {
     }
     // Says why it has come to an end.
     [[noreturn]] void RaiseEnded() const;
-    using TClock = std::chrono::steady_clock;
 
     const TEngineName Reader;
     pid_t Id = 0;
@@ -199,8 +198,6 @@ struct TReaderProcess::TProcess {
     QDeadlineTimer Patience; // with its work
     bool IsClosing = false;  // its last document
     bool IsNew = true;
-    TClock::time_point Begun;       // the present request
-    TClock::duration FirstAnswer{}; // took so long, as it was still starting
 };
 
 // The processes that nobody uses.
@@ -216,14 +213,20 @@ public:
         std::unique_lock locked(fLock);
         if (isBrief)
             WaitForTurn(locked);
-        QScopeGuard none([&] { EndTurn(isBrief); });
         KeepReadyOnes();
-        if (fWaiting.empty())
-            fWaiting.push_back(std::make_unique<TProcess>(reader));
-        none.dismiss();
-        std::unique_ptr<TProcess> process = std::move(fWaiting.back());
-        fWaiting.pop_back();
-        return process;
+        if (!fWaiting.empty()) {
+            std::unique_ptr<TProcess> process = std::move(fWaiting.back());
+            fWaiting.pop_back();
+            return process;
+        }
+        locked.unlock(); // others start theirs meanwhile
+        try {
+            return std::make_unique<TProcess>(reader);
+        } catch (...) {
+            locked.lock();
+            EndTurn(isBrief);
+            throw;
+        }
     }
 
     void Prepare(TEngineName reader, int patience) try {
@@ -236,14 +239,10 @@ public:
     }
 
     void Return(std::unique_ptr<TProcess> process, bool isBrief) {
-        constexpr size_t Most = 2;
         constexpr TReaderLimits ForClosing{1, int64_t(1) << 32};
         const std::lock_guard locked(fLock);
         EndTurn(isBrief);
-        if (process->FirstAnswer.count() > 0)
-            fPatience =
-                std::clamp<TClock::duration>(4 * process->FirstAnswer, LeastPatience, 5 * LeastPatience);
-        if (process->IsAtWork || fWaiting.size() >= Most ||
+        if (process->IsAtWork || fWaiting.size() >= (isBrief ? MostBriefOnes : MostOthers) ||
             (process->HasDocument && !Send(process->Socket, {TContent::Close, 0, ForClosing})))
             return;
         process->Area->Shrink();
@@ -252,19 +251,14 @@ public:
     }
 
 private:
-    using TClock = TProcess::TClock;
+    static constexpr size_t MostBriefOnes = 4, MostOthers = 2;
 
     // Most icons are drawn in less time than a process needs to start. So the threads that draw a folder of
-    // them share what there is, and only when that takes long another one is started, and then the next. On a
-    // busy machine all takes long, and another one would make it longer.
+    // them share a few. Whoever waits for long waits for drawings that aren't icons, and gets one more.
     void WaitForTurn(std::unique_lock<std::mutex>& locked) {
-        const auto isOneReady = [&] { return !fWaiting.empty() && !fWaiting.back()->IsNew; };
-        if (fBriefOnes++ == 0)
-            fCrowdedSince = TClock::now();
-        while (fBriefOnes > 1 && !isOneReady() && TClock::now() < fCrowdedSince + fPatience)
-            fTurnEnds.wait_until(locked, fCrowdedSince + fPatience);
-        if (!isOneReady())
-            fCrowdedSince = TClock::now();
+        constexpr std::chrono::milliseconds Patience{200};
+        fTurnEnds.wait_for(locked, Patience, [&] { return fBriefOnes < MostBriefOnes; });
+        ++fBriefOnes;
     }
 
     void EndTurn(bool isBrief) {
@@ -290,10 +284,7 @@ private:
     std::mutex fLock;
     std::vector<std::unique_ptr<TProcess>> fWaiting; // a new one first
     std::condition_variable fTurnEnds;
-    int fBriefOnes = 0;               // with those that wait
-    TClock::time_point fCrowdedSince; // or since the last one was started
-    static constexpr std::chrono::milliseconds LeastPatience{200};
-    TClock::duration fPatience = LeastPatience;
+    size_t fBriefOnes = 0; // at work
 };
 
 TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(reader) {
@@ -351,7 +342,6 @@ void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limit
                            const QByteArray& document) {
     fProcess->Area->Write(request, document);
     fProcess->IsAtWork = fProcess->HasDocument = true;
-    fProcess->Begun = TProcess::TClock::now();
     // It ends itself before, unless somebody has stopped it.
     constexpr int Grace = 10;
     const int seconds = MostSecondsInAll(limits);
@@ -388,9 +378,7 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     // Whoever opened this document wants to see it before the next one is thought of. After a brief one this
     // process is free again.
     constexpr int TimeToSeeIt = 1000; // milliseconds
-    if (const bool isFirst = std::exchange(fProcess->IsNew, false); isFirst && fIsBrief)
-        fProcess->FirstAnswer = TProcess::TClock::now() - fProcess->Begun;
-    else if (isFirst)
+    if (std::exchange(fProcess->IsNew, false) && !fIsBrief)
         std::thread([reader = fProcess->Reader] { TPool::Instance().Prepare(reader, TimeToSeeIt); }).detach();
     const QByteArray shared = fProcess->Area->Read(notice.Size);
     if (notice.Content == TContent::Error)
