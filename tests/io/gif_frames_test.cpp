@@ -69,7 +69,7 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
     EXPECT_EQ(DeleteGIFFrame(fFile, 1, true), 2);
     EXPECT_EQ(DeleteGIFFrame(fFile, 0, false), 1);
-    EXPECT_EQ(Seen(), "10/30 FF0000, 30/30 00FF00, ");
+    EXPECT_EQ(Seen(), "30/30 FF0000, 30/30 00FF00, ");
     EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, 2)) << "there is none";
     EXPECT_EQ(Content().count("\x21\xF9\x04"), 2) << "a frame's control goes with it";
     EXPECT_TRUE(Content().startsWith("GIF89a"));
@@ -161,6 +161,13 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
     const QByteArray row = "\0\0\xFF"_qba.repeated(12) + ground.repeated(28);
     expected.prepend(row.repeated(4) + ground.repeated(26 * 40));
     EXPECT_TRUE(Shown() == expected);
+
+    // Nor has one that becomes the first and has no transparent colour.
+    QProcess::execute("convert", {"-dispose", "background", "-size", "40x30", "xc:red", "-size", "8x6", "(",
+                                  "xc:lime", "-repage", "40x30+4+4", ")", fFile});
+    EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
+    const QByteArray limeRow = ground.repeated(4) + "\0\xFF\0"_qba.repeated(8) + ground.repeated(28);
+    EXPECT_TRUE(Shown() == QByteArrayList{ground.repeated(4 * 40) + limeRow.repeated(6) + ground.repeated(20 * 40)});
 }
 
 // All that is in sight has more colours than one of them can bring.

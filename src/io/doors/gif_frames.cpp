@@ -204,15 +204,18 @@ std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, const TPX
              EncodeDifference(DifferenceOf(below, last, TGifFrameSize::Whole), ofLast)}};
 }
 
-// It covers the whole screen: see PutOnGIFScreen.
-std::vector<TGifFrameChange> ChangeOfFirst(TStream& file) {
-    TFrameReader frames(file);
+// The first frame covers the whole screen then: see PutOnGIFScreen.
+bool CopyWithWholeFirst(TMemoryStream& source, TStream& target) {
+    source.SetPosition(0);
+    TFrameReader frames(source);
     frames.Advance();
     const TPXBitmap& screen = frames.Shown.Picture();
-    if (frames.Frame.IsSize(screen.Width(), screen.Height()))
-        return {};
-    return {{0, frames.Params.GIF_Action,
-             EncodeDifference(DifferenceOf(TPXBitmap(), screen, TGifFrameSize::Whole), frames.Params)}};
+    std::vector<TGifFrameChange> changes;
+    if (!frames.Frame.IsSize(screen.Width(), screen.Height()))
+        changes = {{0, frames.Params.GIF_Action,
+                    EncodeDifference(DifferenceOf(TPXBitmap(), screen, TGifFrameSize::Whole), frames.Params)}};
+    source.SetPosition(0);
+    return CopyGIFWithChanges(source, target, changes);
 }
 
 // From the old file and what was made of it to the new one.
@@ -261,10 +264,9 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                     return false;
                 const auto screenOf = [](const TMemoryStream& file) { return file.Bytes().mid(6, 4); };
                 const bool hasNewRoom = screenOf(work) != screenOf(sized);
-                sized.SetPosition(0);
-                const auto changeOfFirst = hasNewRoom ? ChangeOfFirst(sized) : std::vector<TGifFrameChange>();
-                sized.SetPosition(0);
-                if (!CopyGIFWithChanges(sized, filled, changeOfFirst))
+                if (!hasNewRoom)
+                    filled.WriteBytes(sized.Bytes());
+                else if (!CopyWithWholeFirst(sized, filled))
                     return false;
                 const bool isWhole = !params.GIF_RAWLoad && x == 0 && y == 0 &&
                                      bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
@@ -300,9 +302,10 @@ bool DeleteGIFFrameFromFile(const QString& fileName, int index) {
         return false;
     return RewriteFile(fileName, [&](TStream& source, TStream& target) {
         const int64_t start = source.Position();
-        TMemoryStream work;
-        const std::optional<int> others = CopyGIFWithoutFrame(source, work, index);
-        return others && CopyWithLaterFrames(source, start, work, target, index, -1);
+        TMemoryStream work, changed;
+        return CopyGIFWithoutFrame(source, work, index) &&
+               CopyWithLaterFrames(source, start, work, index == 0 ? changed : target, index, -1) &&
+               (index > 0 || CopyWithWholeFirst(changed, target));
     });
 }
 
