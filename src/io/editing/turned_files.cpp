@@ -55,12 +55,6 @@ TPXTurns TurnsOfOrientation(int orientation) {
     return {};
 }
 
-TPXTurns Inverse(TPXTurns turn) {
-    if (!turn.IsMirrored)
-        turn.Quarters = uint8_t(-turn.Quarters & 3);
-    return turn;
-}
-
 TPXTurns TurnSinceHeld(TPixolanIO& io) {
     return Then(Inverse(TurnsOfPicture(io.PictureSource.HeldPicture)), TurnsOfPicture(io.ShownPicture()));
 }
@@ -155,6 +149,12 @@ bool SaysMore(TIOParams& params, TIOParams& file) {
     return wanted.Exif != found.Exif || wanted.Xmp != found.Xmp || wanted.Profile != found.Profile;
 }
 
+}
+
+TPXTurns Inverse(TPXTurns turn) {
+    if (!turn.IsMirrored)
+        turn.Quarters = uint8_t(-turn.Quarters & 3);
+    return turn;
 }
 
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright) {

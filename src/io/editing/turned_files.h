@@ -9,6 +9,9 @@ namespace pixolan {
 class TPixolanIO;
 struct TPXTurns;
 
+// What takes the turn back.
+TPXTurns Inverse(TPXTurns turn);
+
 // JPEG, HEIF, AVIF and GIF files; False, and an unchanged file, for others, and where readers couldn't
 // follow. With `isShownUpright` the file's own orientation counts as a turn that was done before. Raises
 // EPlatformError.
