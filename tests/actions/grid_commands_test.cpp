@@ -7,6 +7,7 @@
 #include "bitmap/metadata/imaging_annot.h"
 #include "dialogs/previews.h"
 #include "foundation/pxsettings.h"
+#include "io/formats/file_formats.h"
 #include "support/test_data.h"
 
 namespace pixolan {
@@ -203,6 +204,30 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
     }
 }
 
+// Other programs show them in place of a large picture.
+TEST_F(GridCommands, ATurnTakesTheSmallerCopiesBelowAPageAlong) {
+    for (const QString name : {"alone.tif", "pages.tif"}) {
+        SCOPED_TRACE(qPrintable(name));
+        QFile::copy(TestData("tiff/pyramid.tif"), Path(name));
+        Shell("chmod u+w " + name);
+        if (name == "pages.tif") {
+            TPXBitmap picture(30, 20, px24RGB, clRed);
+            TPixolanIO page(picture);
+            page.Params().SetImageIndex(1);
+            ASSERT_EQ(page.InsertToFileTIFF(Path(name)), 2);
+        }
+        Select(name);
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        TPXBitmap copy;
+        TIOParams params;
+        params.TIFF_SubIndex = 0;
+        ASSERT_TRUE(copy.Read(Path(name), &params) && copy.Write(Path("copy.png")));
+        EXPECT_EQ(Shell("identify -format %wx%h copy.png"), "11x12");
+        Shell("convert '" + name + "[0]' -filter triangle -resize 11x12! expected.png");
+        EXPECT_LT(Difference("copy.png", "expected.png"), 0.1);
+    }
+}
+
 TEST_F(GridCommands, ATurnTakesTheMarksOnAPageAlong) {
     Shell("convert -size 40x30 plasma: -depth 16 deep.tif; convert deep.tif -depth 8 plain.tif");
     for (const QString name : {"deep.tif", "plain.tif"}) {
@@ -329,6 +354,24 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     turn.Execute();
     expectComplaint("preview.tif");
     EXPECT_EQ(Bytes("preview.tif"), preview);
+
+    // A page in the middle has lost nearly all its rows, or the file ends there. In the third one the
+    // directories stand in front of what is missing.
+    Shell("convert -size 90x90 plasma: plasma: plasma: -depth 8 -compress zip whole.tif\n"
+          "cp whole.tif torn.tif; tiffset -d 1 -s 278 1 torn.tif\n"
+          "head -c 20000 whole.tif > cut.tif; cp whole.tif listed.tif");
+    ASSERT_TRUE(DeleteTIFFPageFromFile(Path("listed.tif"), 2));
+    Shell("truncate -s -500 listed.tif");
+    for (const QString name : {"torn.tif", "cut.tif", "listed.tif"}) {
+        SCOPED_TRACE(qPrintable(name));
+        const QByteArray old = Bytes(name);
+        Select(name);
+        turn.Execute();
+        const QStringList told = Complaints();
+        ASSERT_EQ(told.size(), 1);
+        EXPECT_TRUE(told[0].contains("damaged")) << qPrintable(told[0]);
+        EXPECT_EQ(Bytes(name), old);
+    }
 
     Select("camera.dng");
     turn.Execute();

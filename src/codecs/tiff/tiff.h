@@ -42,9 +42,10 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // Writes the bitmap as a new file at the stream's position, or inserts it as page TIFF_ImageIndex into the
 // file that begins there. Depth, colours and compression in the parameters become what was possible. The
 // result is the number of pages afterwards, 0 after a failure; a stream to insert into is then as it was. It
-// must be a classic, little-endian file.
+// must be a classic, little-endian file. Smaller copies are made as SmallerCopiesBelowTIFFPage tells them.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress, TTiffOffsets offsets = toFromHeader);
+                    TProgressRec& progress, TTiffOffsets offsets = toFromHeader,
+                    std::span<const double> smallerCopies = {});
 // The same with a page of another little-endian file, as it is there. `written` is one for all pages.
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
                  TIOParams& params, TProgressRec& progress);
@@ -73,6 +74,8 @@ enum TTiffCopyOrder : uint8_t { tcoAsItIs, tcoLittleEndian }; // the second can 
 // The number of pages that stay; nothing when the file is refused.
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
                                         TTiffCopyOrder order = tcoAsItIs);
+// Of the copies that hang below a page, as in a pyramid, their widths against its own.
+std::vector<double> SmallerCopiesBelowTIFFPage(TStream& stream, int index);
 // The pages behind that one which are marked as smaller versions of it, as in a pyramid.
 std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index);
 // Whether a copy of the file can have another picture in place of that page.

@@ -208,4 +208,17 @@ bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIF
     return reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount);
 }
 
+std::vector<double> SmallerCopiesBelowTIFFPage(TStream& stream, int index) {
+    return PeekStream(stream, std::vector<double>(), [&] {
+        int count = 0;
+        TIOParams untouched;
+        TTIFFReaderContext page;
+        page.Params = &untouched;
+        TShiftedStream file(stream, stream.Position());
+        if (OpenTIFFPageIFD(file, count, index, page.MainIFD))
+            ReadTIFFTags(page);
+        return page.SmallerCopies;
+    });
+}
+
 }

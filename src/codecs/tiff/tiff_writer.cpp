@@ -25,6 +25,7 @@ namespace pixolan {
 namespace {
 
 constexpr int FirstLink = 4; // in the header
+constexpr uint16_t SubImagesTag = 330;
 
 void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
     constexpr int Inch = 2;
@@ -133,9 +134,13 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 
+uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale, const TIOParams& params,
+                          TProgressRec& progress);
+
 // Writes a page at the stream's position, as if it were the last one, and returns the offset of its
 // directory.
-uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                   std::span<const double> smallerCopies = {}) {
     if (bitmap.IsEmpty())
         throw EImageDataError("TIFF", "there is no picture to write");
     const TTIFFWriterContext page(bitmap, params);
@@ -147,7 +152,24 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteSampleTags(directory, stream, page);
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params);
+    std::vector<uint32_t> copies;
+    for (const double scale : smallerCopies)
+        copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress));
+    if (!copies.empty())
+        directory.WriteMultiLong(stream, SubImagesTag, copies);
     return directory.WriteDirectory(stream);
+}
+
+uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale, const TIOParams& params,
+                          TProgressRec& progress) {
+    constexpr int Reduced = 1;
+    TPXBitmap copy(bitmap);
+    copy.Resample(std::max(RoundCoordinate(bitmap.Width() * scale), 1),
+                  std::max(RoundCoordinate(bitmap.Height() * scale), 1), rfTriangle);
+    TIOParams own;
+    static_cast<TIOPixelCoding&>(own) = params;
+    own.TIFF_NewSubfileType = Reduced;
+    return WritePage(stream, copy, own, progress);
 }
 
 void WriteLink(TStream& stream, int64_t link, uint32_t directory) {
@@ -255,10 +277,10 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 }
 
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress, TTiffOffsets offsets) {
-    return WriteOrInsert(
-        stream, insert, params, progress, offsets,
-        [&](TStream& file, TProgressRec& flagged) { return WritePage(file, bitmap, params, flagged); });
+                    TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies) {
+    return WriteOrInsert(stream, insert, params, progress, offsets, [&](TStream& file, TProgressRec& flagged) {
+        return WritePage(file, bitmap, params, flagged, smallerCopies);
+    });
 }
 
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,

@@ -6,6 +6,7 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "foundation/desktop/file_names.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
@@ -13,6 +14,17 @@
 #include "io/picture/written_picture.h"
 
 namespace pixolan {
+
+// Who turns or changes a picture with smaller copies below its page gets them anew.
+static std::vector<double> SmallerCopiesFor(const TPixolanIO& io) try {
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    if (!CheckFileExists(source.FileName))
+        return {};
+    TFileStream file(source.FileName, fmOpenRead);
+    return SmallerCopiesBelowTIFFPage(file, source.ImageIndex);
+} catch (const EPlatformError&) {
+    return {};
+}
 
 // Behind a stream header, offsets count from the beginning of the stream.
 static const TCodecFormat TIFFFormat = {
@@ -28,7 +40,7 @@ static const TCodecFormat TIFFFormat = {
     .Write =
         [](TCodecSave& save) {
             TiffWriteStream(save.Stream, false, save.Bitmap, save.Params, save.Progress,
-                            save.HasHeader ? toFromStream : toFromHeader);
+                            save.HasHeader ? toFromStream : toFromHeader, SmallerCopiesFor(save.IO));
         },
     .HeaderUse = shWhenAsked,
     .HeaderTag = "TIFF",
@@ -46,7 +58,8 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     stream.SetPosition(0);
-    return TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress);
+    return TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress, toFromHeader,
+                           SmallerCopiesFor(io));
 }
 
 static bool IsBigEndian(TStream& stream) {
