@@ -40,3 +40,13 @@ TEST(EntryReader, FirstParametersLackOnlyWhatThePictureTells) {
             }
         }
 }
+
+TEST(EntryReader, ADrawingTellsItsOwnSizeThoughItIsDrawnAsLargeAsItsThumbnail) {
+    for (const int side : {20, 400, 800}) {
+        const TEntryRead read =
+            TEntryReader().Read({.FileName = TestData("metafiles/figures.svg"), .Box = {side, side}});
+        EXPECT_TRUE(read.Size == TSize(400, 300)) << side;
+        ASSERT_TRUE(read.Picture) << side;
+        EXPECT_EQ(read.Picture->Width(), side);
+    }
+}

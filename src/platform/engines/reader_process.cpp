@@ -239,10 +239,11 @@ public:
     }
 
     void Return(std::unique_ptr<TProcess> process, bool isBrief) {
+        constexpr size_t MostOthers = 2;
         constexpr TReaderLimits ForClosing{1, int64_t(1) << 32};
         const std::lock_guard locked(fLock);
         EndTurn(isBrief);
-        if (process->IsAtWork || fWaiting.size() >= (isBrief ? MostBriefOnes : MostOthers) ||
+        if (process->IsAtWork || fWaiting.size() >= (isBrief ? fMostBriefOnes : MostOthers) ||
             (process->HasDocument && !Send(process->Socket, {TContent::Close, 0, ForClosing})))
             return;
         process->Area->Shrink();
@@ -251,13 +252,11 @@ public:
     }
 
 private:
-    static constexpr size_t MostBriefOnes = 4, MostOthers = 2;
-
     // Most icons are drawn in less time than a process needs to start. So the threads that draw a folder of
     // them share a few. Whoever waits for long waits for drawings that aren't icons, and gets one more.
     void WaitForTurn(std::unique_lock<std::mutex>& locked) {
         constexpr std::chrono::milliseconds Patience{200};
-        fTurnEnds.wait_for(locked, Patience, [&] { return fBriefOnes < MostBriefOnes; });
+        fTurnEnds.wait_for(locked, Patience, [&] { return fBriefOnes < fMostBriefOnes; });
         ++fBriefOnes;
     }
 
@@ -285,6 +284,7 @@ private:
     std::vector<std::unique_ptr<TProcess>> fWaiting; // a new one first
     std::condition_variable fTurnEnds;
     size_t fBriefOnes = 0; // at work
+    const size_t fMostBriefOnes = std::clamp(std::thread::hardware_concurrency() * 3 / 4, 2U, 6U);
 };
 
 TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(reader) {
