@@ -255,14 +255,16 @@ TEST(SvgDrawing, AFigureWithManyLongEdgesHasNoSeams) {
 TEST(LayersFromSvg, KeepTheirPlaceUnderAnotherLine) {
     for (const char* figure : {"<path d='M20 20h90v70z' fill='blue' stroke='red'/>",
                                "<polygon points='20.5,20.5 109.5,20.5 109.5,89.5' "
-                               "fill='blue' stroke='red'/>"}) {
+                               "fill='blue' stroke='red'/>",
+                               "<polygon points='20.5,20.5 109.5,20.5 109.5,89.5 20.5,89.5' "
+                               "fill='blue' stroke='red' stroke-width='2'/>"}) {
         TPXPolylineLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_TRUE(layer.SupportsFeature(pxlfFill));
         const QRect drawn = InkOf(AsPainted(layer));
         EXPECT_NEAR(drawn.width(), 90, 1) << figure;
         EXPECT_NEAR(drawn.height(), 70, 1) << figure;
-        for (const int width : {3, 5, 1})
+        for (const int width : {3, 5, layer.BorderWidth()})
             layer.SetLineWidth(width);
         EXPECT_EQ(InkOf(AsPainted(layer)), drawn) << figure;
     }

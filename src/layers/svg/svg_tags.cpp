@@ -180,7 +180,7 @@ TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context)
 }
 
 bool TSVGOutline::IsPolylineOnPixels() const {
-    constexpr double nearly = 0.1, widestWithoutCorners = 2;
+    constexpr double nearly = 0.1, widestWithoutCorners = 1;
     if (Path.Points.size() < 3 || std::any_of(Path.Formats.begin() + 1, Path.Formats.end(),
                                               [](const auto& format) { return format.Action != pxpaLineTo; }))
         return false;
