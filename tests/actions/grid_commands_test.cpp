@@ -201,6 +201,13 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         For<TPixolanMViewRotateRight>(view, true).trigger();
         For<TPixolanMViewFlipHorizontal>(view, true).trigger();
         EXPECT_EQ(facts(name), before);
+        // The file follows what was taken back with the next turn.
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        view.Proc().Undo();
+        For<TPixolanMViewRotateLeft>(view, true).trigger();
+        EXPECT_NE(facts(name), before);
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        EXPECT_EQ(facts(name), before);
     }
 }
 

@@ -39,13 +39,6 @@ TJpegTransform TransformOf(const TPXTurns& turn) {
     return Transforms[turn.IsMirrored][turn.Quarters];
 }
 
-TPXTurns Then(TPXTurns turn, const TPXTurns& next) {
-    if (next.IsMirrored)
-        turn.Mirror(fdHorizontal);
-    turn.Turn(next.Quarters);
-    return turn;
-}
-
 // What makes a picture with that tag upright.
 TPXTurns TurnsOfOrientation(int orientation) {
     for (const bool isMirrored : {false, true})
@@ -154,6 +147,13 @@ bool SaysMore(TIOParams& params, TIOParams& file) {
 TPXTurns Inverse(TPXTurns turn) {
     if (!turn.IsMirrored)
         turn.Quarters = uint8_t(-turn.Quarters & 3);
+    return turn;
+}
+
+TPXTurns Then(TPXTurns turn, const TPXTurns& next) {
+    if (next.IsMirrored)
+        turn.Mirror(fdHorizontal);
+    turn.Turn(next.Quarters);
     return turn;
 }
 
