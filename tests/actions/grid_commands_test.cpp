@@ -388,6 +388,11 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     turn.Execute();
     EXPECT_EQ(failed, Path("camera.dng"));
     EXPECT_EQ(Bytes("camera.dng"), raw);
+    // Whoever turns many pictures hears of one that can't be read in the same way.
+    Shell("head -c 99 whole.tif > unreadable.tif");
+    Select("unreadable.tif");
+    turn.Execute();
+    EXPECT_EQ(failed, Path("unreadable.tif"));
 }
 
 TEST_F(GridCommands, StylesColumnsAndOrder) {

@@ -9,6 +9,7 @@
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "foundation/text/texts.h"
 #include "io/archives/archive_paths.h"
 #include "io/editing/fineness.h"
 #include "io/editing/turned_files.h"
@@ -33,7 +34,7 @@ int CurrentIndex(const TPXCustomMView& view) {
 }
 
 // The processing component works on the selected image. Null when that is no picture.
-TPixolanMView* ReadyForProcessing(TPXCustomMView& view) {
+TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcAction& command) {
     auto* grid = dynamic_cast<TPixolanMView*>(&view);
     if (!grid)
         RefuseActionTarget();
@@ -43,7 +44,10 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view) {
         view.SetSelectedImage(view.VisibleFrame());
     if (view.GetPXBitmap())
         return grid;
-    TellNotLoaded();
+    if (command.AutoSaveChanges && command.OnAutoSaveError)
+        CallHandler(command.OnAutoSaveError, *grid, grid->ImageFileName(CurrentIndex(view)), NotLoadedText());
+    else
+        TellNotLoaded();
     return nullptr;
 }
 
@@ -232,7 +236,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
 }
 
 bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
-    TPixolanMView* grid = ReadyForProcessing(view);
+    TPixolanMView* grid = ReadyForProcessing(view, *this);
     if (!grid)
         return false;
     // What hasn't been saved before isn't lost with the rest.
@@ -273,7 +277,7 @@ constinit const TGridCommand TPixolanMViewDoEditPreviews::Row{
     .value = int(EditPages.ToBits())};
 
 bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
-    TPixolanMView* grid = ReadyForProcessing(view);
+    TPixolanMView* grid = ReadyForProcessing(view, *this);
     if (!grid)
         return false;
     const TControlScope hourglass = WithHourglass(); // a HEIF photograph takes a while to be read, too
