@@ -14,6 +14,7 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/xmp_properties.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
 #include "params/io_params.h"
@@ -241,25 +242,8 @@ static QList<QByteArray> BuildXmpMarkers(const QByteArray& packet) {
     return markers;
 }
 
-// The number of a property, which is an attribute or an element. No other byte changes.
-static void SetXmpNumber(QByteArray& packet, const char* property, int value) {
-    if (!packet.contains(property))
-        return; // the pattern takes a while to compile
-    const QRegularExpression digits(
-        QStringLiteral(R"((?:\s%1\s*=\s*["']|<%1(?:\s[^<>]*)?>)\s*(\d+)\s*["'<])").arg(property));
-    qsizetype from = 0;
-    for (;;) {
-        const auto found = digits.match(QString::fromLatin1(packet), from);
-        if (!found.hasMatch())
-            return;
-        const QByteArray number = QByteArray::number(value);
-        packet.replace(found.capturedStart(1), found.capturedLength(1), number);
-        from = found.capturedStart(1) + number.size();
-    }
-}
-
 void SetXmpOrientation(QByteArray& packet, int orientation) {
-    SetXmpNumber(packet, "tiff:Orientation", std::max(orientation, 1));
+    SetXmpProperty(packet, "tiff:Orientation", {QString::number(std::max(orientation, 1))});
 }
 
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
@@ -293,15 +277,10 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
     if (orientation)
         SetXmpOrientation(packet, *orientation);
     for (const char* property : {"tiff:ImageWidth", "exif:PixelXDimension"})
-        SetXmpNumber(packet, property, size.Width);
+        SetXmpProperty(packet, property, {QString::number(size.Width)});
     for (const char* property : {"tiff:ImageLength", "exif:PixelYDimension"})
-        SetXmpNumber(packet, property, size.Height);
-    for (const QByteArray name : {"xmp:Thumbnails", "xap:Thumbnails"}) {
-        const QByteArray last = "</" + name + '>';
-        const qsizetype start = packet.indexOf('<' + name), end = packet.indexOf(last, start);
-        if (start >= 0 && end > start)
-            packet.remove(start, end + last.size() - start);
-    }
+        SetXmpProperty(packet, property, {QString::number(size.Height)});
+    SetXmpProperty(packet, "xmp:Thumbnails", {});
     return packet;
 }
 

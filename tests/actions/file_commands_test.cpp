@@ -414,11 +414,18 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
             expectSaved(isJpeg);
             view.Proc().Rotate(90);
             expectSaved(true);
-            if (name.startsWith("photo")) { // which loses nothing but its gain map
-                view.IO().Params().EXIF_Artist = "Somebody else";
+            // What else is set goes along, again and again.
+            view.IO().Params().SetXMP_Info(
+                "<r:Description xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
+                "dc:title='A title'/>");
+            for (const QString artist : {"Somebody else", "Somebody else's friend"}) {
+                view.IO().Params().EXIF_Artist = artist.toLatin1();
                 view.Proc().Rotate(90);
                 EXPECT_EQ(Choose(save, {}), 0);
-                EXPECT_EQ(Shell("exiftool -s3 -Artist " + name), "Somebody else");
+                EXPECT_EQ(Shell("exiftool -s3 -Artist -Title " + name), artist + "\nA title");
+                view.Proc().Rotate(270);
+                EXPECT_EQ(Choose(save, {}), 0);
+                EXPECT_EQ(look(name).replace(artist, "Somebody"), before);
             }
         }
         Shell("rm photo.heic");

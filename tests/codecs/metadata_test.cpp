@@ -10,6 +10,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
 #include "codecs/simple/pcx.h"
+#include "codecs/xmp_properties.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
@@ -243,4 +244,52 @@ TEST(Metadata, TellsWhereAJPEGEnds) {
 
     TMemoryStream withoutEnd(file.chopped(2));
     EXPECT_EQ(GetJpegStreamLength(withoutEnd), file.size() - 2);
+}
+
+// An XMP packet has many forms for one text, and others' texts beside it.
+TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
+    struct TCase {
+        const char *Before, *After, *Property = "dc:title";
+        QStringList Texts = {"new & 'true'"};
+    };
+    const QByteArray
+        start = "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\r\n"
+                "<x:xmpmeta xmlns:x='adobe:ns:meta/'> <r:RDF "
+                "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description r:about=\"\"",
+        end = "</r:Description><!--dc:title=\"\" --></r:RDF></x:xmpmeta>\n   <?xpacket end='w'?>\0"_qba;
+    for (const TCase& each : std::initializer_list<TCase>{
+             {" dc:title = 'old' dc:format='a'>", " dc:title = 'new &amp; &#39;true&#39;' dc:format='a'>"},
+             {"><dc:title\n>old</dc:title >Z\xC3\xA9",
+              "><dc:title\n>new &amp; &#39;true&#39;</dc:title >Z\xC3\xA9"},
+             {"><dc:title><r:Alt> <r:li xml:lang='de'>alt</r:li><r:li xml:lang='x-default'>old</r:li> "
+              "</r:Alt></dc:title>",
+              "><dc:title><r:Alt> <r:li xml:lang=\"x-default\">new &amp; &#39;true&#39;</r:li> "
+              "</r:Alt></dc:title>"},
+             {"><dc:creator><r:Seq><r:li>A</r:li>\n<r:li>B</r:li></r:Seq></dc:creator>",
+              "><dc:creator><r:Seq><r:li>Ada</r:li><r:li>Bob</r:li><r:li>Eva</r:li></r:Seq></dc:creator>",
+              "dc:creator",
+              {"Ada", "Bob", "Eva"}},
+             {" xmlns:t='http://purl.org/dc/elements/1.1/'><t:title>a<![CDATA[</t:title>]]></t:title>",
+              " xmlns:t='http://purl.org/dc/elements/1.1/'><t:title>new &amp; &#39;true&#39;</t:title>"},
+             {" xmlns:xap='http://ns.adobe.com/xap/1.0/' xap:Rating='2'>",
+              " xmlns:xap='http://ns.adobe.com/xap/1.0/' xap:Rating='5'>",
+              "xmp:Rating",
+              {"5"}},
+             // What the picture was put together from has a title of its own.
+             {"><xmp:Parts><r:Bag><r:li><r:Description><dc:title>part</dc:title></r:Description></r:li></"
+              "r:Bag>"
+              "</xmp:Parts><!-- <dc:title>no</dc:title> --><dc:title>old</dc:title>",
+              "><xmp:Parts><r:Bag><r:li><r:Description><dc:title>part</dc:title></r:Description></r:li></"
+              "r:Bag>"
+              "</xmp:Parts><!-- <dc:title>no</dc:title> -->",
+              "dc:title",
+              {}},
+             {" dc:title='old' dc:format='a'>", " dc:format='a'>", "dc:title", {}},
+             {"><dc:title/><dc:format>a</dc:format>", "><dc:title/><dc:format>a</dc:format>"},
+             {"><dc:format></dc:title>", "><dc:format></dc:title>"}, // damaged
+         }) {
+        QByteArray packet = start + each.Before + end;
+        SetXmpProperty(packet, each.Property, each.Texts);
+        EXPECT_EQ(packet, start + each.After + end);
+    }
 }

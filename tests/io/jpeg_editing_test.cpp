@@ -148,20 +148,21 @@ TEST_F(JpegEditing, ATurnResetsTheOrientationOfTheXmpPacket) {
         bool UpdateEXIF;
         char Digit;
     } cases[] = {
-        {"<a b='\xC3\xA4' tiff:Orientation=\"#\" c='6'/>", turn, true, '1'},
-        {"<a><tiff:Orientation> # </tiff:Orientation></a>", turn, true, '1'},
-        {"<a tiff:Orientation='#'/>", turn, false, '6'},
-        {"<a tiff:Orientation='#'/>", crop, true, '6'},
+        {" tiff:Make='\xC3\xA4' tiff:Orientation=\"#\" tiff:Model='6'/>", turn, true, '1'},
+        {"><tiff:Orientation>#</tiff:Orientation></r:Description>", turn, true, '1'},
+        {" tiff:Orientation='#'/>", turn, false, '6'},
+        {" tiff:Orientation='#'/>", crop, true, '6'},
     };
+    const QByteArray start = "<r:Description xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'";
     for (bool hasExif : {false, true})
         for (const auto& c : cases) {
             fIO.Params().EXIF_HasEXIFData = hasExif;
-            fIO.Params().SetXMP_Info(QByteArray(c.Packet).replace('#', '6'));
+            fIO.Params().SetXMP_Info(start + QByteArray(c.Packet).replace('#', '6'));
             Save();
             ASSERT_TRUE(JpegTransformFileInPlace(fFile, c.Options, c.UpdateEXIF, false));
             TIOParams turned;
             ASSERT_TRUE(turned.Read(fFile, ioJPEG));
-            EXPECT_EQ(turned.XMP_Info(), QByteArray(c.Packet).replace('#', c.Digit));
+            EXPECT_EQ(turned.XMP_Info(), start + QByteArray(c.Packet).replace('#', c.Digit));
         }
 }
 

@@ -197,6 +197,7 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
             TPixolanIO io;
             io.Params().NativePixelFormat = asRead;
             ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
+            io.PXBitmap()->FillRect(0, 0, 1, 1, clRed); // the pixels of a HEIF file would stay otherwise
             // That of AVIF writes 8 bits, whatever it gets.
             const bool isDeep = io.PXBitmap()->BitCount() / io.PXBitmap()->ChannelCount() > 8,
                        isWrittenSo = isDeep && !name.endsWith("avif");
@@ -213,7 +214,7 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
         ASSERT_TRUE(TPXBitmap(32, 32, clRed).Write(name)) << fileName;
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
-        EXPECT_EQ(WayBackInto(name, io), TWayBack::WholeFile) << fileName;
+        EXPECT_TRUE(TakesWholeFile(WayBackInto(name, io))) << fileName;
     }
 }
 

@@ -74,6 +74,8 @@ bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TPro
 bool InjectXMPIntoJpeg(TStream& input, TStream& output, const TIOParams& params, TProgressRec& progress);
 bool InjectMetadataIntoJpeg(TStream& input, TStream& output, TIOParams& params, const TBesideEXIF& beside,
                             TProgressRec& progress);
+// The same with all that another file says of its picture, which is to be one in the same colors.
+bool ReplaceJpegHeader(TStream& input, TStream& output, const QByteArray& other, TProgressRec& progress);
 // The one that image editors keep beside that of the EXIF data.
 bool DropEditorsThumbnail(TStream& input, TStream& output, TProgressRec& progress);
 // Those in markers of their own.

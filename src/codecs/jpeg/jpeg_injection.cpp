@@ -291,6 +291,20 @@ bool InjectMetadataIntoJpeg(TStream& input, TStream& output, TIOParams& params, 
     });
 }
 
+bool ReplaceJpegHeader(TStream& input, TStream& output, const QByteArray& other, TProgressRec& progress) {
+    constexpr auto isSaidOfPicture = [](const TPiece& piece) {
+        const QByteArray payload = piece.Marker == jmAPP2 ? piece.Payload() : QByteArray();
+        const bool isOfPixels = piece.Marker == jmAPP14 || payload.startsWith("ICC_PROFILE") ||
+                                payload.startsWith(PictureIndexHeader);
+        return piece.Marker >= jmAPP0 && piece.Marker <= jmCOM && !isOfPixels;
+    };
+    return Rewrite(input, output, progress, [&](TPieces& pieces) {
+        TPieces said = SplitIntoPieces(other);
+        std::erase_if(said, std::not_fn(isSaidOfPicture));
+        Replace(pieces, pieces.begin() + 1, said, isSaidOfPicture);
+    });
+}
+
 // ---- What follows the picture ----
 
 QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& changed,

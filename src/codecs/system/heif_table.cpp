@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <vector>
@@ -32,6 +33,7 @@ public:
             number = number << 8 | uint8_t(byte);
         return number;
     }
+    QByteArrayView Rest() { return Bytes(uint64_t(fRest.size())); }
 
 private:
     QByteArrayView fRest;
@@ -110,35 +112,95 @@ TPlace PlaceOfTable(const QByteArray& file) {
     return table;
 }
 
+std::vector<TBox> TableAt(const TPlace& place, const QByteArray& file) {
+    return BoxesIn(QByteArrayView(file).sliced(place.Start, place.Size()).sliced(8 + FullBoxHeader));
+}
+
+uint64_t PrimaryItem(std::vector<TBox>& table) {
+    TNumbers numbers(ContentOf(table, "pitm"));
+    const uint64_t version = numbers.Take(1);
+    numbers.Bytes(3);
+    return numbers.Take(version == 0 ? 2 : 4);
+}
+
+struct TItem {
+    uint64_t Id = 0;
+    QByteArray Type; // with what follows it: a name and, for metadata, what kind that is
+};
+
+TItem ItemOf(const TBox& box) {
+    TNumbers numbers(box.Content);
+    const uint64_t version = numbers.Take(1);
+    numbers.Bytes(3);
+    const uint64_t id = numbers.Take(version < 3 ? 2 : 4);
+    numbers.Bytes(2);
+    return {id, version < 2 ? QByteArray() : numbers.Rest().toByteArray()};
+}
+
+// How many there are stands before them.
+struct TItems {
+    explicit TItems(const QByteArray& content) {
+        TNumbers numbers(content);
+        Header = numbers.Bytes(FullBoxHeader).toByteArray();
+        numbers.Bytes(uint64_t(CountBytes()));
+        Boxes = BoxesIn(numbers.Rest());
+    }
+    int CountBytes() const { return Header[0] == 0 ? 2 : 4; }
+    QByteArray Content() const { return Header + Number(Boxes.size(), CountBytes()) + Joined(Boxes); }
+
+    QByteArray Header;
+    std::vector<TBox> Boxes;
+};
+
+struct TReference {
+    uint64_t From = 0;
+    std::vector<uint64_t> To;
+};
+
+// What items say of each other; the type of a box is what it says.
+struct TReferences {
+    explicit TReferences(const QByteArray& content) {
+        TNumbers numbers(content);
+        Header = numbers.Bytes(FullBoxHeader).toByteArray();
+        Boxes = BoxesIn(numbers.Rest());
+    }
+    int IdBytes() const { return Header[0] == 0 ? 2 : 4; }
+    QByteArray Content() const { return Header + Joined(Boxes); }
+    TReference Read(const TBox& box) const {
+        TNumbers ids(box.Content);
+        TReference reference{.From = ids.Take(IdBytes())};
+        reference.To.resize(ids.Take(2));
+        for (uint64_t& id : reference.To)
+            id = ids.Take(IdBytes());
+        return reference;
+    }
+    QByteArray Write(const TReference& reference) const {
+        QByteArray ids = Number(reference.From, IdBytes()) + Number(reference.To.size(), 2);
+        for (const uint64_t id : reference.To)
+            ids += Number(id, IdBytes());
+        return ids;
+    }
+
+    QByteArray Header;
+    std::vector<TBox> Boxes;
+};
+
 // The items that others are put together from, such as the tiles of a larger picture. Only that one is
 // turned. A picture and the gain map that brightens it are seen for themselves, too.
 std::vector<uint64_t> PartsOf(std::vector<TBox>& table, std::optional<uint64_t> whole) {
     std::set<uint64_t> brightened;
-    TNumbers items(ContentOf(table, "iinf"));
-    items.Bytes(items.Take(1) == 0 ? 3 + 2 : 3 + 4);
-    while (!items.AtEnd()) {
-        TNumbers item(items.Bytes(items.Take(4) - 4));
-        item.Bytes(4);
-        const uint64_t version = item.Take(1);
-        item.Bytes(3);
-        const uint64_t id = item.Take(version < 3 ? 2 : 4);
-        item.Bytes(2);
-        if (version >= 2 && item.Bytes(4) == "tmap")
-            brightened.insert(id);
-    }
+    for (const TBox& box : TItems(ContentOf(table, "iinf")).Boxes)
+        if (const TItem item = ItemOf(box); item.Type.startsWith("tmap"))
+            brightened.insert(item.Id);
     std::vector<uint64_t> parts;
-    for (const TBox& references : table) {
-        if (references.Type != "iref")
+    for (const TBox& list : table) {
+        if (list.Type != "iref")
             continue;
-        const int idBytes = TNumbers(references.Content).Take(1) == 0 ? 2 : 4;
-        for (const TBox& each : BoxesIn(references.Content.mid(FullBoxHeader))) {
-            TNumbers ids(each.Content);
-            const uint64_t from = ids.Take(idBytes);
-            if (each.Type != "dimg" || brightened.contains(from) || from != whole.value_or(from))
-                continue;
-            for (uint64_t count = ids.Take(2); count > 0; --count)
-                parts.push_back(ids.Take(idBytes));
-        }
+        const TReferences references(list.Content);
+        for (const TBox& box : references.Boxes)
+            if (const auto [from, to] = references.Read(box);
+                box.Type == "dimg" && !brightened.contains(from) && from == whole.value_or(from))
+                parts.insert(parts.end(), to.begin(), to.end());
     }
     return parts;
 }
@@ -212,39 +274,134 @@ void VisitLinks(QByteArray& content,
     content = to;
 }
 
-// `content` tells where in the file each item lies; `move` answers by how much it goes on.
-void VisitPlaces(QByteArray& content, const std::function<int64_t(uint64_t item, uint64_t place)>& move) {
-    struct TExtent {
-        uint64_t Index, Offset, Length;
-    };
-    TNumbers from(content);
-    QByteArray to;
-    const auto copy = [&](int bytes) {
-        const uint64_t number = from.Take(bytes);
-        to += Number(number, bytes);
-        return number;
-    };
-    const uint64_t version = copy(1);
-    copy(3);
-    const uint64_t sizes = copy(2);
-    const int offsetBytes = int(sizes >> 12), lengthBytes = int(sizes >> 8 & 15),
-              baseBytes = int(sizes >> 4 & 15), indexBytes = version > 0 ? int(sizes & 15) : 0,
-              idBytes = version < 2 ? 2 : 4;
-    for (uint64_t count = copy(idBytes); count > 0; --count) {
-        const uint64_t id = copy(idBytes), method = version > 0 ? copy(2) & 15 : 0, otherFile = copy(2),
-                       base = from.Take(baseBytes);
-        std::vector<TExtent> extents(from.Take(2));
-        for (TExtent& extent : extents)
-            extent = {from.Take(indexBytes), from.Take(offsetBytes), from.Take(lengthBytes)};
-        const bool isInFile = method == 0 && otherFile == 0 && !extents.empty();
-        const uint64_t further = isInFile ? uint64_t(move(id, base + extents[0].Offset)) : 0;
-        to += Number(baseBytes > 0 ? base + further : 0, baseBytes) + Number(extents.size(), 2);
-        for (const TExtent& extent : extents)
-            to += Number(extent.Index, indexBytes) +
-                  Number(extent.Offset + (baseBytes > 0 ? 0 : further), offsetBytes) +
-                  Number(extent.Length, lengthBytes);
+struct TExtent {
+    uint64_t Index = 0, Offset = 0, Length = 0;
+};
+
+struct TItemPlace {
+    uint64_t Id = 0, Method = 0, OtherFile = 0, Base = 0;
+    std::vector<TExtent> Extents;
+
+    bool IsInFile() const { return (Method & 15) == 0 && OtherFile == 0 && !Extents.empty(); }
+};
+
+// Where in the file each item lies.
+struct TItemPlaces {
+    explicit TItemPlaces(const QByteArray& content) {
+        TNumbers from(content);
+        Version = from.Take(1);
+        from.Bytes(3);
+        Sizes = from.Take(2);
+        if (OffsetBytes() + LengthBytes() == 0) // any number of them would take no room
+            throw EImageDataError("HEIF", "the table of contents is damaged");
+        for (uint64_t count = from.Take(IdBytes()); count > 0; --count) {
+            TItemPlace& item = Items.emplace_back();
+            item.Id = from.Take(IdBytes());
+            item.Method = Version > 0 ? from.Take(2) : 0;
+            item.OtherFile = from.Take(2);
+            item.Base = from.Take(BaseBytes());
+            item.Extents.resize(from.Take(2));
+            for (TExtent& extent : item.Extents)
+                extent = {from.Take(IndexBytes()), from.Take(OffsetBytes()), from.Take(LengthBytes())};
+        }
     }
-    content = to;
+    QByteArray Content() const {
+        QByteArray to =
+            Number(Version, 1) + Number(0, 3) + Number(Sizes, 2) + Number(Items.size(), IdBytes());
+        for (const TItemPlace& item : Items) {
+            to += Number(item.Id, IdBytes()) + Number(item.Method, Version > 0 ? 2 : 0) +
+                  Number(item.OtherFile, 2) + Number(item.Base, BaseBytes()) + Number(item.Extents.size(), 2);
+            for (const TExtent& extent : item.Extents)
+                to += Number(extent.Index, IndexBytes()) + Number(extent.Offset, OffsetBytes()) +
+                      Number(extent.Length, LengthBytes());
+        }
+        return to;
+    }
+    // All that begins there or behind.
+    void Move(qsizetype start, int64_t distance) {
+        for (TItemPlace& item : Items) {
+            if (!item.IsInFile() || item.Base + item.Extents[0].Offset < uint64_t(start))
+                continue;
+            if (BaseBytes() > 0 && int64_t(item.Base) + distance >= 0)
+                item.Base += uint64_t(distance);
+            else
+                for (TExtent& extent : item.Extents)
+                    extent.Offset += uint64_t(distance);
+        }
+    }
+
+    int OffsetBytes() const { return int(Sizes >> 12); }
+    int LengthBytes() const { return int(Sizes >> 8 & 15); }
+    int BaseBytes() const { return int(Sizes >> 4 & 15); }
+    int IndexBytes() const { return Version > 0 ? int(Sizes & 15) : 0; }
+    int IdBytes() const { return Version < 2 ? 2 : 4; }
+
+    uint64_t Version = 0, Sizes = 0;
+    std::vector<TItemPlace> Items;
+};
+
+// `file` with another table. What stands behind that moves.
+QByteArray WithTable(const QByteArray& file, const TPlace& old, std::vector<TBox> table, TItemPlaces places) {
+    QByteArray& listed = ContentOf(table, "iloc");
+    listed = places.Content(); // as long as it will be
+    const qsizetype size = 8 + FullBoxHeader + Joined(table).size();
+    places.Move(old.End, size - old.Size());
+    listed = places.Content();
+    return file.first(old.Start) + Number(uint64_t(size), 4) + file.mid(old.Start + 4, 4 + FullBoxHeader) +
+           Joined(table) + file.mid(old.End);
+}
+
+// A block of metadata. `kind` is what the table says of it, from its type on.
+QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& data) {
+    constexpr int typeSize = 4;
+    const TPlace place = PlaceOfTable(file);
+    std::vector<TBox> table = TableAt(place, file);
+    if (std::ranges::find(table, QByteArray("iref"), &TBox::Type) == table.end())
+        table.push_back({"iref", Number(0, FullBoxHeader)});
+    TItems items(ContentOf(table, "iinf"));
+    TReferences references(ContentOf(table, "iref"));
+    TItemPlaces places(ContentOf(table, "iloc"));
+
+    const uint64_t picture = PrimaryItem(table);
+    std::map<uint64_t, TReference> ofPicture;
+    for (const TBox& box : references.Boxes)
+        if (const TReference each = references.Read(box);
+            box.Type == "cdsc" && std::ranges::find(each.To, picture) != each.To.end())
+            ofPicture[each.From] = each;
+    TReference described{.To = {picture}};
+    uint64_t last = 0;
+    for (const TBox& box : items.Boxes) {
+        const TItem item = ItemOf(box);
+        last = std::max(last, item.Id);
+        // Its name may stand before the rest.
+        if (described.From == 0 && ofPicture.contains(item.Id) &&
+            item.Type.startsWith(kind.first(typeSize)) && item.Type.contains(kind.mid(typeSize + 1)))
+            described = ofPicture[item.Id];
+    }
+    const uint64_t old = described.From, size = uint64_t(file.size());
+    for (const TItemPlace& item : places.Items)
+        for (const TExtent& extent : item.Extents)
+            if (const uint64_t start = item.Base + extent.Offset;
+                item.Id == old && item.IsInFile() && start < size) // nobody is to find it there any more
+                std::fill_n(file.begin() + start, std::min(extent.Length, size - start), '\0');
+    std::erase_if(items.Boxes, [&](const TBox& box) { return ItemOf(box).Id == old; });
+    std::erase_if(references.Boxes, [&](const TBox& box) { return references.Read(box).From == old; });
+    std::erase_if(places.Items, [&](const TItemPlace& item) { return item.Id == old; });
+
+    if (!data.isEmpty()) {
+        described.From = old == 0 ? last + 1 : old;
+        items.Boxes.push_back(
+            {"infe", Number(2, 1) + Number(0, 3) + Number(described.From, 2) + Number(0, 2) + kind});
+        references.Boxes.push_back({"cdsc", references.Write(described)});
+        const QByteArray box = Joined({{"mdat", data}});
+        places.Move(place.End, box.size());
+        const uint64_t start = uint64_t(place.End) + 8;
+        places.Items.push_back({.Id = described.From, .Extents = {{0, start, uint64_t(data.size())}}});
+        file.insert(place.End, box);
+    }
+    ContentOf(table, "iinf") = items.Content();
+    ContentOf(table, "iref") = references.Content();
+    return WithTable(file, place, table, places);
 }
 
 // `content` is what a decoder of HEVC is told before it begins.
@@ -266,8 +423,7 @@ void ReadParameters(const QByteArray& content, THeifCoding& coding) {
 
 QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
     const TPlace place = PlaceOfTable(file);
-    std::vector<TBox> table =
-        BoxesIn(file.mid(place.Start + 8 + FullBoxHeader, place.Size() - 8 - FullBoxHeader));
+    std::vector<TBox> table = TableAt(place, file);
     const std::vector<uint64_t> parts = PartsOf(table, {});
 
     QByteArray& described = ContentOf(table, "iprp");
@@ -281,23 +437,19 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
             });
     ContentOf(descriptions, "ipco") = Joined(properties);
     described = Joined(descriptions);
+    return WithTable(file, place, table, TItemPlaces(ContentOf(table, "iloc")));
+}
 
-    const qsizetype size = 8 + FullBoxHeader + Joined(table).size();
-    VisitPlaces(ContentOf(table, "iloc"), [&](uint64_t, uint64_t at) {
-        return at >= uint64_t(place.End) ? size - place.Size() : 0; // what stands behind the table
-    });
-    return file.first(place.Start) + Number(uint64_t(size), 4) +
-           file.mid(place.Start + 4, 4 + FullBoxHeader) + Joined(table) + file.mid(place.End);
+QByteArray WithHeifMetadata(const QByteArray& file, const QByteArray& exif, const QByteArray& xmp) {
+    // Before EXIF data stands how far away its header is.
+    return WithItem(WithItem(file, "Exif\0"_qba, exif.isEmpty() ? exif : Number(0, 4) + exif),
+                    "mime\0application/rdf+xml\0\0"_qba, xmp);
 }
 
 THeifCoding CodingOfHeif(const QByteArray& start) {
     const TPlace place = PlaceOfTable(start);
-    std::vector<TBox> table =
-        BoxesIn(start.mid(place.Start + 8 + FullBoxHeader, place.Size() - 8 - FullBoxHeader));
-    TNumbers primary(ContentOf(table, "pitm"));
-    const uint64_t version = primary.Take(1);
-    primary.Bytes(3);
-    uint64_t coded = primary.Take(version == 0 ? 2 : 4);
+    std::vector<TBox> table = TableAt(place, start);
+    uint64_t coded = PrimaryItem(table);
     if (const std::vector<uint64_t> parts = PartsOf(table, coded); !parts.empty())
         coded = parts.front();
 
@@ -309,11 +461,9 @@ THeifCoding CodingOfHeif(const QByteArray& start) {
             if (const TBox property = PropertyOf(properties, link); item == coded && property.Type == "hvcC")
                 ReadParameters(property.Content, coding);
     });
-    VisitPlaces(ContentOf(table, "iloc"), [&](uint64_t item, uint64_t at) {
-        if (item == coded)
-            coding.Place = int64_t(at);
-        return 0;
-    });
+    for (const TItemPlace& item : TItemPlaces(ContentOf(table, "iloc")).Items)
+        if (item.Id == coded && item.IsInFile())
+            coding.Place = int64_t(item.Base + item.Extents[0].Offset);
     return coding;
 }
 

@@ -15,6 +15,10 @@ struct TPXTurns;
 // and where the table is damaged.
 QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn);
 
+// The picture's EXIF data, a TIFF structure, and its XMP packet become these; what is empty goes. Raises the
+// same.
+QByteArray WithHeifMetadata(const QByteArray& file, const QByteArray& exif, const QByteArray& xmp);
+
 // How the picture is coded, or the first tile of it: by HEVC, where it says so.
 struct THeifCoding {
     QByteArray Sequence, Picture; // the decoder's parameters

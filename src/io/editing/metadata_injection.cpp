@@ -1,16 +1,21 @@
-// Writing the parameters' metadata into a file whose pixels stay as they are.
+#include "io/editing/metadata_injection.h"
+
 #include <QFileInfo>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/system/heif_table.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/tasks/progress.h"
+#include "io/doors/jpeg_metadata.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/repeated_texts.h"
 #include "io/pixolanio.h"
@@ -159,6 +164,33 @@ bool TPixolanIO::InjectJpegEXIF(const QString& fileName) {
 bool TPixolanIO::InjectJpegEXIF(TStream& input, TStream& output) {
     TProgressRec progress;
     return InjectIntoJpeg(*this, input, output, progress);
+}
+
+static bool InjectAllIntoJpeg(TStream& input, TStream& output, TIOParams& written) {
+    TIOParams file;
+    PeekStream(input, false, [&] { return file.Read(input, ioJPEG); });
+    written.EXIF_IsOffMap = !HasSameTags(written, file.EXIF_Block, IsMapPosition);
+    written.EXIF_IsOffScale = !HasSameTags(written, file.EXIF_Block, IsMicroscopeScale);
+    written.SetXMP_Info(WithAnnouncementsOf(file.XMP_Info(), written.XMP_Info()));
+    written.JPEG_ColorSpace = file.JPEG_ColorSpace;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    UpdateJpegMarkers(written);
+    TMemoryStream header;
+    TPXBitmap speck(1, 1, px24RGB);
+    JpegWriteStream(header, speck, written, progress);
+    return !failed && ReplaceJpegHeader(input, output, header.Bytes(), progress);
+}
+
+bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, TIOParams& params) {
+    return InjectFitted(
+        input, fileType, 0, params, {.XMP = true, .IPTC = true}, [&](TIOParams& written, const TBesideEXIF&) {
+            if (fileType == ioJPEG)
+                return InjectAllIntoJpeg(input, output, written);
+            const TMetadataBlocks blocks = MetadataWithDpi(written, "RGB ");
+            output.WriteBytes(WithHeifMetadata(input.ReadBytes(BytesLeft(input)), blocks.Exif, blocks.Xmp));
+            return true;
+        });
 }
 
 // TIFF

@@ -17,9 +17,11 @@
 #include "codecs/system/heif_table.h"
 #include "foundation/tasks/progress.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/editing/metadata_injection.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
@@ -113,24 +115,28 @@ bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurn
     return true;
 }
 
-// Apart from the turn.
+// Apart from the turn. One that was coded anew by the last save is finer here than there.
 bool IsPictureOfFile(TPixolanIO& io, const TPXTurns& turn) {
-    TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (source.HeldLook == 0) {
-        TPixolanIO reader;
-        reader.Params().NativePixelFormat = io.Params().NativePixelFormat;
-        reader.Params().SetEnableAdjustOrientation(io.Params().EnableAdjustOrientation());
-        if (!reader.LoadFromFile(source.Holder.Name, true))
-            return false;
-        source.HeldLook = HashOfLook(*reader.PXBitmap());
-    }
+    const size_t look = io.PictureSource.HeldLook;
+    if (look == 0 || turn.IsAsLoaded())
+        return look != 0 && HashOfLook(*io.PXBitmap()) == look;
     TPXBitmap picture(*io.PXBitmap());
     Apply(Inverse(turn), picture);
-    return HashOfLook(picture) == source.HeldLook;
+    return HashOfLook(picture) == look;
 }
 
-// What was set since the file was read, and a turned file wouldn't have.
-bool SaysMore(TIOParams& params, TIOParams& file) {
+QByteArray ProfileOf(TIOParams& params) {
+    return params.InputICCProfile_Assigned() ? params.InputICCProfile().Raw() : QByteArray();
+}
+
+// What was set since the file was read, or isn't as that says since the picture was turned.
+bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
+    TIOParams& params = io.Params();
+    if (file.FileType == ioJPEG && params.JPEG_EnableAdjustOrientation)
+        TellUpright(file, {});
+    if (turn.Quarters % 2 != 0)
+        file.SwapResolutions();
+    params.FollowTurns(*io.PXBitmap());
     if (params.ExactDpiX() != file.ExactDpiX() || params.ExactDpiY() != file.ExactDpiY() ||
         ReplaceIPTCResource({}, params.IPTC_Info()) != ReplaceIPTCResource({}, file.IPTC_Info()) ||
         !params.PixolanAnnot().SaveToBuffer().isEmpty() ||
@@ -139,7 +145,7 @@ bool SaysMore(TIOParams& params, TIOParams& file) {
     TIOParams now;
     now.Assign(params); // may be put in order for that
     const TMetadataBlocks wanted = MetadataToWrite(now, "RGB "), found = MetadataToWrite(file, "RGB ");
-    return wanted.Exif != found.Exif || wanted.Xmp != found.Xmp || wanted.Profile != found.Profile;
+    return wanted.Exif != found.Exif || wanted.Xmp != found.Xmp;
 }
 
 }
@@ -180,30 +186,41 @@ bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
         return false;
     if (type == ioHEIF && !turn.IsAsLoaded() && !CanTurnHeif(fileName, turn))
         return false;
-    TIOParams &params = io.Params(), found;
-    if (!found.Read(fileName, type) || found.ImageCount() > 1)
-        return false;
-    if (type == ioJPEG && params.JPEG_EnableAdjustOrientation)
-        TellUpright(found, {});
-    if (turn.Quarters % 2 != 0)
-        found.SwapResolutions();
-    params.FollowTurns(*io.PXBitmap());
-    return !SaysMore(params, found);
+    TIOParams file;
+    return file.Read(fileName, type) && file.ImageCount() <= 1 && ProfileOf(io.Params()) == ProfileOf(file);
 }
 
 void SaveByTurning(const QString& fileName, TPixolanIO& io) {
     if (io.QueuedSave([=, &io] { SaveByTurning(fileName, io); }))
         return;
     io.RunWork(pxftBeforeSave, [&] {
-        TIOParams& params = io.Params();
+        TIOParams &params = io.Params(), file;
+        const TIOFileType type = TypeToWrite(fileName, io);
         const TPXTurns turn = TurnSinceHeld(io);
-        if (!turn.IsAsLoaded() && !TurnFile(fileName, turn, params.EnableAdjustOrientation()))
+        const bool isTurned = !turn.IsAsLoaded(),
+                   saysMore = file.Read(fileName, type) && SaysMore(io, file, turn);
+        if (isTurned)
+            params.EXIF_OrientationIsOpen = true; // what it was counts no more
+        const auto write = [&](TStream& input, TStream& output) {
+            TMemoryStream turned;
+            if (isTurned && !TurnStream(type, input, turned, turn, params.EnableAdjustOrientation()))
+                return false;
+            turned.SetPosition(0);
+            TStream& picture = isTurned ? turned : input;
+            if (saysMore)
+                return InjectAll(picture, output, type, params);
+            output.CopyFrom(picture);
+            return true;
+        };
+        if ((isTurned || saysMore) && !RewriteFile(fileName, write))
             return io.SetAborting(true);
-        params.Read(fileName, params.FileType); // what it says of the picture is true of that as it lies now
-        if (params.FileType == ioJPEG && params.JPEG_EnableAdjustOrientation)
+        TPictureFacts before(io);
+        params.Read(fileName, type);       // what it says of the picture is true of that as it lies now
+        before.GiveColorProfileTo(params); // by which the pixels may have been converted
+        if (type == ioJPEG && params.JPEG_EnableAdjustOrientation)
             TellUpright(params, {io.PXBitmap()->Width(), io.PXBitmap()->Height()});
         const size_t look = TieMetadataToPicture(params, *io.PXBitmap());
-        io.TakeNameOfSaved(fileName, params.FileType);
+        io.TakeNameOfSaved(fileName, type);
         io.PictureSource.HeldLook = look;
     });
 }

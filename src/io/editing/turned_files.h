@@ -19,10 +19,10 @@ TPXTurns Then(TPXTurns turn, const TPXTurns& next);
 // EPlatformError.
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright);
 
-// The component's picture has only been turned since it was read from the file or written there, and the file
-// can follow.
+// The pixels of the component's picture have at most been turned since it was read from the file or written
+// there, and the file can follow.
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io);
-// Then it is saved so.
+// Then it is saved so, with what was set of its metadata.
 void SaveByTurning(const QString& fileName, TPixolanIO& io);
 
 }

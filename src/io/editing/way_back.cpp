@@ -317,9 +317,7 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (IsDamaged(fileName,
                   fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))
         return isDamaged;
-    // As it was, it does no harm to anything but what lies beside it there.
-    const bool isTurned = source.HeldPicture != io.ShownPicture();
-    if ((isTurned || HasCompanions(fileName)) && IsOnlyTurned(fileName, io))
+    if (IsOnlyTurned(fileName, io))
         return {TWayBack::TurnedFile};
     if (HasCompanions(fileName))
         return {TWayBack::None, "its film or further photographs would be lost"};

@@ -13,7 +13,8 @@ namespace pixolan {
 class TPixolanIO;
 
 // How the picture can go back into its file without harm to what else is there.
-// `TurnedFile`: it has only been turned, and so is the file, with all that lies beside the picture.
+// `TurnedFile`: its pixels are those of the file, or have only been turned. So is the file, with all that
+// lies beside the picture, and it gets what else was set.
 enum class TWayBack : uint8_t { None, WholeFile, TurnedFile, TiffPage, GifFrame };
 struct TFoundWayBack {
     TWayBack Way = TWayBack::None;

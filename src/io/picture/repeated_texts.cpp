@@ -2,10 +2,9 @@
 
 #include <array>
 
-#include <QRegularExpression>
-
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/xmp_properties.h"
 #include "foundation/desktop/file_names.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
@@ -30,9 +29,9 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 
 struct TRepeatedField {
     QString (*Exif)(const TIOExifFields& fields); // as an XMP packet has it
-    std::array<const char*, 3> Xmp;               // old packets have `xap` in place of `xmp`
-    std::array<int, 2> Iptc = {};                 // data sets of record 2
-    bool IsList = false;                          // with semicolons
+    std::array<const char*, 2> Xmp;
+    std::array<int, 2> Iptc = {}; // data sets of record 2
+    bool IsList = false;          // with semicolons
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 
@@ -52,53 +51,20 @@ constexpr std::array<TRepeatedField, 11> RepeatedFields = {{
     {[](const TIOExifFields& exif) {
          return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
      },
-     {"xmp:Rating", "xap:Rating"}},
+     {"xmp:Rating"}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
      {"exif:DateTimeOriginal", "photoshop:DateCreated"},
      {DateCreated, TimeCreated}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeDigitized); },
-     {"exif:DateTimeDigitized", "xmp:CreateDate", "xap:CreateDate"},
+     {"exif:DateTimeDigitized", "xmp:CreateDate"},
      {DateDigitized, TimeDigitized}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTime); },
-     {"tiff:DateTime", "xmp:ModifyDate", "xap:ModifyDate"}},
+     {"tiff:DateTime", "xmp:ModifyDate"}},
     {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLatitude(), 'N', 'S'); },
      {"exif:GPSLatitude"}},
     {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLongitude(), 'E', 'W'); },
      {"exif:GPSLongitude"}},
 }};
-
-// ---- XMP ----
-
-// An attribute, or an element whose text may stand in the entries of a list.
-QRegularExpressionMatch FindProperty(const QString& packet, const char* name) {
-    const QRegularExpression property(
-        QStringLiteral(R"x((\s%1\s*=\s*)(?:"[^"]*"|'[^']*')|(<%1(?:\s[^<>]*)?>)(.*?)(</%1\s*>))x").arg(name),
-        QRegularExpression::DotMatchesEverythingOption);
-    return property.match(packet);
-}
-
-QString WithTexts(const QString& element, const QStringList& texts) {
-    static const QRegularExpression entries("(<rdf:li(?:\\s[^<>]*)?>).*(</rdf:li>)",
-                                            QRegularExpression::DotMatchesEverythingOption);
-    const auto found = entries.match(element);
-    if (!found.hasMatch())
-        return texts.join("; ");
-    const QString start = found.captured(1), end = found.captured(2);
-    return element.left(found.capturedStart()) + start + texts.join(end + start) + end +
-           element.mid(found.capturedEnd());
-}
-
-void SetProperty(QString& packet, const char* name, const QStringList& texts) {
-    const auto found = FindProperty(packet, name);
-    if (!found.hasMatch())
-        return;
-    const QString attribute = found.captured(1);
-    const QString value = texts.isEmpty() ? QString()
-                          : !attribute.isEmpty()
-                              ? attribute + '"' + texts.join("; ") + '"'
-                              : found.captured(2) + WithTexts(found.captured(3), texts) + found.captured(4);
-    packet.replace(found.capturedStart(), found.capturedLength(), value);
-}
 
 // ---- IPTC ----
 
@@ -116,27 +82,24 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
 
 void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params) {
     constexpr int Record = 2;
-    const QString oldPacket = QString::fromLatin1(before.XMP_Info());
-    QString packet = QString::fromLatin1(params.XMP_Info()); // a character for each byte of it
+    QByteArray packet = params.XMP_Info();
     for (const TRepeatedField& field : RepeatedFields) {
         const QString text = field.Exif(source);
         if (text == field.Exif(before) || (text.isEmpty() && !withEmptied))
             continue;
-        QStringList values = field.IsList ? text.split(';') : QStringList(text), escaped;
+        QStringList values = field.IsList ? text.split(';') : QStringList(text);
         for (QString& value : values)
             value = value.trimmed();
         values.removeAll(QString());
-        for (const QString& value : values)
-            escaped += QString::fromLatin1(value.toHtmlEscaped().toUtf8());
         for (const char* name : field.Xmp)
-            if (name && FindProperty(packet, name).captured() == FindProperty(oldPacket, name).captured())
-                SetProperty(packet, name, escaped);
+            if (name && XmpProperty(packet, name) == XmpProperty(before.XMP_Info(), name))
+                SetXmpProperty(packet, name, values);
         for (const int dataSet : field.Iptc)
             if (const QStringList old = params.ReadIPTCFieldList(Record, dataSet);
                 !old.isEmpty() && old == before.ReadIPTCFieldList(Record, dataSet))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, old[0]));
     }
-    params.SetXMP_Info(packet.toLatin1());
+    params.SetXMP_Info(packet);
 }
 
 void RepeatTexts(TIOParams& params) {

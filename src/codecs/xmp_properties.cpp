@@ -1,0 +1,102 @@
+#include "codecs/xmp_properties.h"
+
+#include <array>
+#include <optional>
+
+#include <QRegularExpression>
+#include <QXmlStreamReader>
+
+namespace pixolan {
+
+namespace {
+
+constexpr std::array<std::array<const char*, 2>, 5> Namespaces{{
+    {"dc", "http://purl.org/dc/elements/1.1/"},
+    {"exif", "http://ns.adobe.com/exif/1.0/"},
+    {"photoshop", "http://ns.adobe.com/photoshop/1.0/"},
+    {"tiff", "http://ns.adobe.com/tiff/1.0/"},
+    {"xmp", "http://ns.adobe.com/xap/1.0/"},
+}};
+
+struct TPlace {
+    qsizetype Start, End;         // an attribute with the space before it, or an element
+    qsizetype TextStart, TextEnd; // within its quotes or tags
+    bool IsAttribute;
+};
+
+// `packet` has a character for each byte.
+std::optional<TPlace> Find(const QString& packet, const QString& property) {
+    const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
+    QString space;
+    QXmlStreamReader reader(packet);
+    for (const auto& [usual, address] : Namespaces) {
+        reader.addExtraNamespaceDeclaration({usual, address}); // some cameras forget them
+        if (prefix == QLatin1String(usual))
+            space = address;
+    }
+    while (!reader.atEnd()) {
+        if (reader.readNext() != QXmlStreamReader::StartElement)
+            continue;
+        const qsizetype text = reader.characterOffset(), start = packet.lastIndexOf('<', text - 1);
+        const QStringView in = reader.namespaceUri();
+        if (in == u"adobe:ns:meta/" || in == u"http://www.w3.org/1999/02/22-rdf-syntax-ns#") {
+            for (const QXmlStreamAttribute& each : reader.attributes())
+                if (each.namespaceUri() == space && each.name() == name) {
+                    const QRegularExpression attribute(
+                        QStringLiteral(R"(\s%1\s*=\s*(["'])(.*?)\1)").arg(each.qualifiedName()),
+                        QRegularExpression::DotMatchesEverythingOption);
+                    const auto found = attribute.match(packet, start);
+                    return TPlace{found.capturedStart(), found.capturedEnd(), found.capturedStart(2),
+                                  found.capturedEnd(2), true};
+                }
+            continue;
+        }
+        const bool isWanted = in == space && reader.name() == name;
+        reader.skipCurrentElement();
+        const qsizetype end = reader.characterOffset();
+        if (isWanted && end > text)
+            return TPlace{start, end, text, packet.lastIndexOf(QLatin1String("</"), end - 1), false};
+    }
+    return std::nullopt;
+}
+
+// In place of those that a list has. What a title is in other languages goes with the old one.
+QString WithEntries(const QString& element, const QStringList& texts) {
+    static const QRegularExpression entries(R"(<([\w.-]+:li)(\s[^<>]*)?>.*</\1\s*>)",
+                                            QRegularExpression::DotMatchesEverythingOption);
+    const auto found = entries.match(element);
+    if (!found.hasMatch())
+        return texts.join("; ");
+    const QString tag = found.captured(1),
+                  start =
+                      '<' + tag + (found.captured(2).contains("xml:lang") ? " xml:lang=\"x-default\">" : ">"),
+                  end = "</" + tag + '>';
+    return element.left(found.capturedStart()) + start + texts.join(end + start) + end +
+           element.mid(found.capturedEnd());
+}
+
+}
+
+QString XmpProperty(const QByteArray& packet, const char* property) {
+    const QString text = QString::fromLatin1(packet);
+    const std::optional<TPlace> place = Find(text, property);
+    return place ? text.mid(place->TextStart, place->TextEnd - place->TextStart) : QString();
+}
+
+void SetXmpProperty(QByteArray& packet, const char* property, const QStringList& texts) {
+    const QString old = QString::fromLatin1(packet);
+    const std::optional<TPlace> place = Find(old, property);
+    if (!place)
+        return;
+    QStringList escaped;
+    for (const QString& text : texts)
+        escaped += QString::fromLatin1(text.toHtmlEscaped().replace('\'', "&#39;").toUtf8());
+    const QString present = old.mid(place->TextStart, place->TextEnd - place->TextStart);
+    if (texts.isEmpty())
+        packet.remove(place->Start, place->End - place->Start);
+    else
+        packet.replace(place->TextStart, present.size(),
+                       (place->IsAttribute ? escaped.join("; ") : WithEntries(present, escaped)).toLatin1());
+}
+
+}
