@@ -393,6 +393,8 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
             (cat photo.jpg; printf '\0\0\0\030ftypmp42\0\0\0\0isommp42') > film.jpg)");
         for (const QString name : {"photo.heic", "deep.heic", "photo.jpg", "film.jpg"}) {
             SCOPED_TRACE(qPrintable(name));
+            if (isUpright && name.endsWith("heic")) // they always come so
+                continue;
             const QString before = look(name);
             ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
             const auto expectSaved = [&](bool isAsBefore) {

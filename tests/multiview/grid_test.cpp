@@ -176,9 +176,9 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
     TPixolanView viewer;
     view.SetAttachedPixolanView(&viewer);
     const std::pair<QString, TWayBack> cases[] = {
-        {"photo.jpg", TWayBack::WholeFile}, {"damaged.jpg", TWayBack::None},
-        {"cut.png", TWayBack::None},        {"damaged.tif", TWayBack::None},
-        {"sticker.psd", TWayBack::None},    {"pages.tif::1", TWayBack::None}};
+        {"photo.jpg", TWayBack::TurnedFile}, {"damaged.jpg", TWayBack::None},
+        {"cut.png", TWayBack::None},         {"damaged.tif", TWayBack::None},
+        {"sticker.psd", TWayBack::None},     {"pages.tif::1", TWayBack::None}};
     for (const auto& [entry, way] : cases) {
         view.SetImageFileName(view.AppendImage(), folder.filePath(entry));
         view.SetSelectedImage(view.ImageCount() - 1);

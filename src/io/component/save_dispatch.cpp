@@ -59,7 +59,7 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
     Params().FileType = fileType;
     PictureSource.Holder = StampOfNew(fileName);
     PictureSource.HeldPicture = ShownPicture();
-    PictureSource.HeldLook = 0;
+    PictureSource.HeldLook = 1; // that of none: what was coded anew may be coarser than the picture
     if (PictureSource.OtherFile == fileName)
         PictureSource.OtherFile.clear();
     if (PictureSource.FileName == fileName) {

@@ -115,14 +115,22 @@ bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurn
     return true;
 }
 
-// Apart from the turn. One that was coded anew by the last save is finer here than there.
+// Apart from the turn.
 bool IsPictureOfFile(TPixolanIO& io, const TPXTurns& turn) {
-    const size_t look = io.PictureSource.HeldLook;
-    if (look == 0 || turn.IsAsLoaded())
-        return look != 0 && HashOfLook(*io.PXBitmap()) == look;
+    TPixolanIO::TPictureSource& source = io.PictureSource;
+    if (source.HeldLook == 0) { // it has come from a list
+        TPixolanIO reader;
+        reader.Params().NativePixelFormat = io.Params().NativePixelFormat;
+        reader.Params().SetEnableAdjustOrientation(io.Params().EnableAdjustOrientation());
+        if (!reader.LoadFromFile(source.Holder.Name, true))
+            return false;
+        source.HeldLook = HashOfLook(*reader.PXBitmap());
+    }
+    if (turn.IsAsLoaded())
+        return HashOfLook(*io.PXBitmap()) == source.HeldLook;
     TPXBitmap picture(*io.PXBitmap());
     Apply(Inverse(turn), picture);
-    return HashOfLook(picture) == look;
+    return HashOfLook(picture) == source.HeldLook;
 }
 
 QByteArray ProfileOf(TIOParams& params) {
@@ -184,7 +192,7 @@ bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
     const TPXTurns turn = TurnSinceHeld(io);
     if ((type != ioJPEG && type != ioHEIF) || type != TypeToWrite(fileName, io) || !IsPictureOfFile(io, turn))
         return false;
-    if (type == ioHEIF && !turn.IsAsLoaded() && !CanTurnHeif(fileName, turn))
+    if (type == ioHEIF && !CanTurnHeif(fileName, turn))
         return false;
     TIOParams file;
     return file.Read(fileName, type) && file.ImageCount() <= 1 && ProfileOf(io.Params()) == ProfileOf(file);
