@@ -142,6 +142,21 @@ TEST_F(TiffWriter, JPEGOfTheOldStyleHasOneKindOfColours) {
     }
 }
 
+// The offsets of a file reach 4 GB. Each of these pages has 120,000 bytes.
+TEST_F(TiffWriter, CompressesPagesThatHaveNoRoomOtherwise) {
+    for (const auto& [pages, compression] : {std::pair(30'000, ioTIFF_UNCOMPRESSED), {40'000, ioTIFF_ZIP}}) {
+        TPXBitmap bitmap(200, 200, clRed), found;
+        TIOParams params, foundParams;
+        TMemoryStream stream;
+        ASSERT_EQ(TiffWriteStream(stream, false, bitmap, params, fProgress, toFromHeader, {}, pages), 1);
+        int count = 0;
+        stream.SetPosition(0);
+        TiffReadStream(stream, &found, foundParams, fProgress, count);
+        EXPECT_EQ(foundParams.TIFF_Compression, compression) << pages;
+        EXPECT_EQ(found.Pixels(199, 199), bitmap.Pixels(199, 199));
+    }
+}
+
 TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     TPXBitmap bitmap(40, 40, clRed);

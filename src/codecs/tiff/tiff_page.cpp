@@ -176,6 +176,13 @@ void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {
     SamplesPerPixel += HasAlpha();
 }
 
+void TTIFFWriterContext::FitInto(int64_t bytes, TIOParams& params) {
+    if (Compression != tcNone || RowBytes() * fImage->Height() <= bytes)
+        return;
+    params.TIFF_Compression = ioTIFF_ZIP;
+    Compression = tcDeflate;
+}
+
 // ---- Rows ----
 
 int64_t TTIFFWriterContext::RowBytes() const {

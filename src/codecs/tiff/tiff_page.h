@@ -27,6 +27,9 @@ public:
     TIOJPEGColorspace JPEGColorSpace = ioJPEG_YCbCr;
     std::vector<TRGB> Palette;
 
+    // Compresses, without loss, what would need more bytes.
+    void FitInto(int64_t bytes, TIOParams& params);
+
     TPXBitmap& Image() const { return *fImage; }
     bool HasAlpha() const { return fAlpha != nullptr; }
     bool IsFax() const { return Compression >= tcHuffman && Compression <= tcGroup4; }

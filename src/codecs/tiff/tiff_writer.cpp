@@ -140,10 +140,12 @@ uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale
 // Writes a page at the stream's position, as if it were the last one, and returns the offset of its
 // directory.
 uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                   std::span<const double> smallerCopies = {}) {
+                   std::span<const double> smallerCopies = {}, int pagesInAll = 1) {
     if (bitmap.IsEmpty())
         throw EImageDataError("TIFF", "there is no picture to write");
-    const TTIFFWriterContext page(bitmap, params);
+    constexpr int64_t Most = 4'000'000'000; // the rest is for metadata
+    TTIFFWriterContext page(bitmap, params);
+    page.FitInto(std::min(Most - stream.Position(), Most / pagesInAll), params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
     WriteLeadingTags(directory, stream, params);
     WriteTIFFPixels(page, params, directory, stream, progress);
@@ -277,9 +279,10 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 }
 
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies) {
+                    TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies,
+                    int pagesInAll) {
     return WriteOrInsert(stream, insert, params, progress, offsets, [&](TStream& file, TProgressRec& flagged) {
-        return WritePage(file, bitmap, params, flagged, smallerCopies);
+        return WritePage(file, bitmap, params, flagged, smallerCopies, pagesInAll);
     });
 }
 

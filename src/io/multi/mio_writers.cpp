@@ -27,7 +27,8 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     };
     const auto write = [&](TPXImageWrite& page) {
         append(page.Index, page.Params, [&](bool insert) {
-            TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress);
+            TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader, {},
+                            page.Count);
         });
     };
     TTIFFWrittenParts written;
