@@ -77,10 +77,12 @@ private:
     // translucent costs much for each pixel.
     TReaderLimits Limits(double pixels) const {
         constexpr double LeastSeconds = 1.5, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 1e6;
-        constexpr double LeastMemory = 1.5 * (1 << 30), MostMemory = 8.0 * (1 << 30), MemoryPerByte = 100;
+        constexpr double LeastMemory = 1 << 30, MostMemory = 8.0 * (1 << 30), MemoryPerByte = 100,
+                         MemoryPerPixel = 40; // each translucent group is drawn by itself
         const auto size = double(fBytes.size());
+        const double more = size * MemoryPerByte + pixels * MemoryPerPixel;
         return {std::min(LeastSeconds + size / BytesPerSecond, MostSeconds) + pixels / PixelsPerSecond,
-                int64_t(std::min(LeastMemory + size * MemoryPerByte, MostMemory))};
+                int64_t(std::min(LeastMemory + more, MostMemory))};
     }
 
     void Open() {
