@@ -73,9 +73,9 @@ private:
                             std::exchange(fUnsent, {}));
     } catch (const EReaderMissing&) {
         throw;
-    } catch (const EReaderEnded& error) {
+    } catch (EReaderEnded& error) {
         ESvgWithoutEnd withoutEnd(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
-        withoutEnd.Part = ImageOf(error.Unfinished, part.size());
+        withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
         throw withoutEnd;
     }
 
