@@ -42,9 +42,9 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // Writes the bitmap as a new file at the stream's position, or inserts it as page TIFF_ImageIndex into the
 // file that begins there. Depth, colours and compression in the parameters become what was possible. The
 // result is the number of pages afterwards, 0 after a failure; a stream to insert into is then as it was. It
-// must be a classic, little-endian file. Smaller copies are made as SmallerCopiesBelowTIFFPage tells them. The
-// file ends at 4 GB: where `pagesInAll` of this size have no room uncompressed, they are compressed without
-// loss.
+// must be a classic, little-endian file. Smaller copies are made as SmallerCopiesBelowTIFFPage tells them.
+// The file ends at 4 GB: where `pagesInAll` of this size have no room uncompressed, they are compressed
+// without loss.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets = toFromHeader,
                     std::span<const double> smallerCopies = {}, int pagesInAll = 1);

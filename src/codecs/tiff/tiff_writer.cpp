@@ -281,9 +281,10 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies,
                     int pagesInAll) {
-    return WriteOrInsert(stream, insert, params, progress, offsets, [&](TStream& file, TProgressRec& flagged) {
-        return WritePage(file, bitmap, params, flagged, smallerCopies, pagesInAll);
-    });
+    return WriteOrInsert(stream, insert, params, progress, offsets,
+                         [&](TStream& file, TProgressRec& flagged) {
+                             return WritePage(file, bitmap, params, flagged, smallerCopies, pagesInAll);
+                         });
 }
 
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
