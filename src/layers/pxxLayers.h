@@ -387,7 +387,7 @@ protected:
     TDPoint Flipped(TDPoint point) const;
     TDPoint MeasuringDpi() const;
     bool DiffersFromAspectRatio(double ratio) const;
-    // False where the layer is transparent, and is so within `tolerance`.
+    // Whether the layer is visible there or right beside it; up to `tolerance` away only between what is.
     bool IsSeenAt(TPoint client, int tolerance);
     QTransform OntoScreen() const;
     // It is painted by the tables of the view, as a picture alone is, or looks the same.

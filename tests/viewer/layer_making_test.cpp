@@ -350,6 +350,25 @@ TEST_F(LayerMaking, ThePointerFindsATextAlsoBetweenItsLetters) {
     for (int x = text.Left + 5; x < text.Right - 5; ++x)
         EXPECT_EQ(view.FindLayerAt(x, middle, true, false), 1) << x;
     EXPECT_EQ(view.FindLayerAt(text.Left - 4, middle, true, false), 0);
+    view.LayersAdd("O O O O", 20, clBlack, "DejaVu Sans", TFontStyles{}, 10, 10);
+    auto& turned = static_cast<TPXTextLayer&>(view.GetLayer(2));
+    turned.SetAutoSize(true);
+    turned.SetRotate(30);
+    view.Update();
+    Shown();
+    const TRect box = turned.LayerRect();
+    const double reach = box.Width() / 2 * 0.8; // along the line, from its middle
+    for (double at = -reach; at < reach; ++at) {
+        const auto onLine = [&](double above) {
+            return view.FindLayerAt(
+                view.XBmp2Scr(int((box.Left + box.Right) / 2 + at - above / 2)),
+                view.YBmp2Scr(int((box.Top + box.Bottom) / 2 - at * 0.577 - above * 0.866)), true, false);
+        };
+        EXPECT_EQ(onLine(0), 2) << at;
+        EXPECT_NE(onLine(17), 2) << at;
+        EXPECT_NE(onLine(-17), 2) << at;
+    }
+    view.LayersRemove(2);
     view.SetMouseInteractGeneral({miColorPicker}); // takes what is seen there
     EXPECT_EQ(view.FindLayerAt((text.Left + text.Right) / 2, middle, true, false), 0);
 }

@@ -246,6 +246,22 @@ void TPXLayer::SnapPointToRotateStep(double& x, double& y, TSize size, const TDP
 
 // Hits
 
+// Whether there are visible pixels on all four sides of it, as a text sees them that is turned so.
+static bool LiesBetweenVisible(TPXBitmap& drawn, TPoint pixel, double degrees) {
+    const QTransform upright = QTransform().rotate(degrees);
+    bool left = false, right = false, above = false, below = false;
+    for (int y = 0; y < drawn.Height(); ++y)
+        for (int x = 0; x < drawn.Width(); ++x)
+            if (drawn.Alpha(x, y) > 0) {
+                const QPointF place = upright.map(QPointF(x - pixel.X, y - pixel.Y));
+                left |= place.x() <= 0;
+                right |= place.x() >= 0;
+                above |= place.y() <= 0;
+                below |= place.y() >= 0;
+            }
+    return left && right && above && below;
+}
+
 bool TPXLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) {
     const TRect& box = fClientAreaBox;
     const bool inside = x >= box.Left - tolerance && x <= box.Right + tolerance && y >= box.Top - tolerance &&
@@ -281,9 +297,10 @@ bool TPXLayer::IsSeenAt(TPoint client, int tolerance) {
     const auto [x, y] = client;
     if (isVisibleAt(x, y))
         return true;
+    constexpr int beside = 2; // what is further off belongs to something else, unless it lies between
     for (int d = 1; d <= tolerance; ++d)
         if (isVisibleAt(x - d, y) || isVisibleAt(x + d, y) || isVisibleAt(x, y - d) || isVisibleAt(x, y + d))
-            return true;
+            return d <= beside || LiesBetweenVisible(*bitmap, pixelAt(x, y), Rotate());
     return false;
 }
 
