@@ -528,7 +528,7 @@ TEST_F(FolderView, AViewerThatIsNotAttachedCanFollowItsFile) {
     Save("a.png", 10);
     Save("a.png.bmp", 20);
     QDir(folder.path()).mkdir("new");
-    ASSERT_TRUE(OpenPicture(viewer, {folder.filePath("a.png")}));
+    ASSERT_TRUE(OpenPicture(viewer, {QDir().relativeFilePath(folder.filePath("a.png"))}));
     view.SetFolder(folder.path());
     const auto select = [&](const char* name) {
         view.SetSelectedImage(view.FilenameToIndex(folder.filePath(name)));

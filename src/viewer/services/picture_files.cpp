@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <tuple>
 
+#include <QDir>
+
 #include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/occupancy.h"
@@ -256,8 +258,11 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
 }
 
 QString NameAfterMove(const QString& fileName, const QString& oldName, const QString& newName) {
-    const bool isMoved = fileName == oldName || fileName.startsWith(oldName + '/');
-    return isMoved ? newName + fileName.sliced(oldName.size()) : fileName;
+    // A program may have opened it by a name that begins in its folder, which a grid doesn't.
+    const bool isShort = QDir::isRelativePath(fileName) && !QDir::isRelativePath(oldName);
+    const QString name = isShort ? AbsoluteName(fileName) : fileName;
+    const bool isMoved = name == oldName || name.startsWith(oldName + '/');
+    return isMoved ? newName + name.sliced(oldName.size()) : fileName;
 }
 
 // What the view was still saving when its file was moved has gone to the old name.
@@ -265,7 +270,8 @@ static void MoveLateSave(TPixolanIO& io, const QString& oldName, const QString& 
     io.WaitThreads(false);
     const TFileStamp& saved = io.PictureSource.Holder;
     std::error_code error;
-    if (saved.Name == oldName && saved.Modified.isValid() && saved == StampOf(oldName))
+    if (AbsoluteName(saved.Name) == AbsoluteName(oldName) && saved.Modified.isValid() &&
+        saved == StampOf(saved.Name))
         std::filesystem::rename(NativeName(oldName).toStdString(), NativeName(newName).toStdString(), error);
 }
 
@@ -277,8 +283,8 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
         return;
     }
     MoveLateSave(io, oldName, newName);
-    if (io.Params().Filename == newName)
-        io.PictureSource.OtherFile = newName;
+    if (AbsoluteName(io.Params().Filename) == AbsoluteName(newName))
+        io.PictureSource.OtherFile = io.Params().Filename;
     TPixolanIO::TPictureSource& source = io.PictureSource;
     for (QString* name : {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile,
                           &source.LesserFile, &source.Holder.Name})
