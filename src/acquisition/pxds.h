@@ -1,5 +1,12 @@
 // Shows, grabs and records a camera, a film or a disc.
 //
+//   OpenPicture(view, {name}); // its first picture, whose place the film takes
+//   TPXDirectShow& player = view.IO().DShowParams();
+//   player.FileInput = name; // for a webcam instead: player.SetVideoInput(0);
+//   player.RenderVideo = true;
+//   player.Connect(); // records, too, where `FileOutput` names a file; until `Disconnect`
+//   player.Run();
+//
 // By subject, and the file of each in video/:
 //   devices and codecs, connecting, running     player_chain.cpp
 //   frames, position, drawing                   player_frames.cpp

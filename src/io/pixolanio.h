@@ -374,7 +374,7 @@ public:
     bool LoadFromStreamRAW(TStream& stream);
     bool LoadJpegFromFileCRW(const QString& fileName);
 
-    // Parameters without the picture. The bitmap stays as it is; never put in line.
+    // Parameters without the picture, which films don't tell. The bitmap stays as it is; never put in line.
 
     virtual bool ParamsFromFile(const QString& fileName, TIOFileType format);
     virtual bool ParamsFromFile(const QString& fileName, bool useExtension); // by that alone, or the content
@@ -488,7 +488,7 @@ public:
     // By name, or by index; -1 is the default source.
     bool SetAcquireSource(TPXAcquireApi api, const QString& location);
     bool SetAcquireSource(TPXAcquireApi api, int location = -1);
-    TPXAcquireSource SelectedAcquireSource();
+    TPXAcquireSource SelectedAcquireSource(); // acquisition/front/acquire_types.h
     // The scanner's dialog stays open beside the program, and each page takes the place of the picture unless
     // `OnAcquireBitmap` handles it. False without a view, and while it is open already.
     bool TwainAcquireOpen();

@@ -316,6 +316,7 @@ public:
     // `undoBitmap`: the image before the change, when that isn't the present one.
     virtual void SaveUndo(const QString& caption, TPXUndoSource source, bool clearRedo = true,
                           int operation = 0, const TPXBitmap* undoBitmap = nullptr);
+    // Without a source it keeps the image alone; pxuObjectsAndLayers keeps all layers.
     virtual void SaveUndo(TPXUndoSource source = pxuImage, bool clearRedo = true);
     void SaveUndoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
     // For strokes, which change little of a large image. `before` is still empty, and gets each part before
@@ -406,6 +407,8 @@ public:
                    bool adjustAspectRatio = true, int angle = 0, int shapeModifier = 0,
                    bool antiAlias = true);
     void CropSel(bool transparencyOnly = false, TColor fillColor = pxBackgroundColor);
+    // Cuts off a border of that colour, or one that differs by up to `tolerance` levels. clNone: whatever
+    // colour the border has, or a transparent one.
     TRect AutoCrop(int tolerance, TRGB background, bool doCrop = true, bool innerCrop = false,
                    double threshold = 0);
     TRect AutoCrop(int tolerance, TColor background, bool doCrop = true, bool innerCrop = false,
