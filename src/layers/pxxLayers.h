@@ -355,6 +355,8 @@ protected:
     virtual void ContentChanged() {}
     virtual void Settle() {}
     const TPXLayer& Settled() const;
+    // Of a point as `fDrawnPoints` has them.
+    TPoint DrawnOnScreen(TDPoint point);
     // Called when the box has got its new values, with the change.
     virtual void Moved(double /*dx*/, double /*dy*/) {}
     virtual void Resized(double /*dw*/, double /*dh*/) {}

@@ -346,6 +346,28 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
     }
 }
 
+TEST(LayersFromSvg, AreAsLargeAsInTheFileAtEveryZoom) {
+    for (const char* figure :
+         {"<circle cx='30' cy='30' r='10'/>",
+          "<circle cx='30' cy='30' r='9' fill='none' stroke='red' stroke-width='2'/>",
+          "<rect x='20' y='20' width='20' height='20' rx='6'/>",
+          "<rect x='20' y='20' width='20' height='20' stroke='red' stroke-opacity='0'/>",
+          "<path d='M20 20h20v20h-20z'/>", "<path d='M20.5 20.5h19v19h-19z' stroke='red'/>"})
+        for (const int zoom : {1, 2, 8}) {
+            TPixolanView view;
+            ASSERT_EQ(Import(view, figure), 1);
+            TPXLayer& layer = view.GetLayer(1);
+            const auto drawn = Rendering(layer, zoom);
+            std::vector<int> columns;
+            for (int x = 0; x < drawn->Width(); ++x)
+                if (drawn->Alpha(x, drawn->Height() / 2) > 200)
+                    columns.push_back(x + zoom * layer.PosX());
+            ASSERT_FALSE(columns.empty());
+            EXPECT_EQ(columns.front(), 20 * zoom) << figure;
+            EXPECT_EQ(columns.back(), 40 * zoom - 1) << figure;
+        }
+}
+
 // Its figures would take too long as layers.
 TEST(LayersAsSvg, CanBeCalledOffWhileTheDrawingBecomesAPicture) {
     TPixolanView view;

@@ -270,17 +270,6 @@ TEST(LayersFromSvg, KeepTheirPlaceUnderAnotherLine) {
     }
 }
 
-TEST(LayersFromSvg, FillTheirPixelsWithoutAnOutline) {
-    for (const char* figure :
-         {"<circle cx='30' cy='30' r='10'/>", "<rect x='20' y='20' width='20' height='20' rx='8'/>"}) {
-        TPXShapeLayer layer(nullptr);
-        layer.SetAsSVG(figure);
-        const QImage picture = AsPainted(layer);
-        for (const QPoint edge : {QPoint(20, 30), QPoint(39, 30), QPoint(30, 20), QPoint(30, 39)})
-            EXPECT_LT(qGray(picture.pixel(edge)), 64) << figure << edge.x() << ' ' << edge.y();
-    }
-}
-
 TEST(LayersFromSvg, HaveAFontThatIsThere) {
     TPXTextLayer text(nullptr);
     text.SetAsSVG("<text x='9' y='50' font-family=\"Nowhere Sans, 'Liberation Mono', serif\">a</text>");

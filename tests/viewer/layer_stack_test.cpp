@@ -762,7 +762,9 @@ TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
         TMemoryStream file(svg);
         return view.LayersImport(file, ioSVG, false);
     };
-    ASSERT_EQ(import("<svg width='12000' height='6000'><circle cx='3000' cy='3000' r='1000'/></svg>"), 1);
+    ASSERT_EQ(
+        import("<svg width='12000' height='6000'><rect x='2000' y='2000' width='2000' height='2000'/></svg>"),
+        1);
     EXPECT_EQ(QSize(view.PXBitmap()->Width(), view.PXBitmap()->Height()), QSize(6000, 3000));
     EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{1000, 1000, 2000, 2000}));
 

@@ -3,8 +3,11 @@
 #include <set>
 
 #include "bitmap/mask/mask.h"
+#include "io/pixolanio.h"
+#include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
+#include "support/pictures.h"
 #include "support/tool_driver.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/tools/crop_tool.h"
@@ -182,6 +185,64 @@ TEST_F(Points, ATurnedLayerMovesAsFarAsItIsMoved) {
             distances.insert(CoveredRect(Layer()).Left - x);
         }
         EXPECT_EQ(distances.size(), 1u) << angle;
+    }
+}
+
+TEST_F(Points, OnlyWhatIsDraggedChangesInAPathOfADrawing) {
+    view.SetMouseInteractLayers({mlEditLayerPoints});
+    view.LayersFastDrawing = pxfNormal;
+    for (const char* figure :
+         {"<circle cx='100' cy='100' r='50.3'/>",
+          "<path d='M50.2 60.7L150 60A40 40 0 0 1 150 160H50z M70 80V100H90V80z'/>",
+          "<path d='M50 60L150 60L100 160' fill='none' stroke='blue' stroke-width='6'/>"}) {
+        SCOPED_TRACE(figure);
+        TMemoryStream drawing(QByteArray("<svg width='300' height='200'>") + figure + "</svg>");
+        ASSERT_EQ(view.LayersImport(drawing, ioSVG, false), 1);
+        const auto shown = [&](TPixolanView& of) {
+            TBitmap stack;
+            of.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+            return stack.AsImage().copy();
+        };
+        const auto path = [&]() -> TPXPolylineLayer& { return dynamic_cast<TPXPolylineLayer&>(Layer()); };
+        view.SetLayersSelectedList({1});
+        view.SetLayerOptions({loAutoUndoChangesByUser});
+        view.Repaint();
+        const QImage before = shown(view);
+        const int first = path().FirstPoint(), count = path().PointCount();
+
+        // A new point lies in its line.
+        const std::vector<TPoint> line = path().DrawnLineAfter(first + 1);
+        Click({(line[line.size() / 2 - 1].X + line[line.size() / 2].X) / 2,
+               (line[line.size() / 2 - 1].Y + line[line.size() / 2].Y) / 2});
+        EXPECT_GT(path().PointCount(), count);
+        EXPECT_LT(Difference(shown(view), before).Most, 32);
+        view.Proc().Undo();
+        view.Repaint();
+
+        // What is on the other side of the figure stays, and so does all of it in a file.
+        const TPoint corner = path().GetDrawnPoints(first);
+        Drag({corner, {corner.X + 20, corner.Y - 30}});
+        const QImage moved = shown(view);
+        const QRect untouched = corner.X > 100 ? QRect(0, 0, 95, 200) : QRect(175, 0, 125, 200);
+        EXPECT_GT(Difference(moved, before).Most, 128);
+        EXPECT_EQ(Difference(moved.copy(untouched), before.copy(untouched)).Most, 0);
+        TPixolanView other;
+        TMemoryStream file;
+        view.IO().SaveToStream(file, ioSVG);
+        file.SetPosition(0);
+        ASSERT_GE(other.LayersImport(file, ioSVG, false), 1);
+        EXPECT_LT(Difference(shown(other), moved).Most, 32);
+
+        // A closed figure stays closed without the point that it begins with.
+        held = Qt::ControlModifier;
+        Click(path().GetDrawnPoints(first));
+        held = {};
+        EXPECT_LT(path().PointCount(), count);
+        EXPECT_EQ(path().PointAfter(path().PointCount() - 1) >= 0,
+                  QByteArray(figure).contains('z') || QByteArray(figure).contains("circle"));
+        view.Proc().Undo();
+        view.Proc().Undo();
+        EXPECT_EQ(Difference(shown(view), before).Most, 0);
     }
 }
 

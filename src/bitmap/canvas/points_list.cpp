@@ -188,6 +188,12 @@ void TPXDPointsList::SetPoints(std::span<const TDPoint> points, std::span<const 
     std::copy_n(formats.begin(), std::min(formats.size(), points.size()), fPtFormats.begin());
 }
 
+bool TPXDPointsList::BeginsWithCorners() const {
+    return PointCount() > kCorners && fPtFormattingActive &&
+           std::all_of(fPtFormats.begin(), fPtFormats.begin() + kCorners + 1,
+                       [](const TPXPointFormat& format) { return format.Action == pxpaMoveTo; });
+}
+
 TDRect TPXDPointsList::GetPointsRange() const {
     return fPtFormattingActive ? GetFormattedPathBounds(fPoints, fPtFormats) : GetDPointsBounds(fPoints);
 }

@@ -52,6 +52,11 @@ public:
     void SetPoints(std::span<const TDPoint> points);
     void SetPoints(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 
+    // A path may begin with two points that draw nothing, the first and the last pixel that it touches. It is
+    // drawn exactly where its points are, however large its pixels are shown. Others fill their box.
+    static constexpr int kCorners = 2;
+    bool BeginsWithCorners() const;
+
     // Geometry. The range of a path includes its control points and arcs; an empty path raises.
     TDRect GetPointsRange() const;
     void ScalePoints(const TDRect& range, bool maintainAR);

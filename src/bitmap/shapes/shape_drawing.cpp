@@ -16,6 +16,7 @@ namespace pixolan {
 namespace {
 
 constexpr int kOutlineSize = 1000;
+constexpr double kPixelMiddle = 0.5;
 constexpr float kPathMiterLimit = 4; // as in SVG documents
 
 bool IsGradient(const TPXFillStyle& fill) {
@@ -165,11 +166,9 @@ TPXPolylineStyle PolylineStyleOf(const TPXFrameStyle& figure) {
 void KeepDrawnPoints(const TPXDPointsList& figure, const TPXDrawing& drawing) {
     if (!drawing.DrawnPoints || !drawing.KeepsPoints())
         return;
-    TPXDPointArray points(figure.Points().begin(), figure.Points().end());
-    for (TDPoint& p : points)
-        if (!IsDPointPathMarker(p))
-            p = {p.X / drawing.ZoomX, p.Y / drawing.ZoomY};
-    drawing.DrawnPoints->SetPoints(points);
+    drawing.DrawnPoints->Assign(figure);
+    ChangePoints(*drawing.DrawnPoints,
+                 [&](TDPoint p) { return TDPoint(p.X / drawing.ZoomX, p.Y / drawing.ZoomY); });
 }
 
 // Fills the closed sub-paths as one figure, by the even-odd rule. Not when there are fewer than two.
@@ -268,16 +267,10 @@ void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameS
     SetBrush(canvas, figure.Fill, Bounds(x, y, width, height));
     if (width <= 0 || height <= 0)
         return;
-    // Smooth figures begin in the middle of a pixel, which a border fills. Without one the filling does.
-    const double beside = antiAlias && border <= 0 && canvas.UseGDIPlus() ? 0.5 : 0;
     if (shape == pxsEllipse)
-        canvas.Ellipse(x - beside, y - beside, x + std::max(width, 2) + beside,
-                       y + std::max(height, 2) + beside);
+        canvas.Ellipse(x, y, x + std::max(width, 2), y + std::max(height, 2));
     else if (shape == pxsRectangle)
         canvas.Rectangle(x, y, x + width + 1, y + height + 1);
-    else if (beside > 0)
-        canvas.PolygonD(RoundRectOutline({x - beside, y - beside, x + width - beside, y + height - beside},
-                                         {roundSize / 2.0, roundSize / 2.0}));
     else
         canvas.RoundRect(x, y, x + width + 1, y + height + 1, roundSize, roundSize);
 }
@@ -382,6 +375,17 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     TPXDPointsList figure(true);
     figure.Assign(points);
     TDRect range = points.GetPointsRange();
+    if (angle == 0 && ratio == 0 && points.BeginsWithCorners()) {
+        const int before = (RoomForLine(points, style) + 1) / 2;
+        const auto place = [before](double edge, double zoom, double first, double p) {
+            return edge + zoom * (p - first + before + kPixelMiddle) - kPixelMiddle;
+        };
+        ChangePoints(figure, [&](TDPoint p) {
+            return TDPoint(place(box.Left, drawing.ZoomX, range.Left, p.X),
+                           place(box.Top, drawing.ZoomY, range.Top, p.Y));
+        });
+        return figure;
+    }
     double rangeX = std::max(1.0, range.Width()), rangeY = std::max(1.0, range.Height());
     const double half = room.Inset();
     ChangePoints(figure, [&](TDPoint p) {

@@ -101,16 +101,6 @@ bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
                      std::abs(range.Right - room.Right), std::abs(range.Bottom - room.Bottom)}) <= tolerance;
 }
 
-// A path from a drawing begins with the corners of the pixels that it touches, which draw nothing: so it
-// stays where it was there.
-bool TPXPolylineLayer::BeginsWithCorners() const {
-    constexpr int corners = 2;
-    const auto formats = fPoints.Formats();
-    return PointCount() > corners && EnableComplexPath() &&
-           std::all_of(formats.begin(), formats.begin() + corners + 1,
-                       [](const TPXPointFormat& format) { return format.Action == pxpaMoveTo; });
-}
-
 void TPXPolylineLayer::FitBox(bool isExact) {
     const int border = LineRoom();
     const TDRect range = fPoints.GetPointsRange();
@@ -125,7 +115,7 @@ void TPXPolylineLayer::Reconcile() {
     if (PointCount() == 0 || !(fUpdatePending || fScalePending))
         return;
     const int border = LineRoom();
-    const bool isExact = BeginsWithCorners();
+    const bool isExact = fPoints.BeginsWithCorners();
     TDRect room = BoxInside((border + 1) / 2);
     if (isExact && border % 2 == 0) {
         room.Right -= 1;
@@ -198,16 +188,19 @@ TPXLayerOutline TPXPolylineLayer::Outline() {
     return FlippedOutline(Curved(PlacedPoints(), fAutoCurving));
 }
 
-// The engine draws a figure a little inside its box. One that fills the box is stretched by that much again,
-// or it would shrink each time that it is taken over.
+// The engine draws a figure a little inside its box, unless it is a drawing's. One that fills the box is
+// stretched by that much again, or it would shrink each time that it is taken over.
 void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox) {
     fPoints.Clear();
     fPoints.SetPoints(figure.Points, figure.Formats);
     fPolylineClosed = figure.Closed;
     fRotate = 0;
     fUpdatePending = true;
-    fScalePending =
-        mayFillBox && PointCount() > 0 && PointsFill(BoxInside(ScalingInset()), ScalingInset() + 2);
+    if (fPoints.BeginsWithCorners())
+        RenewCorners();
+    else
+        fScalePending =
+            mayFillBox && PointCount() > 0 && PointsFill(BoxInside(ScalingInset()), ScalingInset() + 2);
     const bool autoSize = std::exchange(fAutoSize, true);
     Reconcile();
     fAutoSize = autoSize;

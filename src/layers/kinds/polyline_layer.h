@@ -1,5 +1,5 @@
 // polyline_layer.cpp: the box, drawing, measuring, fewer points. polyline_points.cpp: setting and adding
-// points.
+// points. path_points.cpp: the lines between them, and editing those of a path.
 #pragma once
 
 #include "layers/kinds/point_runs.h"
@@ -92,6 +92,21 @@ public:
     void RemovePoint(int fromIndex, int toIndex);
     void SetPointCount(int count); // can only cut the list
 
+    // ---- As a user edits them -----------------------------------------------------------------------------
+
+    // Those before it draw nothing, and only keep a path where its drawing had it.
+    int FirstPoint() const;
+    // The point that the line from this one leads to. -1 where none does.
+    int PointAfter(int index) const;
+    std::vector<TPoint> DrawnLineAfter(int index); // in client pixels; empty without a line
+    // Where a closed curve begins, the point that it ends with, and the other way round; -1 for others. Both
+    // move and go together.
+    int OtherEnd(int index) const;
+    // A new one in the line after this, where that is nearest. A path looks as before.
+    void InsertIntoLine(int afterIndex, double x, double y, TPXPointBase base);
+    // The curves on both sides go along.
+    void MovePoint(int index, double x, double y, TPXPointBase base, bool snapAngles);
+
     // ---- Arcs, as points. A `count` of 0 takes one for each LayerCurveQuality degrees ---------------------
 
     // Appends a part of the ellipse that fills the box.
@@ -153,7 +168,10 @@ private:
     double ScalingInset() const;
     int LineRoom() const; // both sides together
     bool PointsFill(const TDRect& room, double tolerance) const;
-    bool BeginsWithCorners() const;
+    void RenewCorners();
+    void PointsChanged();
+    bool EndsSubPath(int index) const;
+    int SubPathStart(int index) const;
     // An exact one draws the points where they are. Others draw the last ones a pixel before.
     void FitBox(bool isExact);
     void Reconcile();

@@ -89,7 +89,7 @@ void TPXPolylineLayer::SetPoints(std::span<const TDPoint> points, std::span<cons
     ChangePoints(path.Points, path.Formats, [&](TDPoint p) { return InPicture(p, base); });
     fPoints.Clear();
     fPoints.SetPoints(path.Points, path.Formats);
-    Reshaped();
+    PointsChanged();
 }
 
 void TPXPolylineLayer::SetPointsD(std::span<const TDPoint> points, TPXPointBase base) {
@@ -164,7 +164,7 @@ void TPXPolylineLayer::SetPoint(int index, double x, double y, TPXPointBase base
         return;
     const TDPoint point = InPicture(TDPoint{x, y}, base);
     fPoints.SetPoint(index, snapAngles ? SnappedAfter(index - 1, point) : point);
-    Reshaped();
+    PointsChanged();
 }
 
 void TPXPolylineLayer::SetPoint(int index, double x, double y, const TPXPointFormat& format,
@@ -186,7 +186,7 @@ void TPXPolylineLayer::AddPoint(double x, double y, TPXPointBase base, bool snap
     const TDPoint point = NextPoint({x, y}, base, snapAngles);
     if (PointCount() == 0 || fPoints.Points().back() != point)
         fPoints.AddPoint(point.X, point.Y);
-    Reshaped();
+    PointsChanged();
 }
 
 void TPXPolylineLayer::AddPoint(TPoint point, TPXPointBase base, bool snapAngles) {
@@ -197,7 +197,7 @@ void TPXPolylineLayer::AddPoint(double x, double y, const TPXPointFormat& format
                                 bool snapAngles) {
     const TDPoint point = NextPoint({x, y}, base, snapAngles);
     fPoints.AddPoint(point.X, point.Y, InPicture(format, base));
-    Reshaped();
+    PointsChanged();
 }
 
 void TPXPolylineLayer::InsertPoint(int afterIndex, double x, double y, TPXPointBase base) {
@@ -206,12 +206,7 @@ void TPXPolylineLayer::InsertPoint(int afterIndex, double x, double y, TPXPointB
         return;
     }
     fPoints.InsertPoint(afterIndex + 1, InPicture(TDPoint{x, y}, base));
-    Reshaped();
-}
-
-void TPXPolylineLayer::RemovePoint(int fromIndex, int toIndex) {
-    fPoints.RemovePoints(fromIndex, toIndex);
-    Reshaped();
+    PointsChanged();
 }
 
 void TPXPolylineLayer::SetPointCount(int count) {
@@ -268,7 +263,7 @@ void TPXPolylineLayer::InsertCurvePoints(int afterIndex, double radiusMult, int 
         points.push_back(DPointOnEllipse(center, arc->Radius, arc->Radius,
                                          arc->StartAngle + k * arc->SweepAngle / (count + 1)));
     fPoints.InsertPoints(afterIndex + 1, points);
-    Reshaped();
+    PointsChanged();
 }
 
 }

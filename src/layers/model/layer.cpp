@@ -10,7 +10,7 @@ namespace pixolan {
 TPXLayer::TPXLayer(TPXLayerHost* owner)
     : fOwner(owner), fModifiedDate(QDateTime::currentDateTime()), fGuid(QUuid::createUuid()),
       fCachedShapePoints(std::make_shared<TPXDPointsList>()),
-      fDrawnPoints(std::make_shared<TPXDPointsList>()),
+      fDrawnPoints(std::make_shared<TPXDPointsList>(true)),
       fTextStyling(std::make_shared<TPXCanvasTextStyling>()) {}
 
 TPXLayer::~TPXLayer() = default;

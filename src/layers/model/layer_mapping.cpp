@@ -196,8 +196,11 @@ int TPXLayer::DrawnPointCount() const {
 }
 
 TPoint TPXLayer::GetDrawnPoints(int index) {
+    return DrawnOnScreen(fDrawnPoints->GetPoint(index));
+}
+
+TPoint TPXLayer::DrawnOnScreen(TDPoint point) {
     const TRect box = UpdateClientAreaBox(false);
-    const TDPoint point = fDrawnPoints->GetPoint(index);
     const bool scaled = fOwner && !fScaleLocking.Has(pxslSize);
     return {box.Left + RoundCoordinate(point.X * (scaled ? fOwner->ZoomX() / 100 : 1)),
             box.Top + RoundCoordinate(point.Y * (scaled ? fOwner->ZoomY() / 100 : 1))};

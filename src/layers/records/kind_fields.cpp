@@ -113,10 +113,9 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
     const int version = record.Version();
     if (record.IsReading()) {
         fPoints.LoadFromStream(record.Stream(), version);
-        const TPXPointBase base = version <= 8005 ? pxpbRange : pxpbBitmap;
-        const bool isComplex = EnableComplexPath();
-        SetPoints(GetPoints(pxpbBitmap), GetPointFormats(pxpbBitmap), base);
-        fPoints.SetPointFormattingActive(isComplex);
+        if (version <= 8005)
+            SetPointsD(GetPoints(pxpbBitmap), pxpbRange);
+        Reshaped();
         CheckExtent(record, GetDPointsBounds(fPoints.Points()));
         fUpdatePending = fScalePending = false;
     } else if (version > 13499) {

@@ -224,6 +224,10 @@ QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat>
     bool startsFigure = true;
     for (size_t i = 0; i < std::min(points.size(), formats.size()); ++i) {
         const bool isMarker = IsDPointPathMarker(points[i]);
+        const bool drawsNothing =
+            formats[i].Action == pxpaMoveTo && i + 1 < formats.size() && formats[i + 1].Action == pxpaMoveTo;
+        if (drawsNothing && !isMarker)
+            continue;
         if (!isMarker)
             data += SegmentText(points[i], startsFigure ? TPXPointFormat{pxpaMoveTo} : formats[i]);
         if (isMarker ? points[i].X == kPathClose && !startsFigure : formats[i].ClosePath)

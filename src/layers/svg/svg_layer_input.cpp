@@ -49,7 +49,7 @@ void TakeStyle(TPXLayer& layer, const TSVGShapeStyle& style) {
     layer.SetFillOpacity(fill > 0 ? fill / most : 1);
     layer.SetFillColor(fill > 0 ? style.FillColor : clNone);
     layer.SetFillColor2(clNone);
-    layer.SetBorderColor(style.StrokeColor);
+    layer.SetBorderColor(style.StrokeOpacity > 0 ? style.StrokeColor : clNone);
     layer.SetBorderWidth(style.StrokeWidth > 0 ? std::max(RoundCoordinate(style.StrokeWidth), 1) : 0);
 }
 
@@ -85,15 +85,15 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
 // The range of a layer's points is drawn from whole pixel to whole pixel, wherever they lie between two. So
 // two more points, which draw nothing, hold the others where the file has them.
 void KeepBetweenPixels(TSVGPathData& path) {
-    ChangePoints(path.Points, path.Formats,
-                 [](TDPoint p) { return OffsetDPointXY(p, -PixelMiddle, -PixelMiddle); });
-    QRect whole = FormattedPath(path.Points, path.Formats).controlPointRect().toAlignedRect();
-    constexpr int least = kSmallestPolyline - 1; // or a thin figure is stretched
-    whole.setSize(whole.size().expandedTo({least, least}));
-    const TDPoint ends[] = {{double(whole.x()), double(whole.y())},
-                            {double(whole.x() + whole.width()), double(whole.y() + whole.height())}};
-    path.Points.insert(path.Points.begin(), std::begin(ends), std::end(ends));
-    path.Formats.insert(path.Formats.begin(), std::size(ends), {pxpaMoveTo});
+    // Drawing programs write 5.4989 for 5.5.
+    const auto place = [](double edge) {
+        constexpr double nearly = 0.01;
+        const double inLayer = edge - PixelMiddle, whole = std::round(inLayer);
+        return std::abs(inLayer - whole) < nearly ? whole : inLayer;
+    };
+    ChangePoints(path.Points, path.Formats, [&](TDPoint p) { return TDPoint(place(p.X), place(p.Y)); });
+    path.Points.insert(path.Points.begin(), TPXDPointsList::kCorners, {});
+    path.Formats.insert(path.Formats.begin(), TPXDPointsList::kCorners, {pxpaMoveTo});
 }
 }
 
@@ -166,7 +166,7 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
                 std::hypot(figure.width() * turn.m12(), figure.height() * turn.m22())};
     const double reach = std::abs(turn.m11()) + std::abs(turn.m12()); // of a corner, against that of a side
     size -= QSizeF(2, 2) * radius * (reach - 1);
-    const int border = shape.Style.StrokeColor == clNone ? 0 : RoundCoordinate(shape.Style.StrokeWidth);
+    const int border = shape.Style.IsOutlined() ? RoundCoordinate(shape.Style.StrokeWidth) : 0;
     // After a quarter turn, these three shapes fill their box again.
     const bool isLevel = std::abs(std::remainder(rotation, 90)) < 0.01;
     const double room = border * (shape.Shape == pxsRectangle ? reach : 1);
@@ -220,7 +220,9 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
         context.Part != TSVGContext::PaintedOutline)
         throw ESVGBeyondLayers("Point count exceeded");
 
-    if (outline.IsPolylineOnPixels()) {
+    // Our own polylines come back as they were.
+    const bool isPolyline = tag.TagType == pxstPolyline || tag.TagType == pxstPolygon;
+    if (isPolyline && outline.IsPolylineOnPixels()) {
         SetPolylineClosed(path.Formats.back().ClosePath);
         path.Formats.clear();
         MoveIntoLayer(path);

@@ -172,11 +172,13 @@ TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context)
         return pxlkPolyline;
     if (kind != pxlkShape)
         return kind;
+    // The engine draws round shapes up to a pixel smaller than their box.
     TSVGShape shape;
-    if (!ReadSVGShapeTag(tag, context, shape))
-        return pxlkShape;
-    const bool hasSmallCorners = shape.Shape == pxsRectangle && !shape.CornerRadius.isEmpty();
-    return hasSmallCorners || !shape.FillsWholePixels() ? pxlkPolyline : pxlkShape;
+    const bool isRound = tag.TagType != pxstRect;
+    return ReadSVGShapeTag(tag, context, shape) &&
+                   (isRound || !shape.CornerRadius.isEmpty() || !shape.FillsWholePixels())
+               ? pxlkPolyline
+               : pxlkShape;
 }
 
 bool TSVGOutline::IsPolylineOnPixels() const {

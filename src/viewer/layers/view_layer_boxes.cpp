@@ -4,6 +4,7 @@
 
 #include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/geometry.h"
+#include "layers/kinds/polyline_layer.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/layers/plain_text_editor.h"
@@ -226,7 +227,8 @@ void TPixolanView::DrawLayerPoints(TCanvas& canvas, int index) {
     if (layer.Locked() || !layer.SupportsFeature(pxlfPointEditing))
         return;
     TPXCanvas smooth(canvas);
-    for (int i = 0; i < layer.DrawnPointCount(); ++i)
+    const auto* polyline = dynamic_cast<const TPXPolylineLayer*>(&layer);
+    for (int i = polyline ? polyline->FirstPoint() : 0; i < layer.DrawnPointCount(); ++i)
         DrawGrip(smooth, GripRect(layer.GetDrawnPoints(i), PointGripSize()), fLayersGripStyle, false);
 }
 

@@ -30,15 +30,19 @@ TPixolanView::TFoundPoint FindPointOf(TPXLayer& layer, TPoint mouse, int reach, 
         !PointInRectIncl(mouse.X, mouse.Y, box))
         return {};
     const int index = layer.LayerIndex();
-    for (int i = 0; i < count; ++i)
+    auto* polyline = dynamic_cast<TPXPolylineLayer*>(&layer);
+    const int first = polyline ? polyline->FirstPoint() : 0;
+    for (int i = first; i < count; ++i)
         if (PointInRectIncl(mouse.X, mouse.Y, GripRect(layer.GetDrawnPoints(i), reach)))
             return {.Layer = index, .Point = i};
-    const bool closed =
-        layer.Kind() == pxlkPolyline && static_cast<TPXPolylineLayer&>(layer).PolylineClosed();
-    for (int i = 0; checkLines && i < (closed ? count : count - 1); ++i)
-        if (PointToSegmentDistance(mouse, layer.GetDrawnPoints(i), layer.GetDrawnPoints((i + 1) % count)) <
-            layer.BorderWidth() + 1.5)
-            return {.Layer = index, .PointBeforeLine = i};
+    for (int i = first; checkLines && i < count - !polyline; ++i) {
+        const std::vector<TPoint> line =
+            polyline ? polyline->DrawnLineAfter(i)
+                     : std::vector<TPoint>{layer.GetDrawnPoints(i), layer.GetDrawnPoints(i + 1)};
+        for (size_t k = 1; k < line.size(); ++k)
+            if (PointToSegmentDistance(mouse, line[k - 1], line[k]) < layer.BorderWidth() + 1.5)
+                return {.Layer = index, .PointBeforeLine = i};
+    }
     if (checkInside && layer.PointOverLayer(mouse.X, mouse.Y, true, 0))
         return {.Layer = index};
     return {};

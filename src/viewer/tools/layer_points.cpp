@@ -152,11 +152,14 @@ void TPXLayerPointsInteraction::DeletePoint() {
     if (!polyline || (editing && fEditingLayerPt < 0))
         return;
     const int standing = editing ? std::max(fCurvePointCount, 1) : 1;
-    if (polyline->PointCount() - standing < 2)
+    const int other = editing ? polyline->OtherEnd(fEditingLayerPt) : -1;
+    if (polyline->PointCount() - polyline->FirstPoint() - standing - (other >= 0) < 2)
         return QApplication::beep();
     int info = fEditingLayerPt;
     if (editing) {
         polyline->RemovePoint(fEditingLayerPt, fEditingLayerPt + standing - 1);
+        if (other >= 0)
+            polyline->RemovePoint(other - (other > fEditingLayerPt));
         fHasChanged = true;
         fEditingLayerPt = -1;
         fCurvePointCount = 0;

@@ -101,7 +101,7 @@ void TPXLayerPointsInteraction::InsertAndEdit(int layer, int afterIndex, TPoint 
     fScreenPt1 = {fParent, point};
     fScreenPt2 = point;
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fEdited.Layer())) {
-        polyline->InsertPoint(afterIndex, point.X, point.Y, pxpbClientArea);
+        polyline->InsertIntoLine(afterIndex, point.X, point.Y, pxpbClientArea);
         fHasChanged = true;
         fEditingLayerPt = afterIndex + 1;
         Refresh();
@@ -166,10 +166,10 @@ void TPXLayerPointsInteraction::MovePolylinePoint(TPXPolylineLayer& polyline, TS
     const auto [x, y] = fScreenPt2;
     if (const int count = std::exchange(fCurvePointCount, 0); count > 1)
         polyline.RemovePoint(index + 1, index + count - 1);
-    const bool curves = IsHeldFor(fParent, shift, pxssAlt_Curve) && fParent.LayersCurvePoints > 0 &&
-                        index > 0 && index < polyline.PointCount();
+    const bool curves = IsHeldFor(fParent, shift, pxssAlt_Curve) && !polyline.EnableComplexPath() &&
+                        fParent.LayersCurvePoints > 0 && index > 0 && index < polyline.PointCount();
     if (!curves)
-        return polyline.SetPoint(index, x, y, pxpbClientArea, Snaps(shift));
+        return polyline.MovePoint(index, x, y, pxpbClientArea, Snaps(shift));
     const double curve =
         CurveFromPoint(polyline.GetPoints(index - 1, pxpbClientArea).ToPoint(),
                        polyline.GetPoints((index + 1) % polyline.PointCount(), pxpbClientArea).ToPoint(),
@@ -193,7 +193,8 @@ bool TPXLayerPointsInteraction::EndEditing() {
     }
     if (TPXLayer* layer = fEdited.Layer()) {
         auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer);
-        if (polyline && (fEditingLayerPt == 0 || fEditingLayerPt == polyline->PointCount() - 1))
+        if (polyline && !polyline->EnableComplexPath() &&
+            (fEditingLayerPt == 0 || fEditingLayerPt == polyline->PointCount() - 1))
             ClosePolyline(*polyline);
         layer->UpdateOriginalAspectRatio();
         fParent.Update();
