@@ -313,6 +313,10 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
          1},
         {"<circle cx='50' cy='50' r='20' filter='url(#f)'/><circle cx='50' cy='50' r='10' fill='red'/>", 1},
         {"<rect x='9' width='90' height='90' fill='olive' clip-path='url(#c)'/>", 1},
+        {"<g clip-path='url(#c)'><image width='90' height='90' href='data:image/gif;base64,"
+         "R0lGODdhAQABAIAAAAAAAAAAACwAAAAAAQABAAACAkQBADs='/></g>",
+         1},
+        {"<text x='5' y='60'>Hill</text>", 0},
         {"<g mask='url(#m)'><rect width='90' height='90'/><rect width='60' height='60' fill='red'/></g>", 1},
         {"<rect width='90' height='90' fill='url(#p)'/>", 1},
         {"<path d='M20 50H80' stroke='black' stroke-width='6' marker-end='url(#end)'/>", 1},

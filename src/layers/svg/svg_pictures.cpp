@@ -156,9 +156,9 @@ private:
     TBudget fSteps{kMostSteps};
 };
 
-// The engine doesn't count what filters and markers add to a figure's area.
+// The engine counts neither what filters and markers add to a figure's area nor pictures.
 bool ReachesFarther(const TSVGElement& element) {
-    return element.Name == u"use" ||
+    return element.Name == u"use" || element.Name == u"image" ||
            std::ranges::any_of(element.Attributes,
                                [](const auto& attribute) {
                                    const auto names = [&](QStringView name) {

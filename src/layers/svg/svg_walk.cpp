@@ -59,7 +59,9 @@ public:
     explicit TWalker(const TSVGWalk& walk) : fWalk(walk) {}
 
     void Run() {
-        const TScope top{.Transform = fWalk.Origin, .Viewport = fWalk.Context.ViewBox};
+        TScope top{.Transform = fWalk.Origin, .Viewport = fWalk.Context.ViewBox};
+        if (fWalk.TakePicture) // as in the drawing's picture
+            top.Style.Set(u"font-size", u"12px");
         for (const TSVGElement& node : fWalk.Document.Nodes())
             Visit(node, top);
     }
