@@ -252,6 +252,16 @@ TEST(SvgDrawing, AFigureWithManyLongEdgesHasNoSeams) {
     }
 }
 
+// As polygons are written that were drawn here.
+TEST(LayersFromSvg, KeepTheirPlaceInAnotherColor) {
+    TPXPolylineLayer layer(nullptr);
+    layer.SetAsSVG("<polygon points='20.5,20.5 109.5,20.5 109.5,89.5' fill='blue' stroke='red' "
+                   "stroke-width='2' stroke-linejoin='round'/>");
+    const QRect drawn = InkOf(AsPainted(layer));
+    layer.SetBorderColor(clGreen);
+    EXPECT_EQ(InkOf(AsPainted(layer)), drawn);
+}
+
 TEST(LayersFromSvg, KeepTheirPlaceUnderAnotherLine) {
     for (const char* figure : {"<path d='M20 20h90v70z' fill='blue' stroke='red'/>",
                                "<polygon points='20.5,20.5 109.5,20.5 109.5,89.5' "

@@ -101,14 +101,15 @@ void TPXLayer::SetAlphaEdgeFeathering(int depth) {
 // What changes the layer's picture
 
 void TPXLayer::SetBorderColor(TColor color) {
-    fBorderColor = color;
-    ContentChanged();
+    const bool hadBorder = std::exchange(fBorderColor, color) != clNone;
+    if (hadBorder != (color != clNone))
+        ContentChanged();
     LayerChanged(ChangesRendering, true);
 }
 
 void TPXLayer::SetBorderWidth(int width) {
-    fBorderWidth = width;
-    ContentChanged();
+    if (std::exchange(fBorderWidth, width) != width)
+        ContentChanged();
     LayerChanged(ChangesRendering, true);
 }
 
