@@ -41,6 +41,7 @@ TEST(LayersAsSvg, DocumentIsXmlWhateverTheTexts) {
     file.SetPosition(0);
     ASSERT_EQ(view.LayersImport(file, 0, false), 2); // with the background
     EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), text);
+    EXPECT_TRUE(view.IO().Params().SVG_Title.startsWith("]]>"));
 }
 
 TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {

@@ -125,6 +125,8 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     int countBefore = view->LayersCount();
     if (!append) {
         StartEmpty(*view, page, SvgBackground());
+        io.Params().SVG_Title = SvgTitle();
+        io.Params().SVG_TagCount = SvgTagCount();
         countBefore = 1;
         TPXLayer& background = view->GetLayer(0);
         if (!figures.empty() && IsPaper(*figures.front(), background.LayerRect())) {
