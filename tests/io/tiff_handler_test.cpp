@@ -129,3 +129,16 @@ TEST(TiffHandler, InjectedExifKeepsItsMakerNoteInEitherByteOrder) {
         EXPECT_EQ(found.EXIF_MakerNote().GetIntegerArray(1), (std::vector<int64_t>{1, 2, 3})) << name;
     }
 }
+
+// Every save asks for them.
+TEST(TiffPage, TellsSoonWhatHangsBelow) {
+    constexpr uint32_t Count = 100'000, List = 82, First = List + 4 * Count;
+    QByteArray linked = Page({{330, tdLong, Count, List}});
+    for (uint32_t i = 0; i < Count; ++i)
+        linked += TiffBytes(First + 6 * i, true);
+    for (uint32_t i = 1; i <= Count; ++i)
+        linked += Directory({}, First + 6 * i);
+    TMemoryStream chain(linked), unused(Page({{330, tdLong, 1, 0}}));
+    EXPECT_TRUE(PicturesBelowTIFFPage(chain, 0).HasOthers);
+    EXPECT_FALSE(PicturesBelowTIFFPage(unused, 0).HasOthers);
+}

@@ -160,11 +160,15 @@ std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx) {
     if (!stored.Read(name))
         return {};
     for (int way = 0; way < WaysToLie; ++way) {
+        const TPXTurns turn = TurnsOfPicture(way);
+        const bool isOnSide = turn.Quarters % 2 != 0;
+        if ((isOnSide ? stored.Height() : stored.Width()) != picture.Width())
+            continue;
         TPXBitmap turned(stored);
         TPixolanProc proc(turned);
-        Turn(proc, TurnsOfPicture(way));
+        Turn(proc, turn);
         if (turned.Equals(picture))
-            return TurnsOfPicture(way);
+            return turn;
     }
     return {};
 }

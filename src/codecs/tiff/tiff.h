@@ -42,7 +42,7 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // Writes the bitmap as a new file at the stream's position, or inserts it as page TIFF_ImageIndex into the
 // file that begins there. Depth, colours and compression in the parameters become what was possible. The
 // result is the number of pages afterwards, 0 after a failure; a stream to insert into is then as it was. It
-// must be a classic, little-endian file. Smaller copies are made as SmallerCopiesBelowTIFFPage tells them.
+// must be a classic, little-endian file. Smaller copies are made as PicturesBelowTIFFPage tells them.
 // The file ends at 4 GB: where `pagesInAll` of this size have no room uncompressed, they are compressed
 // without loss.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
@@ -76,8 +76,11 @@ enum TTiffCopyOrder : uint8_t { tcoAsItIs, tcoLittleEndian }; // the second can 
 // The number of pages that stay; nothing when the file is refused.
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
                                         TTiffCopyOrder order = tcoAsItIs);
-// Of the copies that hang below a page, as in a pyramid, their widths against its own.
-std::vector<double> SmallerCopiesBelowTIFFPage(TStream& stream, int index);
+struct TPicturesBelow {
+    std::vector<double> SmallerCopies = {}; // as in a pyramid: their widths against that of the page
+    bool HasOthers = false;
+};
+TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index);
 // The pages behind that one which are marked as smaller versions of it, as in a pyramid.
 std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index);
 // Whether a copy of the file can have another picture in place of that page.

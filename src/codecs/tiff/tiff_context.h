@@ -77,10 +77,6 @@ struct TTIFFReaderContext {
     std::vector<int64_t> TileByteCounts;
     std::vector<TRGB> ColorMap;
     QByteArray JPEGTables;
-    // What hangs below the page: smaller copies of it, as in a pyramid, by their width against its own, and
-    // other pictures.
-    std::vector<double> SmallerCopies;
-    bool HasOthersBelow = false;
 
     // Old-style JPEG
     int JPEGProc = 0;

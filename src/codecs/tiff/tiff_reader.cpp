@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <functional>
+#include <set>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
@@ -11,6 +13,7 @@
 #include "codecs/tiff/tiff_context.h"
 #include "codecs/tiff/tiff_jpeg.h"
 #include "codecs/tiff/tiff_pixels.h"
+#include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
 #include "platform/text/text.h"
@@ -208,16 +211,37 @@ bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIF
     return reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount);
 }
 
-std::vector<double> SmallerCopiesBelowTIFFPage(TStream& stream, int index) {
-    return PeekStream(stream, std::vector<double>(), [&] {
+// They may be listed, or linked like pages, or both.
+TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index) {
+    return PeekStream(stream, TPicturesBelow{.HasOthers = true}, [&] {
+        constexpr int Reduced = 1, HeaderSize = 8;
+        constexpr size_t MostOfPyramid = 32;
+        TPicturesBelow found;
         int count = 0;
-        TIOParams untouched;
-        TTIFFReaderContext page;
-        page.Params = &untouched;
+        TPXTIFFIFDReader page;
         TShiftedStream file(stream, stream.Position());
-        if (OpenTIFFPageIFD(file, count, index, page.MainIFD))
-            ReadTIFFTags(page);
-        return page.SmallerCopies;
+        if (!OpenTIFFPageIFD(file, count, index, page))
+            return found;
+        const double pageWidth = double(std::max<int64_t>(page.ReadInteger(256, 0, 0), 1));
+        std::set<int64_t> known;
+        for (int64_t place : page.ReadArrayIntegers(330))
+            while (place >= HeaderSize && known.insert(place).second) {
+                if (known.size() > MostOfPyramid) {
+                    found.HasOthers = true;
+                    return found;
+                }
+                TPXTIFFIFDReader below = page;
+                below.LoadIFD(place);
+                place = page.IsBigTIFF ? int64_t(StreamReadInt64Swap(file, !page.LittleEndian))
+                                       : StreamReadDWordSwap(file, !page.LittleEndian);
+                const double scale = double(below.ReadInteger(256, 0, 0)) / pageWidth;
+                if ((below.ReadInteger(254, 0, 0) & Reduced) != 0 && scale > 0 && scale < 1)
+                    found.SmallerCopies.push_back(scale);
+                else if (scale > 0)
+                    found.HasOthers = true;
+            }
+        std::ranges::sort(found.SmallerCopies, std::greater());
+        return found;
     });
 }
 

@@ -1,9 +1,7 @@
 // Tags of a page, and of the EXIF, GPS and interoperability directories that hang on it.
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <numeric>
-#include <set>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/imaging_annot.h"
@@ -94,34 +92,6 @@ static TTIFFYCbCrCoding ReadYCbCrCoding(const TPXTIFFIFDReader& directory, int b
     return coding;
 }
 
-// Pictures below a page may be listed, or linked like pages, or both.
-static void ReadPicturesBelow(TTIFFReaderContext& page) {
-    constexpr int Reduced = 1, MostOfPyramid = 32;
-    const TPXTIFFIFDReader& ifd = page.MainIFD;
-    std::set<int64_t> places;
-    for (const int64_t first : ifd.ReadArrayIntegers(330)) {
-        if (places.size() > MostOfPyramid)
-            return void(page.HasOthersBelow = true);
-        if (places.contains(first))
-            continue;
-        TPXTIFFIFDReader below = ifd;
-        TTIFFPageTable chain;
-        int count = 0;
-        below.ReadIFD(0, first, count, chain);
-        places.insert(chain.Offsets.begin(), chain.Offsets.end());
-    }
-    for (const int64_t place : places) {
-        TPXTIFFIFDReader below = ifd;
-        below.LoadIFD(place);
-        const double scale = double(ReadInt(below, 256, 0)) / std::max(page.ImageWidth, 1);
-        if ((ReadInt(below, 254, 0) & Reduced) != 0 && scale > 0 && scale < 1)
-            page.SmallerCopies.push_back(scale);
-        else
-            page.HasOthersBelow = true;
-    }
-    std::ranges::sort(page.SmallerCopies, std::greater());
-}
-
 void ReadTIFFTags(TTIFFReaderContext& page) {
     const TPXTIFFIFDReader& ifd = page.MainIFD;
 
@@ -176,7 +146,6 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
         (page.PhotometricInterpretation == tpRGB || !ifd.HasTag(262)))
         page.PhotometricInterpretation = page.Compression <= tcGroup4 ? tpWhiteIsZero : tpBlackIsZero;
     page.ColorMap = ReadColorMap(ifd, page.BitsPerSample);
-    ReadPicturesBelow(page);
 }
 
 static TIOTIFFCompression CompressionParam(const TTIFFReaderContext& page) {

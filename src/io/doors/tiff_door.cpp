@@ -11,17 +11,21 @@
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
+#include "io/picture/picture_number.h"
 #include "io/picture/written_picture.h"
 
 namespace pixolan {
 
 // Who turns or changes a picture with smaller copies below its page gets them anew.
-static std::vector<double> SmallerCopiesFor(const TPixolanIO& io) try {
+static std::vector<double> SmallerCopiesFor(TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (!CheckFileExists(source.FileName))
+    const bool isAnother = source.HeldPicture / WaysToLie != io.ShownPicture() / WaysToLie;
+    if (isAnother || !CheckFileExists(source.FileName))
         return {};
     TFileStream file(source.FileName, fmOpenRead);
-    return SmallerCopiesBelowTIFFPage(file, source.ImageIndex);
+    if (IsTIFFCameraRaw(file)) // its previews
+        return {};
+    return PicturesBelowTIFFPage(file, source.ImageIndex).SmallerCopies;
 } catch (const EPlatformError&) {
     return {};
 }

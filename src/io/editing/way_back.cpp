@@ -158,6 +158,8 @@ bool IsSeenThroughWindow(const QString& fileName) {
 // beside the colours isn't read.
 bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesFloats) {
     TFileStream file(fileName, fmOpenRead);
+    if (PicturesBelowTIFFPage(file, index).HasOthers)
+        return true;
     TIOParams untouched;
     TTIFFReaderContext page;
     page.Params = &untouched;
@@ -165,7 +167,7 @@ bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesF
     if (!OpenTIFFPageIFD(file, pageCount, index, page.MainIFD))
         return true;
     ReadTIFFTags(page);
-    if (page.HasOthersBelow || page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
+    if (page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
         return true;
     if (page.SampleFormat != tsFloat || !stretchesFloats)
         return page.SampleFormat == tsSigned && page.SamplesPerPixel == 1;
