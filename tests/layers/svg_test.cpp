@@ -280,6 +280,15 @@ TEST(LayersFromSvg, KeepTheirPlaceUnderAnotherLine) {
     }
 }
 
+TEST(LayersFromSvg, AreRoundAfterTheyWereTurned) {
+    TPXPolylineLayer layer(nullptr);
+    layer.SetAsSVG("<path d='M20 60a40 40 0 0 1 80 0a40 40 0 0 1 -80 0z'/>");
+    layer.SetRotate(30);
+    const QRect drawn = InkOf(AsPainted(layer));
+    EXPECT_NEAR(drawn.width(), 80, 2);
+    EXPECT_NEAR(drawn.height(), 80, 2);
+}
+
 TEST(LayersFromSvg, HaveAFontThatIsThere) {
     TPXTextLayer text(nullptr);
     text.SetAsSVG("<text x='9' y='50' font-family=\"Nowhere Sans, 'Liberation Mono', serif\">a</text>");

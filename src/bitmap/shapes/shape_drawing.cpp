@@ -349,6 +349,19 @@ int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style) {
     return std::max(width, int(std::ceil(2 * reach - 0.5)));
 }
 
+// Where a path's range has to be for its lines to reach the sides of `box`: the corners that it begins with
+// and the points that bend its curves lie further out.
+static TDRect RangeThatFills(const TPXDPointsList& path, const TDRect& box) {
+    const QRectF lines = FormattedPath(path.Points().subspan(TPXDPointsList::kCorners),
+                                       path.Formats().subspan(TPXDPointsList::kCorners))
+                             .boundingRect();
+    const TDRect range = path.GetPointsRange();
+    const double zoomX = box.Width() / std::max(lines.width(), 1.0),
+                 zoomY = box.Height() / std::max(lines.height(), 1.0);
+    return {box.Left + (range.Left - lines.left()) * zoomX, box.Top + (range.Top - lines.top()) * zoomY,
+            box.Left + (range.Right - lines.left()) * zoomX, box.Top + (range.Bottom - lines.top()) * zoomY};
+}
+
 TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
                              const TPXDrawing& drawing) {
     if (points.PointCount() == 0)
@@ -397,7 +410,10 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
         TDPoint center(RoundCoordinate(lineWidth / 2.0 + place.Left + place.Width() / 2.0),
                        RoundCoordinate(lineWidth / 2.0 + place.Top + place.Height() / 2.0));
         ChangePoints(figure, [&](TDPoint p) { return RotateDPointXY(p, center, -angle); });
-        figure.ScalePoints(room.Fitted(place), ratio != 0);
+        figure.ScalePoints(angle % 90 != 0 && points.BeginsWithCorners()
+                               ? RangeThatFills(figure, room.Fitted(place))
+                               : room.Fitted(place),
+                           ratio != 0);
         if (ratio != 0 && !figure.PointFormattingActive())
             figure.ScalePoints(room.Fitted(room.Whole), true);
     }

@@ -57,7 +57,7 @@ QString TPXLineLayer::GetDescription() {
 }
 
 QString TPXPolylineLayer::GetDescription() {
-    return FormatText("%d %s", PointCount(), LookupMsgWord(PXMsg_Points));
+    return FormatText("%d %s", PointCount() - FirstPoint(), LookupMsgWord(PXMsg_Points));
 }
 
 QString TPXTextLayer::GetDescription() {
