@@ -27,6 +27,8 @@ struct TPlace {
 // `packet` has a character for each byte.
 std::optional<TPlace> Find(const QString& packet, const QString& property) {
     const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
+    if (!packet.contains(name)) // it may be millions of characters to read, with a depth map
+        return std::nullopt;
     QString space;
     QXmlStreamReader reader(packet);
     for (const auto& [usual, address] : Namespaces) {

@@ -386,6 +386,7 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
         QFile::copy(TestData("heif/gain_map.heic"), Path("photo.heic"));
         Shell(R"(
             chmod u+w photo.heic
+            exiftool -q -overwrite_original -XMP-dc:Title=Old photo.heic
             convert -size 64x48 gradient:red-blue -depth 16 deep.png
             heif-enc -b 10 deep.png -o deep.heic
             convert deep.png -sampling-factor 2x2 -quality 85 photo.jpg
@@ -424,7 +425,7 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
                 view.IO().Params().EXIF_Artist = artist.toLatin1();
                 view.Proc().Rotate(90);
                 EXPECT_EQ(Choose(save, {}), 0);
-                EXPECT_EQ(Shell("exiftool -s3 -Artist -Title " + name), artist + "\nA title");
+                EXPECT_EQ(Shell("exiftool -a -s3 -Artist -Title " + name), artist + "\nA title");
                 view.Proc().Rotate(270);
                 EXPECT_EQ(Choose(save, {}), 0);
                 EXPECT_EQ(look(name).replace(artist, "Somebody"), before);

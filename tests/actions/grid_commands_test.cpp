@@ -58,12 +58,17 @@ TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
         EXPECT_TRUE(view.Proc().CanUndo()) << name;
     }
     // By its content, and not by its name.
-    Shell("convert a.png -crop 688x496+0+0 +repage -sampling-factor 2x2 jpg:b.jfif; jpegtran -rotate 90 "
+    Shell("convert a.png -crop 496x688+0+0 +repage -sampling-factor 2x2 jpg:b.jfif; jpegtran -rotate 90 "
           "b.jfif > "
           "turned.jpg");
     Select("b.jfif");
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Difference("b.jfif", "turned.jpg"), 0);
+    // What was taken back in between costs no quality.
+    view.Proc().Undo();
+    For<TPixolanMViewRotateLeft>(view, true).trigger();
+    Shell("jpegtran -rotate 180 turned.jpg > left.jpg");
+    EXPECT_EQ(Difference("b.jfif", "left.jpg"), 0);
     // What another program makes of it then is not written over with the old pixels.
     Shell("convert -size 30x20 plasma: -depth 8 a.png; convert a.png -rotate 90 turned.ppm");
     Select("a.png");

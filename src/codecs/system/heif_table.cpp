@@ -351,6 +351,22 @@ QByteArray WithTable(const QByteArray& file, const TPlace& old, std::vector<TBox
            Joined(table) + file.mid(old.End);
 }
 
+// Nobody is to find there what an item has said. A box of its own goes with it.
+void Erase(const TItemPlace& item, qsizetype endOfTable, QByteArray& file, TItemPlaces& others) {
+    if (!item.IsInFile())
+        return;
+    const uint64_t size = uint64_t(file.size());
+    for (const TExtent& extent : item.Extents)
+        if (const uint64_t start = item.Base + extent.Offset; start < size)
+            std::fill_n(file.begin() + start, std::min(extent.Length, size - start), '\0');
+    const uint64_t box = item.Base + item.Extents[0].Offset - 8, boxSize = item.Extents[0].Length + 8;
+    if (item.Extents.size() > 1 || box < uint64_t(endOfTable) || box >= size || boxSize > size - box ||
+        !QByteArrayView(file).sliced(qsizetype(box)).startsWith(Number(boxSize, 4) + "mdat"))
+        return;
+    file.remove(qsizetype(box), qsizetype(boxSize));
+    others.Move(qsizetype(box), -int64_t(boxSize));
+}
+
 // A block of metadata. `kind` is what the table says of it, from its type on.
 QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& data) {
     constexpr int typeSize = 4;
@@ -373,20 +389,20 @@ QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& d
     for (const TBox& box : items.Boxes) {
         const TItem item = ItemOf(box);
         last = std::max(last, item.Id);
-        // Its name may stand before the rest.
+        // Its name may stand before the rest, and nothing behind.
         if (described.From == 0 && ofPicture.contains(item.Id) &&
-            item.Type.startsWith(kind.first(typeSize)) && item.Type.contains(kind.mid(typeSize + 1)))
+            item.Type.startsWith(kind.first(typeSize)) && item.Type.contains(kind.constData() + typeSize + 1))
             described = ofPicture[item.Id];
     }
-    const uint64_t old = described.From, size = uint64_t(file.size());
-    for (const TItemPlace& item : places.Items)
-        for (const TExtent& extent : item.Extents)
-            if (const uint64_t start = item.Base + extent.Offset;
-                item.Id == old && item.IsInFile() && start < size) // nobody is to find it there any more
-                std::fill_n(file.begin() + start, std::min(extent.Length, size - start), '\0');
+    const uint64_t old = described.From;
     std::erase_if(items.Boxes, [&](const TBox& box) { return ItemOf(box).Id == old; });
     std::erase_if(references.Boxes, [&](const TBox& box) { return references.Read(box).From == old; });
-    std::erase_if(places.Items, [&](const TItemPlace& item) { return item.Id == old; });
+    if (const auto found = std::ranges::find(places.Items, old, &TItemPlace::Id);
+        found != places.Items.end()) {
+        const TItemPlace item = *found;
+        places.Items.erase(found);
+        Erase(item, place.End, file, places);
+    }
 
     if (!data.isEmpty()) {
         described.From = old == 0 ? last + 1 : old;
