@@ -317,6 +317,8 @@ void TEditorWindow::SetUpKeys() {
     // Delete means the part that is marked, or the file of a picture that nobody works on. The folder asks
     // first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
+        if (key == pxksRightAlign && !fView.IsLayerEditingMode())
+            allow = false; // Ctrl+R turns a picture. Where there is none, it doesn't mean rulers.
         if (key != pxksDelete)
             return;
         if (fView.Selected() && !IsFigureSelected() && !fView.IsPdfViewerEnabled()) {
