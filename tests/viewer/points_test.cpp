@@ -266,6 +266,7 @@ TEST_F(Points, WhatIsThinIsMovedByItsMiddleAndNotResized) {
     view.Select(100, 50, 180, 58);
     Drag({{140, 54}, {150, 74}});
     EXPECT_EQ(Box(), Bounds(110, 70, 80, 8));
+    EXPECT_EQ(view.GetGripAt(125, 80), pxNone) << "beside it";
     view.Select(100, 50, 180, 51);
     Drag({{125, 50}, {135, 70}});
     EXPECT_EQ(Box(), Bounds(110, 70, 80, 1));

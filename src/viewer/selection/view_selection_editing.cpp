@@ -124,9 +124,9 @@ TPXGrip TPixolanView::GetGripAt(int x, int y) {
     if (const size_t hit = FindGripUnder({x, y}, rects, PointDistance({x, y}, CenterOf(box)));
         hit < rects.size())
         return gripOf(hit);
-    // The sides can be taken anywhere, but leave room between them for the hand that moves a small selection.
-    const bool isInside = x >= box.Left && x < box.Right && y >= box.Top && y < box.Bottom;
-    const int reach = isInside ? std::min({3, box.Width() / 4, box.Height() / 4}) : 3;
+    // The sides can be taken anywhere, but those of a small selection, such as a line of text, leave room for
+    // the hand that moves it.
+    const int reach = std::min({3, box.Width() / 4, box.Height() / 4});
     constexpr std::pair<size_t, size_t> SideEnds[] = {{0, 3}, {1, 2}, {0, 1}, {3, 2}};
     for (size_t i = 0; i < 4; ++i)
         if (PointToSegmentDistance({x, y}, grips[SideEnds[i].first], grips[SideEnds[i].second]) < reach)
