@@ -289,6 +289,26 @@ TEST(LayersFromSvg, AreRoundAfterTheyWereTurned) {
     EXPECT_NEAR(drawn.height(), 80, 2);
 }
 
+// A narrower one has sharper corners, which reach further.
+TEST(LayersFromSvg, AreSavedWhereTheyAreSeenAfterAResizing) {
+    TPXPolylineLayer layer(nullptr), saved(nullptr);
+    layer.SetAsSVG("<path d='M20 40L120 40L70 140' fill='none' stroke='blue' stroke-width='6'/>");
+    layer.SetWidth(60);
+    saved.SetAsSVG(layer.GetAsSVG());
+    EXPECT_EQ(InkOf(AsPainted(saved)), InkOf(AsPainted(layer)));
+}
+
+TEST(LayersFromSvg, APointIsAddedToACurveAndNotToTheLineAcrossIt) {
+    TPXPolylineLayer layer(nullptr);
+    layer.SetAsSVG("<path d='M20 60C20 38 38 20 60 20C82 20 100 38 100 60C100 82 82 100 60 100"
+                   "C38 100 20 82 20 60z'/>");
+    const QImage before = AsPainted(layer);
+    const int count = layer.PointCount();
+    layer.InsertIntoLine(count - 2, 40, 80, pxpbBitmap);
+    EXPECT_EQ(layer.PointCount(), count + 1);
+    EXPECT_LT(Difference(AsPainted(layer), before).Most, 32);
+}
+
 TEST(LayersFromSvg, HaveAFontThatIsThere) {
     TPXTextLayer text(nullptr);
     text.SetAsSVG("<text x='9' y='50' font-family=\"Nowhere Sans, 'Liberation Mono', serif\">a</text>");

@@ -14,6 +14,12 @@ namespace {
 
 constexpr int kSmallestPath = 2; // or a thin figure is stretched
 
+// A part of a path is drawn without the line back to where that part begins.
+TPXPointFormat WithoutClosing(TPXPointFormat format) {
+    format.ClosePath = false;
+    return format;
+}
+
 TDPoint Between(TDPoint a, TDPoint b, double t) {
     return DAdd(DScale(a, 1 - t), DScale(b, t));
 }
@@ -114,7 +120,7 @@ std::vector<TPoint> TPXPolylineLayer::DrawnLineAfter(int index) {
     const auto formats = fDrawnPoints->Formats();
     if (next > index && !formats.empty() && formats[size_t(next)].Action != pxpaLineTo) {
         const TDPoint ends[] = {fDrawnPoints->GetPoint(index), fDrawnPoints->GetPoint(next)};
-        const TPXPointFormat way[] = {{pxpaMoveTo}, formats[size_t(next)]};
+        const TPXPointFormat way[] = {{pxpaMoveTo}, WithoutClosing(formats[size_t(next)])};
         for (const TDPoint point : FlattenFormattedPath(ends, way))
             if (!IsDPointPathMarker(point))
                 line.push_back(DrawnOnScreen(point));
@@ -191,7 +197,7 @@ void TPXPolylineLayer::InsertIntoLine(int afterIndex, double x, double y, TPXPoi
         fPoints.SetFormat(afterIndex, open);
     } else {
         const TDPoint ends[] = {from, to};
-        const TPXPointFormat formats[] = {{pxpaMoveTo}, way};
+        const TPXPointFormat formats[] = {{pxpaMoveTo}, WithoutClosing(way)};
         TSVGPathData curves = PathDataOf(FormattedPath(ends, formats));
         SplitCurve(curves, NearestOnCurves(curves, point));
         curves.Formats.back().ClosePath = way.ClosePath;

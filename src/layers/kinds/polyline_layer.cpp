@@ -114,17 +114,26 @@ void TPXPolylineLayer::FitBox(bool isExact) {
 void TPXPolylineLayer::Reconcile() {
     if (PointCount() == 0 || !(fUpdatePending || fScalePending))
         return;
-    const int border = LineRoom();
     const bool isExact = fPoints.BeginsWithCorners();
-    TDRect room = BoxInside((border + 1) / 2);
-    if (isExact && border % 2 == 0) {
-        room.Right -= 1;
-        room.Bottom -= 1;
-    }
-    if (fScalePending || !fAutoSize)
-        fPoints.ScalePoints(room, false);
-    else if (!PointsFill(room, 1e-6)) // or a box would lose a pixel after each resizing
+    const auto roomBeside = [&](int border) {
+        TDRect room = BoxInside((border + 1) / 2);
+        if (isExact && border % 2 == 0) {
+            room.Right -= 1;
+            room.Bottom -= 1;
+        }
+        return room;
+    };
+    int border = LineRoom();
+    if (fScalePending || !fAutoSize) {
+        // The figure's corners get sharper or blunter, and with them the line reaches further or less far.
+        constexpr int mostRounds = 4;
+        for (int round = 0, last = -1; round < mostRounds && border != last; ++round) {
+            fPoints.ScalePoints(roomBeside(border), false);
+            last = std::exchange(border, LineRoom());
+        }
+    } else if (!PointsFill(roomBeside(border), 1e-6)) { // or a box would lose a pixel after each resizing
         FitBox(isExact);
+    }
     fUpdatePending = fScalePending = false;
 }
 
