@@ -107,7 +107,7 @@ TEST_F(EffectEditor, EveryTabAppliesWhatItsReducedPreviewShows) {
 TEST_F(EffectEditor, ConfirmingWhatNobodyHasTouchedIsNoChange) {
     view.Update();
     view.SetModified(false);
-    for (const TPreviewEffect page : {peRotate, peResize, peCrop}) {
+    for (const TPreviewEffect page : {peRotate, peResize, peCrop, peContrast, peHSV, peHSL, peRGB}) {
         EXPECT_TRUE(Edit({page}, [](TfPreviews& form) { form.accept(); }));
         EXPECT_FALSE(view.Modified()) << page;
         EXPECT_FALSE(proc.CanUndo()) << page;

@@ -42,7 +42,7 @@ TPXPixelFormats FormatsFor(const TPXImageEffect& effect) {
     return effect.Rotate_Transparent || isGrey ? formats : formats - GreyFormats;
 }
 
-// As the pages for size and shape do whose numbers nobody has touched.
+// As the pages for size, shape and colours do whose numbers nobody has touched.
 bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
     switch (effect.Operation) {
     case peRotate:
@@ -52,6 +52,14 @@ bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
         return ResizedSize(effect, picture) == picture;
     case peCrop:
         return CroppedRect(effect, picture) == TRect{0, 0, picture.Width, picture.Height};
+    case peContrast:
+        return effect.Contrast_Contrast == 0 && effect.Contrast_Brightness == 0;
+    case peHSV:
+        return effect.HSV_Hue == 0 && effect.HSV_Saturation == 0 && effect.HSV_Value == 0;
+    case peHSL:
+        return effect.HSL_Hue == 0 && effect.HSL_Saturation == 0 && effect.HSL_Luminosity == 0;
+    case peRGB:
+        return effect.RGB_Red == 0 && effect.RGB_Green == 0 && effect.RGB_Blue == 0;
     default:
         return false;
     }
