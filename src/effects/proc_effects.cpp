@@ -26,7 +26,7 @@ QString TPixolanProc::ApplyAsOneStep(TPXBitmap& target, const std::function<QStr
     if (isOwn && fAutoUndo && !applied.isEmpty() && UndoCaptions(0) == caption)
         SetUndoCaptions(0, applied);
     if (isOwn)
-        Update();
+        TellEdited();
     else
         target.UpdateOwner(pxurImageEdited);
     DoFinishWork();

@@ -550,7 +550,8 @@ private:
 
     bool LoadAtOnce(const QString& fileName, bool append);
     void DropEdited();
-    void PutBackEdited();
+    void TakeEdited();
+    void TellEdited();
     void PlayNext();
     void WaitForFrame();
 

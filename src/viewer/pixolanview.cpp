@@ -157,10 +157,7 @@ void TPixolanView::Clear() {
         fPXBitmap->RemoveAlphaChannel();
         fPXBitmap->ResetSettings();
     }
-    Update();
-    const bool hadContent = fImageHasContent;
-    ImageChange(pxicPixels);
-    fImageHasContent = hadContent;
+    UpdateChanged(pxicPixels, /*bringsPicture=*/false);
 }
 
 // A picture would lie behind its pages, and beneath what is drawn over them.
@@ -181,9 +178,9 @@ void TPixolanView::Blank(bool keepsFile) {
     // Where layers are left, only one of them has gone.
     if (!keepsFile && fPixolanIO && LayersCount() == 1)
         ForgetFile(*fPixolanIO);
-    Clear();
     fImageHasContent = false;
     fPlayTimer.SetEnabled(false);
+    Clear();
 }
 
 void TPixolanView::ClearAll() {
@@ -249,8 +246,7 @@ static void ShowInstead(TPixolanView& view, TPicture& picture) {
     // What the view's parameters say is meant for the new picture as it lies.
     if (!bringsParams)
         view.PXBitmap()->SetTurns(turns);
-    view.Update();
-    view.ImageChange(pxicPixels);
+    view.UpdateChanged(pxicPixels);
 }
 
 void TPixolanView::Assign(const TPXBitmap& source) {
@@ -266,8 +262,21 @@ void TPixolanView::Assign(const QImage& source) {
 }
 
 void TPixolanView::ImageChange(int changeSource) {
+    if (NoteChange(changeSource, true))
+        TellImageChange(changeSource);
+}
+
+void TPixolanView::UpdateChanged(int changeSource, bool bringsPicture) {
+    const bool isHeard = NoteChange(changeSource, bringsPicture);
+    Update();
+    if (isHeard)
+        TellImageChange(changeSource);
+}
+
+// False when a tool keeps it to itself.
+bool TPixolanView::NoteChange(int changeSource, bool bringsPicture) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
-        return;
+        return false;
     // And with it whatever else belongs to a picture: no step leads back from there.
     if (changeSource == pxicReplaced)
         fSavedContent.reset();
@@ -275,29 +284,29 @@ void TPixolanView::ImageChange(int changeSource) {
         NoteSaved();
     else
         fModified = true;
-    TellImageChange(changeSource);
+    // Layers come and go above the pixel of a new view, too.
+    const bool isPicture =
+        bringsPicture && (changeSource < pxicLayers || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
+    if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
+        fImageHasContent = true;
+    return true;
 }
 
 void TPixolanView::PictureLoaded() {
-    if (!fDestroying && !fInteractionList.ImageChangedExclusive(pxicReplaced))
-        TellImageChange(pxicReplaced);
+    fImageHasContent |= fLayersCurrent == 0;
+    PictureGone();
 }
 
 void TPixolanView::PictureGone() {
     if (!fDestroying && !fInteractionList.ImageChangedExclusive(pxicReplaced))
-        TellImageChange(pxicReplaced, false);
+        TellImageChange(pxicReplaced);
 }
 
-void TPixolanView::TellImageChange(int changeSource, bool hasPicture) {
+void TPixolanView::TellImageChange(int changeSource) {
     if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != pxicLayers)
         chain->Reset(changeSource == pxicReplaced);
     if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
-    // Layers come and go above the pixel of a new view, too.
-    const bool isPicture =
-        hasPicture && (changeSource < pxicLayers || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
-    if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
-        fImageHasContent = true;
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);
     fInteractionList.ImageChanged(changeSource);
@@ -410,7 +419,7 @@ void TPixolanView::FocusChanged(bool focused) {
 QStringList TPixolanView::DebugLines(bool forOverlay) {
     QStringList lines;
     lines << QStringLiteral("Zoom: %1% (%2)")
-                 .arg(RoundCoordinate(fZoomX))
+                 .arg(RoundCoordinate(Zoom()))
                  .arg(fZoomFilter == rfNone ? QStringLiteral("Unfiltered") : QStringLiteral("Filtered"));
     if (fPXBitmapValid) {
         lines << QStringLiteral("PXBitmap: %1 x %2 x %3bit (%4%5)")

@@ -168,6 +168,9 @@ public:
     // `changeSource` is a TPXImageChange.
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(pxicReplaced); }
+    // `Update` and `ImageChange` in one. Whoever hears of it may open another picture, and that isn't
+    // modified.
+    void UpdateChanged(int changeSource, bool bringsPicture = true);
     void PictureLoaded() override;
     void PictureGone(); // the same, where none has come in its place
     std::function<void(TPixolanView&)> OnImageChange;
@@ -234,7 +237,9 @@ public:
 
     // ---- Zoom ---------------------------------------------------------------------------------------------
 
-    double Zoom() const override { return fZoomX; }
+    // Of pixels as wide as high. Others are enlarged to that: at 100 % a fax is as large as it is after a
+    // turn.
+    double Zoom() const override { return fZoomX / PixelShape().X; }
     void SetZoom(double percent) override;
     // `resetViewY`: a document goes back to the top of its page.
     void ChangeZoom(double percent, bool resetViewY) { ChangeZoom(TAxis::Both, resetViewY, true, percent); }
@@ -1104,7 +1109,8 @@ private:
     void DoZoomIn(double& zoom);
     void DoZoomOut(double& zoom);
     double LargestZoom() const;
-    double ZoomDown(TAxis axis, double zoom) const; // the vertical one of a zoom for that axis
+    TDPoint PixelShape() const; // the size at which a pixel of the picture is seen at 100 %
+    TDPoint ZoomsFor(TAxis axis, double zoom) const; // across and down
     void FollowPixelShape();
     void MoveOrigin(std::optional<int> x, std::optional<int> y);
     void Unsettle(bool ignoreLayerCaching = false);
@@ -1327,7 +1333,8 @@ private:
     // Undo
     size_t ContentHash();
     void NoteSaved();
-    void TellImageChange(int changeSource, bool hasPicture = true);
+    bool NoteChange(int changeSource, bool bringsPicture);
+    void TellImageChange(int changeSource);
 
     // Services
     void StartFrameTimer(int spent = 0);
@@ -1363,9 +1370,8 @@ private:
     double fZoomX = 100;
     double fZoomY = 100;
     double fPixelHeight = 1;
-    std::optional<TDPoint> fZoomBeforeShape; // when the picture's pixels have got another shape since
-    int fMadeSquareBy = 0;                   // the undo step whose change made the pixels square
-    double fZoomD100X = 1;                   // screen pixels to a pixel of the picture
+    int fMadeSquareBy = 0; // the undo step whose change made the pixels square
+    double fZoomD100X = 1; // screen pixels to a pixel of the picture
     double fZoomD100Y = 1;
     double f100DZoomX = 1; // and the other way
     double f100DZoomY = 1;

@@ -21,6 +21,8 @@
 #include "multiview/pxxFolderMView.h"
 #include "processing/pixolanproc.h"
 #include "support/endless_document.h"
+#include "support/full_disk.h"
+#include "support/missing_block.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -621,6 +623,53 @@ TEST_F(FolderView, WhatWasDoneInTheGridAfterTheViewerGotThePictureOutlivesItsSav
     }
     EXPECT_EQ(WayBackInto(folder.filePath("a.png"), viewer.IO()), TWayBack::None);
 }
+
+#ifdef PIXOLAN_MISSING_BLOCK
+// And with its steps, so that the next edit begins with what is seen.
+TEST_F(FolderView, APictureWhoseChangeHasNoRoomStaysAsItWas) {
+    Save("a.png", 10, 400, 300);
+    view.SetFolder(folder.path());
+    view.SetSelectedImage(0);
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(9);
+    view.Proc().Flip(fdVertical);
+    view.Proc().Flip(fdHorizontal);
+    view.Proc().Undo();
+    const auto shown = [&] {
+        TPXBitmap picture;
+        view.CopyToPXBitmap(0, picture, true);
+        return picture.GetHash(QCryptographicHash::Md5, 0, true);
+    };
+    const std::function<void()> works[] = {[&] { view.Proc().Negative(); }, [&] { view.Proc().Rotate(90); },
+                                           [&] { view.Proc().Undo(); }, [&] { view.Proc().Redo(); }};
+    int failed = 0;
+    for (const auto& work : works) {
+        const QByteArray before = shown();
+        const int undoCount = view.Proc().UndoCount(), redoCount = view.Proc().RedoCount();
+        for (int blocks = 0; blocks < 9; ++blocks) {
+            SCOPED_TRACE(testing::Message() << &work - works << ", " << blocks);
+            bool hasFailed = false;
+            try {
+                const TFullDisk disk(0);
+                const TMissingBlock memory(blocks, 300'000, INT_MAX);
+                work();
+            } catch (const std::exception&) {
+                hasFailed = true;
+            }
+            EXPECT_EQ(view.GetPXBitmap()->GetHash(QCryptographicHash::Md5, 0, true), shown());
+            if (!hasFailed)
+                break;
+            ++failed;
+            EXPECT_EQ(shown(), before);
+            if (blocks == 0) // no room for a step, unless older ones go
+                continue;
+            EXPECT_EQ(view.Proc().UndoCount(), undoCount);
+            EXPECT_EQ(view.Proc().RedoCount(), redoCount);
+        }
+    }
+    EXPECT_GT(failed, 0);
+}
+#endif
 
 TEST_F(FolderView, WhoHearsOfAChangeMayListAnotherFolderOrTheSameAgain) {
     QDir(folder.path()).mkdir("other");

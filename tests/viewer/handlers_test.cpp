@@ -1083,6 +1083,47 @@ TEST(Handlers, OfClearedLayersMayOpenAnotherPictureWhichStaysAsItIs) {
         }
 }
 
+// Which nobody has changed.
+TEST(Handlers, OfAChangeMayOpenAnotherPictureWhichStaysAsItIs) {
+    auto works = ChangesOfAnyPicture();
+    works.push_back([](auto& view) { view.LayersMerge(TPXArrayOfInteger{}); });
+    works.push_back([](auto& view) { view.LayersMergeAll(false); });
+    works.push_back([](auto& view) { view.LayersRemove(1); });
+    works.push_back([](auto& view) { view.LayersArrange(1, 2, false); });
+    works.push_back([](auto& view) { view.LayersSizeAll(2, 2, false, true, true); });
+    works.push_back([](auto& view) { view.DoLayerNotify(1, pxlEdited); });
+    works.push_back([](auto& view) { view.Assign(TPXBitmap(9, 9, clRed)); });
+    works.push_back([](auto& view) { view.Clear(); });
+    works.push_back([](auto& view) { view.Proc().Undo(); });
+    for (const auto& work : works)
+        for (const bool opens : {true, false}) {
+            SCOPED_TRACE(testing::Message() << &work - works.data() << (opens ? ", opens" : ", empties"));
+            TPixolanView view;
+            ASSERT_TRUE(OpenPicture(view, {Files().Large()}));
+            view.Proc().SetAutoUndo(true);
+            AddTile(view, 30, clYellow);
+            AddTile(view, 20, clAqua);
+            view.SetLayersCurrent(0);
+            view.Proc().Flip(fdVertical);
+            bool isOver = false;
+            const auto change = [&](auto&&...) {
+                if (std::exchange(isOver, true))
+                    return;
+                if (opens) {
+                    EXPECT_TRUE(OpenPicture(view, {Files().Small()}));
+                } else {
+                    view.ResetState();
+                }
+            };
+            view.OnImageChange = change;
+            view.OnLayerNotify = change;
+            work(view);
+            EXPECT_TRUE(isOver);
+            EXPECT_FALSE(view.Modified());
+            EXPECT_EQ(view.IsEmpty(), !opens);
+        }
+}
+
 TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
     const std::function<bool(TPixolanProc&)> works[] = {
         [](auto& proc) { return proc.PasteFromClipboard(pxcpFullImage); },

@@ -14,6 +14,7 @@
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 using ::testing::ElementsAre;
@@ -107,7 +108,7 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
     static constexpr struct {
         TSize Dpi, Shown, Across, Askew;
     } Faxes[] = {{{200, 100}, {100, 120}, {120, 100}, {146, 154}},
-                 {{100, 200}, {100, 30}, {30, 100}, {101, 76}}};
+                 {{100, 200}, {200, 60}, {60, 200}, {202, 152}}};
     Show({100, 60}, {500, 400});
     view.Proc().SetUndoLimit(9);
     for (const auto& [dpi, shown, across, askew] : Faxes) {
@@ -144,24 +145,44 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
     }
 }
 
-// It has followed the pixels, and wasn't asked for.
-TEST_F(Layout, TheZoomOfATurnedFaxEndsWithIt) {
+TEST_F(Layout, OnlyTheUserChangesTheZoomOfAFax) {
     const QTemporaryDir folder;
-    const QString next = folder.filePath("next.png");
-    ASSERT_TRUE(TPXBitmap(100, 60, clBlue).Write(next));
+    const QString fax = folder.filePath("fax.tif"), next = folder.filePath("next.png");
+    TIOParams params;
+    params.SetFileDpi(204, 98);
+    ASSERT_TRUE(TPXBitmap(100, 60, clWhite).Write(fax, &params) && TPXBitmap(100, 60, clBlue).Write(next));
     Show({100, 60}, {500, 400});
-    for (const bool zoomsLater : {false, true}) {
-        view.SetDPI(100, 200);
-        view.Update();
-        view.SetZoom(100);
-        view.Proc().Rotate(90);
-        EXPECT_EQ(view.ZoomX(), 50);
-        if (zoomsLater)
-            view.SetZoom(70);
-        ASSERT_TRUE(view.IO().LoadFromFile(next, true));
-        EXPECT_EQ(view.ZoomX(), zoomsLater ? 70 : 100);
-        EXPECT_EQ(view.ZoomY(), view.ZoomX());
-    }
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(9);
+    for (const bool hasLayers : {false, true})
+        for (const double angle : {90, 30}) {
+            SCOPED_TRACE(testing::Message() << angle << (hasLayers ? ", layers" : ""));
+            ASSERT_TRUE(OpenPicture(view, {fax}));
+            if (hasLayers)
+                view.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime);
+            view.SetLayersCurrent(0);
+            view.SetZoom(80);
+            const TSize upright = ShownSize();
+            EXPECT_NEAR(upright.Width, 80, 1);
+            EXPECT_NEAR(upright.Height, 100, 1);
+            for (int i = 0; i < 2; ++i) {
+                i == 0 ? view.Proc().Rotate(angle) : view.Proc().Redo();
+                EXPECT_NEAR(view.Zoom(), 80, 1e-9);
+                if (angle == 90) {
+                    EXPECT_NEAR(ShownSize().Width, upright.Height, 1);
+                }
+                view.Proc().Undo();
+                EXPECT_NEAR(view.Zoom(), 80, 1e-9);
+                EXPECT_EQ(ShownSize(), upright);
+            }
+            view.Proc().Redo();
+            view.Fit(true);
+            const double fitting = view.Zoom();
+            EXPECT_TRUE(ShownSize().Width >= 498 || ShownSize().Height >= 398);
+            ASSERT_TRUE(OpenPicture(view, {next}));
+            EXPECT_NEAR(view.ZoomX(), fitting, 1e-9);
+            EXPECT_EQ(view.ZoomY(), view.ZoomX());
+        }
 }
 
 // Its points were measured, so those that are left are wider.

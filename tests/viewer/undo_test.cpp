@@ -752,6 +752,15 @@ TEST_F(UndoSteps, APictureOfAMicroscopeIsAsLongAfterEveryResize) {
         }
         view.Proc().Redo();
         expect(160);
+        // One side after the other, and back at once.
+        const double before = view.ExactDpi().X;
+        view.Proc().Resample(80, 0, rfLinear);
+        EXPECT_EQ(view.PixelHeight(), 1) << "it was to be stretched";
+        view.Proc().Resample(0, 64, rfLinear);
+        expect(80);
+        view.Proc().UndoAt(1);
+        expect(160);
+        EXPECT_NEAR(view.ExactDpi().X, before, 1e-6);
     }
 }
 

@@ -133,6 +133,12 @@ TPXBitmap* TPixolanProc::CurrentBitmap() {
 }
 
 void TPixolanProc::Update() {
+    if (fView)
+        fView->TakeEdited();
+    TellEdited();
+}
+
+void TPixolanProc::TellEdited() {
     if (!fPXBitmap)
         return;
     Refresh();

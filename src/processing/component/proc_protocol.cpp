@@ -21,7 +21,7 @@ TPixolanProc::TOperation::~TOperation() {
     if (!fProc || fProcLife.expired())
         return;
     if (IsAbandoned(fProc->fPXBitmap)) // there is nothing to bring back
-        fChange.Commit();
+        fChange = {};
     const TPXUse image = Keep(fProc->fPXBitmap);
     fProcUse.reset();
     fImageUse.reset();
@@ -51,7 +51,7 @@ void TPixolanProc::TOperation::Commit() {
     fProcUse.reset();
     try {
         if (!fAnalysis)
-            fProc->Update();
+            fProc->TellEdited();
     } catch (const EControlDestroyed&) {
         // The view has gone, but not the component that was at work.
         if (fProcLife.expired())
@@ -181,13 +181,8 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
     if (fView)
         fView->EndEditing(); // a text that is being typed keeps to the box it began with
     CheckActiveLayerBitmap();
-    // The pixels of an X-ray that gets narrower get wider.
-    const auto workInSilence = [&](TPXBitmap& bitmap) {
-        const TControlScope silence = HeldNotices();
-        work(bitmap);
-    };
     if (!fView || !fView->LiesAmongLayers())
-        return ProcessWholeImage({}, caption, operation, workInSilence, task);
+        return ProcessWholeImage({}, caption, operation, work, task);
     // Whoever hears of the change finds all layers in their places.
     const auto change = [&](TPXBitmap& bitmap) {
         const auto workOnIt = [&] { work(bitmap); };

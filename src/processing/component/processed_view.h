@@ -57,6 +57,9 @@ public:
     // Returns when files that are on their way have arrived and no tool is busy.
     virtual void WaitForImageReady() {}
 
+    // A view that has lent a copy takes it back, changed. Raises where there is no room for it: then all
+    // stays as it was.
+    virtual void TakeEdited() {}
     // The image was edited: the view resets the effects chain of its bitmap and paints anew.
     virtual void ImageEdited() = 0;
     // Before a change, an undo or a redo: what the user is still typing becomes a step of its own before the

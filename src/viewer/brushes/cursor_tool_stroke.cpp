@@ -249,8 +249,7 @@ TRect TPXCursorToolInteraction::EndStroke() {
     if (fStep)
         fStep->Settle(Picture());
     fStroke.reset();
-    fParent.Update();
-    fParent.ImageChange(pxicPixels);
+    fParent.UpdateChanged(pxicPixels);
     return changed;
 }
 
@@ -341,8 +340,7 @@ void TPXCursorToolInteraction::DropStroke() {
     if (picture && picture->IsSize(stroke->PictureRect.Right, stroke->PictureRect.Bottom) &&
         !stroke->Before.IsEmpty()) {
         stroke->Before.PutBackAll(*picture);
-        fParent.Update();
-        fParent.ImageChange(pxicUndone);
+        fParent.UpdateChanged(pxicUndone);
     }
 }
 

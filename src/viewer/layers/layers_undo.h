@@ -42,25 +42,23 @@ public:
                    int operation)
         : fView(&view) {
         TPixolanProc& proc = view.Proc();
-        const int limit = proc.UndoLimit(), newest = proc.GetUndoInfo(0).Id;
+        const int limit = proc.UndoLimit();
         if (!wanted || limit == 0)
             return;
         const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
         proc.SetUndoLimit(INT_MAX);
-        view.Fire(std::function([&] { proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
-        if (const int step = proc.GetUndoInfo(0).Id; step != newest)
-            fId = step;
+        fStep = view.Fire(
+            std::function([&] { return proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
     }
     ~TTentativeUndo() {
-        for (int i = 0; fId != 0 && fView && i < fView->Proc().UndoCount(); ++i)
-            if (fView->Proc().GetUndoInfo(i).Id == fId)
-                fView->Proc().ClearUndoAt(i);
+        if (fStep && fView)
+            fView->Proc().TakeBack(fStep);
     }
     TTentativeUndo(const TTentativeUndo&) = delete;
     TTentativeUndo& operator=(const TTentativeUndo&) = delete;
 
     void Keep() {
-        if (std::exchange(fId, 0) == 0 || !fView)
+        if (!std::exchange(fStep, nullptr) || !fView)
             return;
         TPixolanProc& proc = fView->Proc();
         proc.ClearAllRedo();
@@ -70,7 +68,7 @@ public:
 
 private:
     QPointer<TPixolanView> fView;
-    int fId = 0; // 0: there is none
+    TPXUndoStep fStep; // nullptr: there is none
 };
 
 }

@@ -142,8 +142,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     }
     if (improveLayout)
         view->SetLayersCropped(true);
-    view->Update();
-    view->ImageChange();
+    view->UpdateChanged(pxicReplaced);
     return view->LayersCount() - countBefore;
 }
 

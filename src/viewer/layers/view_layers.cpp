@@ -68,6 +68,7 @@ void TPixolanView::ReplaceCurrentBitmap(TPXBitmap& oldBitmap, TPXBitmap&) {
 }
 
 void TPixolanView::StackChanged(int current, bool deselectOthers) {
+    const TControlScope silence = HeldNotices();
     if (fLegacyBitmap)
         fLayers.front()->Bitmap()->SetLocation(pxTBitmap);
     fLayersCurrent = -1;
@@ -244,6 +245,9 @@ void TPixolanView::LayersCacheReset(int) {
 void TPixolanView::DoLayerNotify(int layer, TPXLayerEvent event) {
     if (layer < 0 && event >= pxlLeftClicked && event <= pxlMouseOver)
         return;
+    constexpr TSet<TPXLayerEvent> Changes{pxlMoved,  pxlResized,     pxlRotated, pxlEdited, pxlCreated,
+                                          pxlAction, pxlEditedProps, pxlMerged,  pxlGrouped};
+    const bool isChange = Changes.Has(event) && NoteChange(pxicLayers, true);
     {
         constexpr TSet<TPXLayerEvent> ExOnly{pxlBeginResizing, pxlBeginRotating, pxlBeginMoving,
                                              pxlBeginCreating, pxlBeforeRemove,  pxlRemoved};
@@ -252,11 +256,8 @@ void TPixolanView::DoLayerNotify(int layer, TPXLayerEvent event) {
             Fire(OnLayerNotify, *this, layer, event);
         Fire(OnLayerNotifyEx, *this, layer, event);
     }
-    constexpr TSet<TPXLayerEvent> Changes{pxlMoved,       pxlResized, pxlRotated,  pxlEdited,
-                                          pxlCreated,     pxlAction,  pxlArranged, pxlRemoved,
-                                          pxlEditedProps, pxlMerged,  pxlGrouped};
-    if (Changes.Has(event))
-        ImageChange(pxicLayers);
+    if (isChange)
+        TellImageChange(pxicLayers);
     else if (event == pxlSelected || event == pxlDeselected)
         CallBitmapChangeEvents(pxctLayerSelection);
 }

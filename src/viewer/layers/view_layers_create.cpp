@@ -149,8 +149,7 @@ void TPixolanView::LayersCopyToAlpha(int destLayer) {
     alpha.AssignImage(std::as_const(grey));
     alpha.SyncFull();
     layer.InvalidateCache();
-    Update();
-    ImageChange(pxicPixels);
+    UpdateChanged(pxicPixels);
 }
 
 // Somebody else's bitmap

@@ -107,10 +107,9 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     const int current = fLayersCurrent - int(below);
     const TLayers gone = TakeLayers(going);
     StackChanged(current, false);
+    UpdateChanged(pxicLayers);
     if (callLayerNotify && !gone.empty())
         DoLayerNotify(lowest, pxlRemoved);
-    else
-        ImageChange(pxicLayers);
 }
 
 void TPixolanView::LayersClear(bool clearLayer0) {
@@ -124,10 +123,7 @@ void TPixolanView::LayersClear(bool clearLayer0) {
     fModified |= !gone.empty();
     if (clearLayer0)
         ResetBackground(*fLayers.front());
-    {
-        const TControlScope silence = HeldNotices(); // whoever hears of it may open another picture
-        StackChanged(0, false);
-    }
+    StackChanged(0, false);
     clearLayer0 ? Clear() : Update();
 }
 
@@ -211,10 +207,9 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     StackChanged(current, false);
     for (int i = 0; i < LayersCount(); ++i)
         MarkLayer(i, Holds(selected, order[size_t(i)]), false);
+    UpdateChanged(pxicLayers);
     if (callLayerNotify)
         DoLayerNotify(fLayersCurrent, pxlArranged);
-    else
-        ImageChange(pxicLayers);
 }
 
 // Properties by name

@@ -116,7 +116,6 @@ void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool select
         if (fixSizes)
             LayersFixSizes(selectedOnly ? pxliSelected : pxliAll);
     });
-    ImageChange(pxicLayers);
 }
 
 void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
@@ -259,7 +258,7 @@ void TPixolanView::MakePixelsSquare() {
     TPXBitmap& picture = *background.Bitmap();
     if (fPixelHeight == 1 || !IO().ParamsOf(picture) || IsEmptyBackground(background))
         return;
-    const TControlScope lock = LockedUpdate(), silence = HeldNotices();
+    const TControlScope lock = LockedUpdate();
     Deselect(); // the pixels that were selected are others now
     const TDPoint size(background.WidthD(), background.HeightD());
     const bool followsBitmap = background.IsOriginalSize();
@@ -269,6 +268,7 @@ void TPixolanView::MakePixelsSquare() {
     for (int i = 1; i < LayersCount(); ++i)
         ScaleLayer(LayerAt(i), growth.X, growth.Y, TDPoint(background.PosXD(), background.PosYD()));
     picture.Changed();
+    FollowPixelShape();
     const TPXUndoInfo step = Proc().GetUndoInfo(0);
     fMadeSquareBy = step.Source == pxuObjectsAndLayers ? step.Id : 0; // others are of an earlier change
 }

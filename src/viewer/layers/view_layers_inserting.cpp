@@ -146,6 +146,7 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
         ++fTextEditingLayer;
     LayersWillChange();
     StackChanged(wanted.SelLayer ? position : fLayersCurrent + (position <= fLayersCurrent), true);
+    Update();
     return position;
 }
 
@@ -164,10 +165,8 @@ int TPixolanView::InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer
                                      const TLayerSetUp& setUp) {
     wanted.DoSaveUndo = WantsLayersUndo(who);
     const int index = InsertLayer(position, wanted, setUp);
-    if (index >= 0) {
+    if (index >= 0)
         DoNewLayer(index, wanted.Kind);
-        ImageChange(pxicLayers);
-    }
     return index;
 }
 

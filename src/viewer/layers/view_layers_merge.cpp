@@ -78,9 +78,9 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     if (jointMask)
         fLayers.insert(fLayers.begin() + place + 1, std::move(jointMask));
     StackChanged(place, false);
+    UpdateChanged(pxicPixels);
     if (isAll)
         Fire(fOnFinishWork, this);
-    ImageChange(pxicPixels);
 }
 
 void TPixolanView::LayersMerge(int layer1, int layer2, bool removeUpperLayer) {
@@ -132,9 +132,14 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
     }
     WaitForImageReady();
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
-    ChangeInSteps(*this, savesUndo, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers,
-                  [this] { DrawAllOnBackground(); });
-    ImageChange(pxicPixels);
+    TPixolanProc::TUnfinished merge = BeginLayersChange(
+        *this, savesUndo, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers, TChanging::InSteps);
+    {
+        const TControlScope silence = HeldNotices();
+        DrawAllOnBackground();
+        merge.Commit();
+    }
+    UpdateChanged(pxicPixels);
 }
 
 void TPixolanView::DrawAllOnBackground() {

@@ -211,8 +211,9 @@ void TPixolanView::Update() {
     UpdateLayersRect();
     FollowPixelShape();
     // The picture may have grown under the zoom.
-    StoreZoom(TAxis::X, std::min(fZoomX, LargestZoom()));
-    StoreZoom(TAxis::Y, std::min(fZoomY, ZoomDown(TAxis::Both, LargestZoom())));
+    const TDPoint largest = ZoomsFor(TAxis::Both, LargestZoom());
+    StoreZoom(TAxis::X, std::min(fZoomX, largest.X));
+    StoreZoom(TAxis::Y, std::min(fZoomY, largest.Y));
     ApplyAutoFit();
     FollowBitmapSize();
     if (HasParentWindow()) {
@@ -261,6 +262,11 @@ void TPixolanView::UnlockUpdateEx() {
         --fLockUpdate;
 }
 
+TControlScope TPixolanView::HeldNotices() {
+    LockUpdate();
+    return AtEnd([this] { UnlockUpdateEx(); });
+}
+
 void TPixolanView::UpdateLayers() {
     for (int i = 0; i < LayersCount(); ++i)
         LayerAt(i).Update(false);
@@ -274,7 +280,7 @@ void TPixolanView::ApplyAutoFit() {
     if (!(fAutoShrink || fAutoStretch) || fTempDisableAutoFit || fLayersRect.width <= 0 ||
         fLayersRect.height <= 0 || fTextEditingLayer > 0)
         return;
-    double zoom = fZoomX;
+    double zoom = Zoom();
     DoViewChanging(2, zoom);
     ZoomAtCenter(TAxis::Both, std::max(GetIdealZoom(fAutoStretch, fAutoShrink, fFitMode), 0.01));
     UpdateExtents();

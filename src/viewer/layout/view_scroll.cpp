@@ -72,8 +72,9 @@ void TPixolanView::SetVisibleBitmapRect(const TRect& rect) {
         return;
     const TRect client = AreaInsideRulers();
     const TControlScope lock = LockedPaint();
+    const TDPoint shape = PixelShape();
     const double factor =
-        std::min(client.Width() / double(shown.Width()), client.Height() / (shown.Height() * fPixelHeight));
+        std::min(client.Width() / (shown.Width() * shape.X), client.Height() / (shown.Height() * shape.Y));
     SetZoom(factor * 100);
     SetViewX(RoundCoordinate(shown.Left * fZoomD100X));
     SetViewY(RoundCoordinate(shown.Top * fZoomD100Y));
@@ -207,13 +208,13 @@ void TPixolanView::ScrollByWheel(const TPXMouseWheelParams& params, int directio
 double TPixolanView::ZoomAfterWheel(const TPXMouseWheelParams& params, int direction) {
     const double step = params.Variation == pxmwAbsolute
                             ? params.Value
-                            : std::max(std::nearbyint(fZoomX * params.Value / 100), 1.0);
-    double zoom = fZoomX + step * direction;
+                            : std::max(std::nearbyint(Zoom() * params.Value / 100), 1.0);
+    double zoom = Zoom() + step * direction;
     if (MaxZoom > 0)
         zoom = std::min(zoom, double(MaxZoom));
-    if (zoom > fZoomX)
+    if (zoom > Zoom())
         DoZoomIn(zoom);
-    else if (zoom < fZoomX)
+    else if (zoom < Zoom())
         DoZoomOut(zoom);
     return zoom;
 }

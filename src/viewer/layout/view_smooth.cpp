@@ -68,11 +68,11 @@ void TPixolanView::ZoomSmoothlyTo(double zoom) {
 }
 
 void TPixolanView::SmoothZoomStep() {
-    const double old = fZoomX;
+    const double old = Zoom();
     const bool arrives = std::abs(old - fSmoothZoomDest) <= 1;
     ZoomSmoothlyTo(arrives ? fSmoothZoomDest : old - (old - fSmoothZoomDest) / std::max(SmoothZoomValue, 1));
     // A zoom that a limit or a handler holds back would never arrive.
-    if (arrives || fZoomX == old || CurrentShiftState().Has(ssLeft))
+    if (arrives || Zoom() == old || CurrentShiftState().Has(ssLeft))
         EndSmoothTask(pxstZoom);
 }
 

@@ -37,22 +37,29 @@ void TPixolanView::SetZoomY(double percent) {
 }
 
 double TPixolanView::LargestZoom() const {
+    const TDPoint shape = PixelShape();
     return LongestZoomedSide * 100 /
-           std::max({double(fLayersRect.width), fLayersRect.height * fPixelHeight, 1.0});
+           std::max({fLayersRect.width * shape.X, fLayersRect.height * shape.Y, 1.0});
 }
 
-double TPixolanView::ZoomDown(TAxis axis, double zoom) const {
-    return axis == TAxis::Both ? zoom * fPixelHeight : zoom;
+TDPoint TPixolanView::PixelShape() const {
+    return {std::max(1 / fPixelHeight, 1.0), std::max(fPixelHeight, 1.0)};
+}
+
+TDPoint TPixolanView::ZoomsFor(TAxis axis, double zoom) const {
+    const TDPoint shape = axis == TAxis::Both ? PixelShape() : TDPoint(1, 1);
+    return {zoom * shape.X, zoom * shape.Y};
 }
 
 void TPixolanView::StoreZoom(TAxis axis, double zoom) {
+    const TDPoint zooms = ZoomsFor(axis, zoom);
     if (axis != TAxis::Y) {
-        fZoomX = zoom;
-        fZoomD100X = zoom / 100;
-        f100DZoomX = 100 / zoom;
+        fZoomX = zooms.X;
+        fZoomD100X = fZoomX / 100;
+        f100DZoomX = 100 / fZoomX;
     }
     if (axis != TAxis::X) {
-        fZoomY = ZoomDown(axis, zoom);
+        fZoomY = zooms.Y;
         fZoomD100Y = fZoomY / 100;
         f100DZoomY = 100 / fZoomY;
     }
@@ -69,33 +76,11 @@ void TPixolanView::FollowPixelShape() {
             return;
         told = params->PixelHeightOnScreen();
     }
-    const bool isAsOne = qFuzzyCompare(fZoomY, ZoomDown(TAxis::Both, fZoomX));
+    const double zoom = Zoom();
+    const bool isAsOne = qFuzzyCompare(fZoomY, ZoomsFor(TAxis::Both, zoom).Y);
     fPixelHeight = ShownDocument() ? 1 : told;
     if (isAsOne)
-        StoreZoom(TAxis::Both, fZoomX);
-}
-
-// Where a change gives the pixels another shape, and it is undone, all stays as large as it is seen.
-TControlScope TPixolanView::HeldNotices() {
-    const auto resolution = [this] {
-        const TIOParams* params =
-            fNavigatorSource ? nullptr : ParamsOf(fPixolanIO.get(), *LayerAt(0).Bitmap());
-        return params ? TDPoint(params->ExactDpiX(), params->ExactDpiY()) : TDPoint(1, 1);
-    };
-    FollowPixelShape();
-    LockUpdate();
-    return AtEnd([=, this, shape = fPixelHeight, zoom = TDPoint(fZoomX, fZoomY), before = resolution()] {
-        UnlockUpdateEx();
-        FollowPixelShape();
-        if (std::max(shape / fPixelHeight, fPixelHeight / shape) < TIOParams::NoticedPixelHeight)
-            return;
-        const bool isAsOne = qFuzzyCompare(fZoomY, ZoomDown(TAxis::Both, fZoomX));
-        const TDPoint now = resolution();
-        if (!fZoomBeforeShape)
-            fZoomBeforeShape = {zoom.X, zoom.Y / shape};
-        StoreZoom(TAxis::Y, zoom.Y * before.Y / now.Y);
-        StoreZoom(isAsOne ? TAxis::Both : TAxis::X, zoom.X * before.X / now.X);
-    });
+        StoreZoom(TAxis::Both, zoom);
 }
 
 void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom) {
@@ -104,11 +89,10 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
         return;
     }
     EndSmoothTask(pxstScroll);
-    fZoomBeforeShape.reset();
     DoViewChanging(2, zoom);
     zoom = std::min(zoom, LargestZoom());
-    const bool differs =
-        (axis != TAxis::Y && zoom != fZoomX) || (axis != TAxis::X && ZoomDown(axis, zoom) != fZoomY);
+    const TDPoint zooms = ZoomsFor(axis, zoom);
+    const bool differs = (axis != TAxis::Y && zooms.X != fZoomX) || (axis != TAxis::X && zooms.Y != fZoomY);
     if (!(zoom > 0) || !differs)
         return;
     if (DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
@@ -134,7 +118,7 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
 
 void TPixolanView::ZoomAtCenter(TAxis axis, double zoom) {
     zoom = std::min(zoom, LargestZoom());
-    const double factorX = zoom / 100, factorY = ZoomDown(axis, zoom) / 100;
+    const TDPoint zooms = ZoomsFor(axis, zoom);
     const int halfWidth = ViewAreaWidth() / 2;
     const int halfHeight = ViewAreaHeight() / 2;
     const TEdges rulers = RulerAreas();
@@ -142,8 +126,8 @@ void TPixolanView::ZoomAtCenter(TAxis axis, double zoom) {
         std::nearbyint((rulers.Left + halfWidth + double(fViewX) + fOuterMargin - fOffX) * f100DZoomX);
     const double centerY =
         std::nearbyint((rulers.Top + halfHeight + double(fViewY) + fOuterMargin - fOffY) * f100DZoomY);
-    const int x = TruncCoordinate(centerX * factorX - halfWidth);
-    const int y = TruncCoordinate(centerY * factorY - halfHeight);
+    const int x = TruncCoordinate(centerX * (zooms.X / 100) - halfWidth);
+    const int y = TruncCoordinate(centerY * (zooms.Y / 100) - halfHeight);
     if (axis == TAxis::Both)
         StoreZoom(axis, zoom);
     const TPoint min = GetMinViewXY(true);
@@ -204,10 +188,10 @@ void TPixolanView::ZoomIn(bool fitAndFullOnly, int x, int y) {
     const double ideal = GetIdealZoom();
     double zoom = 0;
     if (!fitAndFullOnly)
-        zoom = GetNextZoomStep(fZoomX, true, ideal);
-    else if (fZoomX < ideal)
+        zoom = GetNextZoomStep(Zoom(), true, ideal);
+    else if (Zoom() < ideal)
         zoom = ideal;
-    else if (fZoomX < 100)
+    else if (Zoom() < 100)
         zoom = 100;
     else
         return;
@@ -216,7 +200,7 @@ void TPixolanView::ZoomIn(bool fitAndFullOnly, int x, int y) {
     DoZoomIn(zoom);
     if (x == -1 && y == -1)
         SetZoom(zoom);
-    else if (zoom != fZoomX || ZoomDown(TAxis::Both, zoom) != fZoomY)
+    else if (ZoomsFor(TAxis::Both, zoom) != TDPoint(fZoomX, fZoomY))
         ApplyZoomStep(zoom, x, y);
 }
 
@@ -224,17 +208,17 @@ void TPixolanView::ZoomOut(bool fitAndFullOnly, int x, int y) {
     const double ideal = GetIdealZoom();
     double zoom = 0;
     if (!fitAndFullOnly)
-        zoom = GetNextZoomStep(fZoomX, false, ideal);
-    else if (fZoomX > ideal)
+        zoom = GetNextZoomStep(Zoom(), false, ideal);
+    else if (Zoom() > ideal)
         zoom = ideal;
-    else if (fZoomX > 100)
+    else if (Zoom() > 100)
         zoom = 100;
     else
         return;
     DoZoomOut(zoom);
     if (x == -1 || y == -1)
         SetZoom(zoom);
-    else if (zoom != fZoomX && ZoomDown(TAxis::Both, zoom) != fZoomY)
+    else if (ZoomsFor(TAxis::Both, zoom) != TDPoint(fZoomX, fZoomY))
         ApplyZoomStep(zoom, x, y);
 }
 
@@ -255,8 +239,8 @@ void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {
     const TPoint origin = PageOrigin();
     const TControlScope lock = LockedPaint();
     Deselect();
-    const TDPoint zooms(Width() * 100 / size.X, Height() * 100 / size.Y);
-    double zoom = std::min(zooms.X, zooms.Y / fPixelHeight);
+    const TDPoint zooms(Width() * 100 / size.X, Height() * 100 / size.Y), shape = PixelShape();
+    double zoom = std::min(zooms.X / shape.X, zooms.Y / shape.Y);
     if (withEvent)
         DoZoomIn(zoom);
     if (aspectRatio) {
@@ -341,11 +325,11 @@ void TPixolanView::Stretch() {
     if (SizeToFit().Width < 2 || SizeToFit().Height < 2)
         return;
     SetScrollBarsVisible(ssBoth, false);
-    const TDPoint zoom = GetIdealZoomXY(false);
+    const TDPoint zoom = GetIdealZoomXY(false), shape = PixelShape();
     {
         const TControlScope lock = LockedPaint();
-        SetZoomX(zoom.X);
-        SetZoomY(ZoomDown(TAxis::Both, zoom.Y));
+        SetZoomX(zoom.X * shape.X);
+        SetZoomY(zoom.Y * shape.Y);
     }
     SetScrollBarsVisible(ssBoth, false);
 }
@@ -384,7 +368,7 @@ void TPixolanView::SetAutoShrink(bool shrink) {
         return;
     if (shrink)
         Update();
-    else if (fZoomX < 100)
+    else if (Zoom() < 100)
         ChangeZoom(TAxis::Both, true, true, 100);
 }
 
@@ -397,7 +381,7 @@ void TPixolanView::SetAutoStretch(bool stretch) {
         return;
     if (stretch)
         Update();
-    else if (fZoomX > 100)
+    else if (Zoom() > 100)
         ChangeZoom(TAxis::Both, true, true, 100);
 }
 

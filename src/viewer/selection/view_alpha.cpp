@@ -55,8 +55,7 @@ void TPixolanView::SetSelectedAreaAlpha(int alpha) {
                 if (const int value = mask.GetPixel(x, y))
                     fPXBitmap->SetAlpha(x, y, byMask ? uint8_t(255 - value) : level);
     }
-    Update();
-    ImageChange(pxicProcessed);
+    UpdateChanged(pxicProcessed);
 }
 
 void TPixolanView::CopyToBitmapWithAlpha(TBitmap& dest, int x, int y) {

@@ -172,8 +172,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
                 view->SetLayersSelectedList(pasted);
             paste.Commit();
         }
-        view->Update();
-        view->ImageChange(pxicLayers);
+        view->UpdateChanged(pxicLayers);
         return view->LayersCurrent();
     }
 

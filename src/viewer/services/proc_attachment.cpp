@@ -41,17 +41,13 @@ public:
     void WaitForImageReady() override { fView.WaitForImageReady(); }
     void ImageEdited() override {
         fView.SetUpdateReason(pxurImageEdited);
-        fView.Update();
-        fView.ImageChange(pxicProcessed);
+        fView.UpdateChanged(pxicProcessed);
     }
     void StepBegins() override { fView.RememberSaved(); }
     void EndEditing() override { fView.LayersCancelEditor(true); }
     void EndSelecting() override { fView.CloseOpenPolygon(); }
     TControlScope HeldNotices() override { return fView.HeldNotices(); }
-    void UndoneOrRedone() override {
-        fView.Update();
-        fView.ImageChange(pxicUndone);
-    }
+    void UndoneOrRedone() override { fView.UpdateChanged(pxicUndone); }
     void CalledOff() override { UndoneOrRedone(); }
     void RepaintAround(TPoint center, int radius) override {
         const TPXLayer& layer = *fView.CurrentLayer();

@@ -170,7 +170,7 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
         }
     }
     cut.Commit();
-    Update();
+    TellEdited();
     return true;
 }
 
@@ -222,7 +222,7 @@ bool TPixolanProc::DoPasteFromClipboard() {
     pasted->SetTurns(turns);
     fPXBitmap->AssignEx(*pasted, false);
     paste.Commit();
-    Update();
+    TellEdited();
     return true;
 }
 
@@ -292,7 +292,7 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
                            true);
     }
     paste.Commit();
-    Update();
+    TellEdited();
     return true;
 }
 
@@ -324,7 +324,7 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
     covered.SetRectangle(area.Left, area.Top, area.Right - 1, area.Bottom - 1, 1);
     piece.CopyWithMask2(image, covered);
     paste.Commit();
-    Update();
+    TellEdited();
     return true;
 }
 

@@ -124,15 +124,9 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
 }
 
 void TPixolanView::UpdateAfterIO() {
-    // A zoom of the user's was for the picture before, and so is one that has followed its pixels. A frame
-    // that comes in below a caption gets as many.
+    // A zoom of the user's was for the picture before.
     if (!fPlaying)
         fTempDisableAutoFit = false;
-    if (const std::optional<TDPoint> before =
-            LayersCount() == 1 ? std::exchange(fZoomBeforeShape, {}) : std::nullopt) {
-        StoreZoom(TAxis::X, before->X);
-        StoreZoom(TAxis::Y, before->Y * fPixelHeight);
-    }
     SetUpdateReason(pxurIO);
     Update();
 }

@@ -31,8 +31,10 @@ TPoint TPixolanView::PageOrigin() const {
 
 // In pixels as wide as high. Of all pages the largest counts, so that the zoom stays while they go by.
 TSize TPixolanView::SizeToFit() const {
+    const TDPoint shape = PixelShape();
     return ShownDocument() ? fDocument->LargestPageSize()
-                           : TSize{fLayersRect.width, RoundCoordinate(fLayersRect.height * fPixelHeight)};
+                           : TSize{RoundCoordinate(fLayersRect.width * shape.X),
+                                   RoundCoordinate(fLayersRect.height * shape.Y)};
 }
 
 // On the screen. The current page stands for layer 0.

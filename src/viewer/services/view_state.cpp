@@ -83,12 +83,13 @@ void TPixolanView::SaveState(TStream& stream) {
     stream.WriteBytes(Magic.toByteArray());
     stream.WriteValue(Version);
     SaveSelectionToStream(stream);
+    const TDPoint shape = PixelShape();
     [&](auto... values) {
         (stream.WriteValue(values), ...);
-    }(fZoomX, fZoomY / fPixelHeight, fViewX, fViewY, fLegacyBitmap, fImageHorizAlignment, fImageVertAlignment,
-      fZoomFilter, fBackgroundStyle, fDisplayGridKind, fAutoStretch, fAutoShrink, fSelectionOptions,
-      fMouseInteractGeneral, fMouseInteractLayers, fScrollBarsAlwaysVisible, fEnableAlphaChannel, fScrollBars,
-      DisplayOptions, ViewClientSize(), TSize{Width(), Height()});
+    }(fZoomX / shape.X, fZoomY / shape.Y, fViewX, fViewY, fLegacyBitmap, fImageHorizAlignment,
+      fImageVertAlignment, fZoomFilter, fBackgroundStyle, fDisplayGridKind, fAutoStretch, fAutoShrink,
+      fSelectionOptions, fMouseInteractGeneral, fMouseInteractLayers, fScrollBarsAlwaysVisible,
+      fEnableAlphaChannel, fScrollBars, DisplayOptions, ViewClientSize(), TSize{Width(), Height()});
     LayersSaveToStream(stream, -1, false, false, false, false, {});
 }
 
@@ -119,8 +120,9 @@ bool TPixolanView::LoadState(TStream& stream) {
     SetScrollBars(settings.ScrollBars);
     SetScrollBarsAlwaysVisible(settings.ScrollBarsAlwaysVisible);
     fAutoStretch = fAutoShrink = false;
-    SetZoomX(std::isfinite(settings.Zoom.X) ? settings.Zoom.X : 0);
-    SetZoomY(std::isfinite(settings.Zoom.Y) ? settings.Zoom.Y * fPixelHeight : 0);
+    const TDPoint shape = PixelShape();
+    SetZoomX(std::isfinite(settings.Zoom.X) ? settings.Zoom.X * shape.X : 0);
+    SetZoomY(std::isfinite(settings.Zoom.Y) ? settings.Zoom.Y * shape.Y : 0);
     SetViewXY(settings.View.X, settings.View.Y);
     SetZoomFilter(settings.ZoomFilter);
     SetBackgroundStyle(settings.BackgroundStyle);

@@ -132,10 +132,8 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     if (!isGone)
         view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false,
                             true);
-    if (isNew) { // all is as it was
-        view.Update();
-        view.ImageChange(pxicUndone);
-    }
+    if (isNew) // all is as it was
+        view.UpdateChanged(pxicUndone);
 }
 
 bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn) {

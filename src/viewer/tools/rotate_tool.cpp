@@ -276,10 +276,8 @@ void TPXRotateToolInteraction::Cancel() {
     if (changed && fUndoStep)
         TakeBackUndoStep(fParent, *fUndoStep);
     Forget();
-    if (changed) {
-        fParent.Update();
-        fParent.ImageChange(pxicUndone);
-    }
+    if (changed)
+        fParent.UpdateChanged(pxicUndone);
     if (wasTurning)
         DoUserInteraction(pxiRotateCanceled, 0);
 }

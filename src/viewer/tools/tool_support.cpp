@@ -84,8 +84,7 @@ void TUprightLayer::TakeBack(TPixolanView& view) {
     }
     if (before->UndoStep != 0 && view.Proc().GetUndoInfo(0).Id == before->UndoStep)
         view.Proc().TakeBackUndo();
-    view.Update();
-    view.ImageChange(pxicUndone);
+    view.UpdateChanged(pxicUndone);
 }
 
 // Frames and grips

@@ -208,9 +208,8 @@ void TPXTransformToolInteraction::ApplyWarp() {
     WarpBitmapByPoints(warped, fGripsSrc, fGrips,
                        fFillMode == pxtfFixedColor ? std::optional(fFillColor) : std::nullopt);
     fParent.PXBitmap()->AssignEx(warped, false);
-    fParent.Update();
+    fParent.UpdateChanged(pxicPixels);
     DoUserInteraction(pxiTransforming, 0);
-    fParent.ImageChange(pxicPixels);
 }
 
 bool TPXTransformToolInteraction::Enact() {
@@ -232,9 +231,7 @@ void TPXTransformToolInteraction::Cancel() {
     if (picture && fSavedUndo)
         TakeBackUndoStep(fParent, pxopWarp);
     GiveUp();
-    fParent.Update();
-    if (picture)
-        fParent.ImageChange(pxicUndone);
+    picture ? fParent.UpdateChanged(pxicUndone) : fParent.Update();
     DoUserInteraction(pxiTransformCanceled, 0);
 }
 
