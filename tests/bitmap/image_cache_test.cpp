@@ -63,6 +63,7 @@ TEST_P(ImageCache, GivesBackWhatItGot) {
     EXPECT_EQ(copy.Contrast(), -20);
     EXPECT_EQ(copy.GetChannelOffset(pxcGreen), 30);
     EXPECT_EQ(copy.ColorMap().size(), 256);
+    EXPECT_TRUE(Holds(List.AddPXBitmap(*std::make_unique<TPXBitmap>()), TPXBitmap()));
 }
 
 TEST_P(ImageCache, LendsAndTakesBack) {

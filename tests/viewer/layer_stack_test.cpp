@@ -877,6 +877,26 @@ TEST_F(LayerStack, FormattedTextIsEditedWhereItStands) {
     EXPECT_TRUE(layer.IsFormatted() && layer.RichText().contains("\\b\\cf1 that wrap"));
 }
 
+TEST_F(LayerStack, WhoHearsOfAChangeHearsOfItOnce) {
+    for (int i = 0; i < 4; ++i)
+        view.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"add", [&] { view.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime); }},
+        {"arrange", [&] { view.LayersArrange(1, 2, false); }},
+        {"arrange quietly", [&] { view.LayersArrangeEx(1, 2, false, false, true); }},
+        {"tell of an arrangement", [&] { view.DoLayerNotify(1, pxlArranged); }},
+        {"size", [&] { view.LayersSizeAll(1.2, 1.2, false, true, true); }},
+        {"remove", [&] { view.LayersRemove(1); }},
+        {"remove quietly", [&] { view.LayersRemoveEx(1, false, false, true, true); }}};
+    for (const auto& [name, change] : changes) {
+        int told = 0;
+        view.OnImageChangeEx = [&](auto&&...) { ++told; };
+        change();
+        view.Update();
+        EXPECT_EQ(told, 1) << name;
+    }
+}
+
 TEST_F(LayerStack, HandlerMayRemoveTheLayerOrDestroyTheView) {
     view.SetMouseInteractLayers({mlMoveLayers});
     AddTile({20, 20, 100, 80}, clRed);

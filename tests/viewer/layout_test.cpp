@@ -200,6 +200,21 @@ TEST_F(Layout, AnXRayThatIsMadeNarrowerIsSeenAsLargeAsItWas) {
     EXPECT_EQ(ShownSize(), (TSize{100, 60}));
 }
 
+// Where a pixel more would be too much.
+TEST_F(Layout, AHandfulOfMeasuredPixelsIsTurned) {
+    for (const bool isXRay : {true, false}) {
+        view.Assign(TPXBitmap(4, 3, clWhite));
+        TIOParams& params = view.IO().Params();
+        if (isXRay)
+            params.DICOM_Tags().SetTagString(0x0028, 0x0030, "0.47\\0.5");
+        isXRay ? params.SetExactDpi(50.8, 54) : params.SetExactDpi(25'400, 27'000);
+        view.GetLayer(0).SetRotate(90);
+        view.Update();
+        EXPECT_EQ(view.PXBitmap_Width(), 4);
+        EXPECT_EQ(view.PXBitmap_Height(), 3);
+    }
+}
+
 TEST_F(Layout, APictureFromElsewhereLeavesTheResolutionOfTheDocument) {
     TPixolanView fax;
     fax.Assign(TPXBitmap(100, 60, clWhite));

@@ -185,6 +185,8 @@ void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     int64_t position = image.Position;
     std::vector<uint8_t> rows;
     auto writeRows = [&](const TPXBaseBitmap& source, int64_t rowLen) {
+        if (rowLen == 0 || source.Height() == 0)
+            return; // a picture that was cut leaves an empty one
         constexpr int64_t BytesAtOnce = 1 << 18;
         const int most = int(std::clamp<int64_t>(BytesAtOnce / rowLen, 1, source.Height()));
         rows.assign(size_t(rowLen * most), 0);

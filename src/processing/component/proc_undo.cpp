@@ -21,11 +21,11 @@ TPXUndoStep TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPX
     if (fUndoLimit == 0)
         return nullptr;
     info.Id = ++fLastUndoId;
+    fListsBefore = {}; // the first to make room
     std::optional<TPXUndoEntry> entry = TakeSnapshot(info, bitmap, parts);
     // Without it the step before would be taken back in its place. Those that are there make room for it, the
     // older half first, or all go.
     while (entry && !entry->HasState() && store.Count() + fRedoList.Count() > 0) {
-        fListsBefore = {};
         ClearAllRedo();
         for (int going = (store.Count() + 1) / 2; going > 0; --going)
             store.ClearAt(0);

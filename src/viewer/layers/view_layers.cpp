@@ -247,7 +247,10 @@ void TPixolanView::DoLayerNotify(int layer, TPXLayerEvent event) {
         return;
     constexpr TSet<TPXLayerEvent> Changes{pxlMoved,  pxlResized,     pxlRotated, pxlEdited, pxlCreated,
                                           pxlAction, pxlEditedProps, pxlMerged,  pxlGrouped};
-    const bool isChange = Changes.Has(event) && NoteChange(pxicLayers, true);
+    constexpr TSet<TPXLayerEvent> Noted{pxlArranged, pxlRemoved}; // before the view was updated
+    const bool isChange = Noted.Has(event)
+                              ? !fDestroying && !fInteractionList.ImageChangedExclusive(pxicLayers)
+                              : Changes.Has(event) && NoteChange(pxicLayers, true);
     {
         constexpr TSet<TPXLayerEvent> ExOnly{pxlBeginResizing, pxlBeginRotating, pxlBeginMoving,
                                              pxlBeginCreating, pxlBeforeRemove,  pxlRemoved};

@@ -107,9 +107,12 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     const int current = fLayersCurrent - int(below);
     const TLayers gone = TakeLayers(going);
     StackChanged(current, false);
-    UpdateChanged(pxicLayers);
+    const bool isHeard = NoteChange(pxicLayers, true);
+    Update();
     if (callLayerNotify && !gone.empty())
         DoLayerNotify(lowest, pxlRemoved);
+    else if (isHeard)
+        TellImageChange(pxicLayers);
 }
 
 void TPixolanView::LayersClear(bool clearLayer0) {
@@ -207,9 +210,12 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     StackChanged(current, false);
     for (int i = 0; i < LayersCount(); ++i)
         MarkLayer(i, Holds(selected, order[size_t(i)]), false);
-    UpdateChanged(pxicLayers);
+    const bool isHeard = NoteChange(pxicLayers, true);
+    Update();
     if (callLayerNotify)
         DoLayerNotify(fLayersCurrent, pxlArranged);
+    else if (isHeard)
+        TellImageChange(pxicLayers);
 }
 
 // Properties by name

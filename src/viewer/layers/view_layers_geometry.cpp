@@ -256,7 +256,11 @@ void TPixolanView::MakePixelsSquare() {
     FollowPixelShape();
     TPXLayer& background = LayerAt(0);
     TPXBitmap& picture = *background.Bitmap();
-    if (fPixelHeight == 1 || !IO().ParamsOf(picture) || IsEmptyBackground(background))
+    const TIOParams* params = IO().ParamsOf(picture);
+    const TSize pixels{picture.Width(), picture.Height()};
+    // A handful of them may be as near to it as they get.
+    if (fPixelHeight == 1 || !params || params->ShapeOnScreen(pixels) == pixels ||
+        IsEmptyBackground(background))
         return;
     const TControlScope lock = LockedUpdate();
     Deselect(); // the pixels that were selected are others now
