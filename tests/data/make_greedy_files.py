@@ -2,6 +2,8 @@
 """Small files that ask for much work or memory: each thing in them is valid, and only their sum is not."""
 import base64, io, os, struct, tarfile, zipfile, zlib
 
+from PIL import Image
+
 os.chdir(os.path.dirname(os.path.abspath(__file__)))
 side = 4000
 
@@ -20,7 +22,7 @@ def pdf(objects):
     table = ''.join(f'{place:010} 00000 n \n' for place in places)
     size = len(objects) + 1
     return (f'{text}xref\n0 {size}\n0000000000 65535 f \n{table}trailer << /Root 1 0 R /Size {size} >>\n'
-            f'startxref\n{len(text)}\n%%EOF\n').encode()
+            f'startxref\n{len(text)}\n%%EOF\n').encode('latin-1')
 
 
 def form(drawn):
@@ -51,6 +53,17 @@ write('pdf/bad/masks_doubling.pdf', two_pages([masked(8 + i) for i in range(28)]
 write('pdf/bad/pages_in_themselves.pdf', pdf([
     '<< /Type /Catalog /Pages 2 0 R >>', '<< /Type /Pages /Count 3 /Kids [2 0 R 2 0 R 3 0 R] >>',
     '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] >>']))
+
+# A picture of one colour that unfolds to 2 GB.
+red = io.BytesIO()
+Image.new('RGB', (12000, 11900), (200, 0, 0)).save(red, 'JPEG2000', irreversible=True, quality_layers=[2000])
+codes = red.getvalue().decode('latin-1')
+write('pdf/bad/large_picture.pdf', pdf([
+    '<< /Type /Catalog /Pages 2 0 R >>', '<< /Type /Pages /Count 1 /Kids [3 0 R] >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 20 20] /Contents 4 0 R /Resources << /XObject << /I 5 0 R >> >> >>',
+    '<< /Length 23 >>\nstream\n20 0 0 20 0 0 cm /I Do \nendstream',
+    '<< /Type /XObject /Subtype /Image /Width 12000 /Height 11900 /Filter /JPXDecode'
+    f' /Length {len(codes)} >>\nstream\n{codes}\nendstream']))
 
 # Metafiles: a picture of one pixel, stretched over everything.
 pixel = struct.pack('<IiiHHIIiiII', 40, 1, 1, 1, 24, 0, 4, 0, 0, 0, 0) + b'\x20\x40\x80\0'

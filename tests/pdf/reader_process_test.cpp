@@ -53,6 +53,15 @@ TEST(PdfReaderProcess, APageThatNeverEndsCostsItselfOnly) {
     EXPECT_THROW(endless.LoadFromFile(TestData("pdf/bad/pages_in_themselves.pdf")), EPdfError);
 }
 
+#ifndef __SANITIZE_ADDRESS__ // which knows no limits
+// One of 143 megapixels, in a file of 8 KB.
+TEST(PdfReaderProcess, APictureThatHasNoRoomIsNotLeftOut) {
+    TPdfDocument document;
+    document.LoadFromFile(TestData("pdf/bad/large_picture.pdf"));
+    EXPECT_THROW(MiddleOf(document, 0), EPdfError);
+}
+#endif
+
 TEST(PdfReaderProcess, WhoDoesntWaitGetsThePageLater) {
     TPdfDocument document;
     document.LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"));

@@ -77,8 +77,10 @@ private:
     // translucent costs much for each pixel.
     TReaderLimits Limits(double pixels) const {
         constexpr double LeastSeconds = 1.5, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 1e6;
-        constexpr double LeastMemory = 1 << 30, MostMemory = 8.0 * (1 << 30), MemoryPerByte = 100,
-                         MemoryPerPixel = 40; // each translucent group is drawn by itself
+        // A JPEG 2000 picture unfolds to hundreds of times its size, and each translucent group is drawn by
+        // itself. A page that lacks memory for a picture comes without it.
+        constexpr double LeastMemory = 1 << 30, MostMemory = 8.0 * (1 << 30), MemoryPerByte = 300,
+                         MemoryPerPixel = 40;
         const auto size = double(fBytes.size());
         const double more = size * MemoryPerByte + pixels * MemoryPerPixel;
         return {std::min(LeastSeconds + size / BytesPerSecond, MostSeconds) + pixels / PixelsPerSecond,

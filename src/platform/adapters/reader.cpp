@@ -1,11 +1,47 @@
 // The program pixolan-reader, in which an adapter reads apart from the program that uses it. Its arguments
 // are the adapter's shared object, and for how many milliseconds that may wait for the first request.
+#include <cerrno>
 #include <cstdlib>
 
 #include <dlfcn.h>
 #include <poll.h>
 #include <sys/resource.h>
 #include <unistd.h>
+
+#ifndef __SANITIZE_ADDRESS__ // which has its own
+// A library that gets no memory for a picture leaves it out, and calls what remains a page. Nobody would
+// notice, so the process ends instead. What a damaged file asks for by the billion isn't meant.
+static void* Obtained(void* block, size_t size) {
+    constexpr size_t MostSensible = size_t(8) << 30;
+    if (!block && size > 0 && size < MostSensible)
+        std::abort();
+    return block;
+}
+
+extern "C" {
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* block, size_t size);
+void* __libc_memalign(size_t alignment, size_t size);
+
+void* malloc(size_t size) {
+    return Obtained(__libc_malloc(size), size);
+}
+void* calloc(size_t count, size_t size) {
+    return Obtained(__libc_calloc(count, size), count * size);
+}
+void* realloc(void* block, size_t size) {
+    return Obtained(__libc_realloc(block, size), size);
+}
+void* aligned_alloc(size_t alignment, size_t size) {
+    return Obtained(__libc_memalign(alignment, size), size);
+}
+int posix_memalign(void** block, size_t alignment, size_t size) {
+    *block = aligned_alloc(alignment, size);
+    return *block ? 0 : ENOMEM;
+}
+}
+#endif
 
 int main(int count, char** arguments) {
     if (count != 3)
