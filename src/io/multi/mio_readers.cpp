@@ -14,6 +14,7 @@
 #include "io/multi/stored_gif.h"
 #include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -42,6 +43,7 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     // Pages that nobody changes go into another file as they are. A window shows the beginning of a long
     // document at once, and the others are decoded as they come into sight.
     const int decodedAtOnce = fMView ? 20 : INT_MAX;
+    TBudget pixelsAtOnce(fMView ? int64_t(DecodedPixels.AlwaysFree) : INT64_MAX);
     // Alone in a window it needs no second copy: there it is found again in its file.
     constexpr int64_t LargePicture = 32 << 20;
     std::shared_ptr<TStoredTIFF> stored;
@@ -54,9 +56,10 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
         if (stored && stored->CanDecodeLater(page.Params)) {
             const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
-            if (page.Index < decodedAtOnce && !page.IsTooMuch) {
+            if (page.Index < decodedAtOnce && !page.IsTooMuch && !pixelsAtOnce.IsSpent()) {
                 const auto now = later();
                 now ? now->SwitchTo(page.Bitmap) : SetAborting(true);
+                pixelsAtOnce.Take(int64_t(page.Bitmap.Width()) * page.Bitmap.Height());
             }
             page.Count = page.Params.ImageCount();
             page.Pending = later;

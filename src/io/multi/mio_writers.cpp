@@ -17,6 +17,7 @@ namespace pixolan {
 
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
+    const int pageCount = int(ImagesToWrite(selectedOnly).size());
     TTIFFPageTable pages;
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
@@ -28,7 +29,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const auto write = [&](TPXImageWrite& page) {
         append(page.Index, page.Params, [&](bool insert) {
             TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader, {},
-                            page.Count);
+                            pageCount);
         });
     };
     TTIFFWrittenParts written;
@@ -57,8 +58,10 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             return false;
         CopyExifFields(page.Params, own, true);
         TWrittenPicture picture(*bitmap, own, ioTIFF);
-        append(page.Index, own,
-               [&](bool insert) { TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress); });
+        append(page.Index, own, [&](bool insert) {
+            TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress, toFromHeader, {},
+                            pageCount);
+        });
         return true;
     };
     SaveImages(ioTIFF, selectedOnly, write, {}, copy);
