@@ -281,6 +281,11 @@ TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
     return named != 0 ? named : io.Params().FileType;
 }
 
+bool CanOnlyBeRead(TIOFileType type) {
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(type);
+    return !format || !format->WriteFunction;
+}
+
 const char* ObstacleOfMore(const QString& fileName) {
     return IsArchivePath(fileName, true, true) ? "archives can only be read"
            : GetBuiltinFileTypeByExtension(fileName, elWithRegistry) == ioSVG
@@ -306,8 +311,7 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
         return {};
-    const TPXFileFormatInfo* format = GetFileFormatInfoByType(TypeToWrite(fileName, io));
-    if (!format || !format->WriteFunction || io.Params().FileType == ioRAW)
+    if (CanOnlyBeRead(TypeToWrite(fileName, io)) || io.Params().FileType == ioRAW)
         return {TWayBack::None, "such files can only be read"};
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())

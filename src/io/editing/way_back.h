@@ -29,6 +29,8 @@ constexpr bool TakesWholeFile(TWayBack way) {
 }
 // `fileName` is where the component's picture came from, or was saved to last.
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
+// Nothing can ever be saved into files of that type.
+bool CanOnlyBeRead(TIOFileType type);
 // For a file that isn't one picture alone.
 const char* ObstacleOfMore(const QString& fileName);
 // The type that the component's picture gets in a file of that name: its own, where the name tells none.
