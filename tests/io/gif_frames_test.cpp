@@ -167,7 +167,8 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
                                   "xc:lime", "-repage", "40x30+4+4", ")", fFile});
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
     const QByteArray limeRow = ground.repeated(4) + "\0\xFF\0"_qba.repeated(8) + ground.repeated(28);
-    EXPECT_TRUE(Shown() == QByteArrayList{ground.repeated(4 * 40) + limeRow.repeated(6) + ground.repeated(20 * 40)});
+    EXPECT_TRUE(Shown() ==
+                QByteArrayList{ground.repeated(4 * 40) + limeRow.repeated(6) + ground.repeated(20 * 40)});
 }
 
 // All that is in sight has more colours than one of them can bring.

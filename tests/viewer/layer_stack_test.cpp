@@ -881,7 +881,10 @@ TEST_F(LayerStack, WhoHearsOfAChangeHearsOfItOnce) {
     for (int i = 0; i < 4; ++i)
         view.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime);
     const std::pair<const char*, std::function<void()>> changes[] = {
-        {"add", [&] { view.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime); }},
+        {"add",
+         [&] {
+             view.LayersAdd(pxsEllipse, TRect{5, 5, 25, 25}, clNavy, 2, clLime);
+         }},
         {"arrange", [&] { view.LayersArrange(1, 2, false); }},
         {"arrange quietly", [&] { view.LayersArrangeEx(1, 2, false, false, true); }},
         {"tell of an arrangement", [&] { view.DoLayerNotify(1, pxlArranged); }},

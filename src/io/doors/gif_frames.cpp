@@ -212,8 +212,9 @@ bool CopyWithWholeFirst(TMemoryStream& source, TStream& target) {
     const TPXBitmap& screen = frames.Shown.Picture();
     std::vector<TGifFrameChange> changes;
     if (!frames.Frame.IsSize(screen.Width(), screen.Height()))
-        changes = {{0, frames.Params.GIF_Action,
-                    EncodeDifference(DifferenceOf(TPXBitmap(), screen, TGifFrameSize::Whole), frames.Params)}};
+        changes = {
+            {0, frames.Params.GIF_Action,
+             EncodeDifference(DifferenceOf(TPXBitmap(), screen, TGifFrameSize::Whole), frames.Params)}};
     source.SetPosition(0);
     return CopyGIFWithChanges(source, target, changes);
 }

@@ -8,7 +8,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#ifndef __SANITIZE_ADDRESS__ // which has its own
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which have their own
 // A library that gets no memory for a picture leaves it out, and calls what remains a page. Nobody would
 // notice, so the process ends instead. What a damaged file asks for by the billion isn't meant.
 static void* Obtained(void* block, size_t size) {
