@@ -4,6 +4,8 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/picture_metadata.h"
+#include "io/picture/picture_number.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "processing/component/processed_view.h"
@@ -143,15 +145,28 @@ TPXBitmap* TPixolanMView::GetPXBitmap() {
     fEdited->AssignEx(*lent, false);
     fEditedCell = CellAt(idx);
     fEditedSerial = CellAt(idx)->Serial;
+    if (fPictureInFile.Look == 0 && !IsEdited(idx))
+        NotePictureInFile();
     if (fProc)
         fProc->SetMViewIndex(idx);
     return fEdited.get();
+}
+
+void TPixolanMView::ImageSaved(int idx) {
+    if (idx == IndexOf(fEditedCell) && !fEdited->IsEmpty())
+        NotePictureInFile();
+    TPXCustomMView::ImageSaved(idx);
+}
+
+void TPixolanMView::NotePictureInFile() {
+    fPictureInFile = {HashOfLook(*fEdited), PictureNumber(fEdited->Turns())};
 }
 
 void TPixolanMView::DropEdited() {
     fEdited->FreeImage();
     fEditedCell.reset();
     fEditedSerial = 0;
+    fPictureInFile = {};
     if (fProc)
         fProc->ForgetSteps();
 }

@@ -130,7 +130,7 @@ public:
     // All pages of a document answer the same.
     bool HasFileChanged(int idx);
     // The edited picture has been written to the entry's file, which stands for it again from now on.
-    void ImageSaved(int idx);
+    virtual void ImageSaved(int idx);
     // The edited picture gives way to that of the file, if there is one.
     void ForgetEdits(int idx);
     // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
@@ -536,6 +536,13 @@ public:
     TPixolanProc& GetProc() { return Proc(); }
     // A copy of the selected image, which `Proc` puts back; nullptr when there is none.
     TPXBitmap* GetPXBitmap() override;
+    // How that was when it was last read from its file, or written there.
+    struct TPictureInFile {
+        size_t Look = 0; // `HashOfLook`; 0: not known
+        int Number = 0;  // `PictureNumber`: how it lay
+    };
+    TPictureInFile PictureInFile() const { return fPictureInFile; }
+    void ImageSaved(int idx) override;
 
     // Shows the entries one after another, each for its ImageDelayTime, in the mode mdSingle.
     bool Playing() const { return fPlayTimer.Enabled(); }
@@ -552,6 +559,7 @@ private:
     void DropEdited();
     void TakeEdited();
     void TellEdited();
+    void NotePictureInFile();
     void PlayNext();
     void WaitForFrame();
 
@@ -559,6 +567,7 @@ private:
     std::shared_ptr<TPXBitmap> fEdited = std::make_shared<TPXBitmap>();
     TCellRef fEditedCell;
     uint64_t fEditedSerial = 0;
+    TPictureInFile fPictureInFile;
 
     TTimer fPlayTimer;
     TPXMDisplayMode fModeBeforePlaying = mdGrid;

@@ -121,6 +121,13 @@ TEST_F(GridCommands, ATurnIsSavedWithWhatWasDoneBefore) {
         For<TPixolanMViewRotateRight>(view, true).trigger();
         EXPECT_LT(Difference(name, "expected.ppm"), 0.05) << qPrintable(name);
     }
+    // Also what is hardly seen.
+    Shell("convert -size 48x32 xc:gray50 -colorspace sRGB -type TrueColor -quality 95 faint.jpg");
+    Select("faint.jpg");
+    const int before = view.GetPXBitmap()->Pixels(0, 0).g;
+    view.Proc().AdjustBrightnessContrastSaturation(2, 0, 0);
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    EXPECT_GT(TPXBitmap(Path("faint.jpg")).Pixels(0, 0).g, before);
 }
 
 TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
@@ -185,6 +192,7 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         "convert -size 40x30 plasma: -depth 16 deep.png\n"
         "convert '(' deep.png -resize 20x20! -monochrome -compress group4 ')' '(' deep.png -compress zip ')' "
         "'(' deep.png -depth 8 -colorspace cmyk ')' pages.tif\n"
+        "convert -size 40x30 xc:white '(' deep.png -depth 8 ')' -compress zip blank.tif\n"
         "convert -delay 7 deep.png '(' deep.png -negate -crop 20x10+5+15 ')' -dispose previous "
         "'(' deep.png -crop 9x9+0+2 -transparent black ')' -loop 3 frames.gif\n"
         "truncate -s -1 frames.gif"); // many files lack the last mark
@@ -192,7 +200,7 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         return Shell("convert " + name + (name.endsWith("gif") ? " -coalesce" : "") +
                      " -format '%wx%h %z %[channels] %T %# ' info:; identify -format '%C ' " + name);
     };
-    for (const QString name : {"pages.tif", "frames.gif"}) {
+    for (const QString name : {"pages.tif", "blank.tif", "frames.gif"}) {
         SCOPED_TRACE(qPrintable(name));
         const QString before = facts(name),
                       expected = Shell("convert " + name + (name.endsWith("gif") ? " -coalesce" : "") +
@@ -207,11 +215,11 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         For<TPixolanMViewFlipHorizontal>(view, true).trigger();
         EXPECT_EQ(facts(name), before);
         // The file follows what was taken back with the next turn.
-        For<TPixolanMViewRotateRight>(view, true).trigger();
-        view.Proc().Undo();
         For<TPixolanMViewRotateLeft>(view, true).trigger();
-        EXPECT_NE(facts(name), before);
+        view.Proc().Undo();
         For<TPixolanMViewRotateRight>(view, true).trigger();
+        EXPECT_EQ(facts(name), expected);
+        For<TPixolanMViewRotateLeft>(view, true).trigger();
         EXPECT_EQ(facts(name), before);
     }
 }
