@@ -289,13 +289,18 @@ TEST(LayersFromSvg, AreRoundAfterTheyWereTurned) {
     EXPECT_NEAR(drawn.height(), 80, 2);
 }
 
-// A narrower one has sharper corners, which reach further.
+// A narrower one has sharper corners, which reach further, or are cut off.
 TEST(LayersFromSvg, AreSavedWhereTheyAreSeenAfterAResizing) {
-    TPXPolylineLayer layer(nullptr), saved(nullptr);
-    layer.SetAsSVG("<path d='M20 40L120 40L70 140' fill='none' stroke='blue' stroke-width='6'/>");
-    layer.SetWidth(60);
-    saved.SetAsSVG(layer.GetAsSVG());
-    EXPECT_EQ(InkOf(AsPainted(saved)), InkOf(AsPainted(layer)));
+    for (const char* line : {"M20 40L120 40L70 140' stroke-width='6", "M20 40L180 50L20 60z' stroke-width='9",
+                             "M20 40L180 50L20 75L120 120' stroke-width='8"})
+        for (const int width : {24, 36, 60}) {
+            SCOPED_TRACE(testing::Message() << line << ", " << width);
+            TPXPolylineLayer layer(nullptr), saved(nullptr);
+            layer.SetAsSVG(QString("<path fill='none' stroke='blue' d='%1'/>").arg(line));
+            layer.SetWidth(width);
+            saved.SetAsSVG(layer.GetAsSVG());
+            EXPECT_EQ(InkOf(AsPainted(saved)), InkOf(AsPainted(layer)));
+        }
 }
 
 TEST(LayersFromSvg, APointIsAddedToACurveAndNotToTheLineAcrossIt) {

@@ -118,18 +118,24 @@ void TPXPolylineLayer::Reconcile() {
     const auto roomBeside = [&](int border) {
         TDRect room = BoxInside((border + 1) / 2);
         if (isExact && border % 2 == 0) {
-            room.Right -= 1;
-            room.Bottom -= 1;
+            room.Right = std::max(room.Right - 1, room.Left + 1);
+            room.Bottom = std::max(room.Bottom - 1, room.Top + 1);
         }
         return room;
     };
     int border = LineRoom();
     if (fScalePending || !fAutoSize) {
         // The figure's corners get sharper or blunter, and with them the line reaches further or less far.
+        // Where no room is just right, it ends in one that is too large.
         constexpr int mostRounds = 4;
-        for (int round = 0, last = -1; round < mostRounds && border != last; ++round) {
+        int last = -1;
+        for (int round = 0; round < mostRounds ? border != last : border > last; ++round) {
             fPoints.ScalePoints(roomBeside(border), false);
             last = std::exchange(border, LineRoom());
+        }
+        if (isExact) { // the figure is drawn beside the line that it has now
+            const int by = (border + 1) / 2 - (last + 1) / 2;
+            Moved(by, by);
         }
     } else if (!PointsFill(roomBeside(border), 1e-6)) { // or a box would lose a pixel after each resizing
         FitBox(isExact);
