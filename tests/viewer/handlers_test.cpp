@@ -1117,6 +1117,7 @@ TEST(Handlers, OfAChangeMayOpenAnotherPictureWhichStaysAsItIs) {
             };
             view.OnImageChange = change;
             view.OnLayerNotify = change;
+            view.OnNewLayer = [](auto& view, int layer, auto) { EXPECT_LT(layer, view.LayersCount()); };
             work(view);
             EXPECT_TRUE(isOver);
             EXPECT_FALSE(view.Modified());

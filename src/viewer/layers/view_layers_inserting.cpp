@@ -165,7 +165,7 @@ int TPixolanView::InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer
                                      const TLayerSetUp& setUp) {
     wanted.DoSaveUndo = WantsLayersUndo(who);
     const int index = InsertLayer(position, wanted, setUp);
-    if (index >= 0)
+    if (IsLayerIndex(index)) // whoever has heard of it may have removed it
         DoNewLayer(index, wanted.Kind);
     return index;
 }
