@@ -303,6 +303,14 @@ TEST(LayersFromSvg, AreSavedWhereTheyAreSeenAfterAResizing) {
         }
 }
 
+TEST(LayersFromSvg, KeepTheirPlaceWithLockedProportions) {
+    TPXPolylineLayer layer(nullptr);
+    layer.SetAsSVG("<path d='M20 40L180 50L20 60z' fill='lime' stroke='blue' stroke-width='9'/>");
+    const QImage before = AsPainted(layer);
+    layer.SetAspectRatioLocked(true);
+    EXPECT_EQ(AsPainted(layer), before);
+}
+
 TEST(LayersFromSvg, APointIsAddedToACurveAndNotToTheLineAcrossIt) {
     TPXPolylineLayer layer(nullptr);
     layer.SetAsSVG("<path d='M20 60C20 38 38 20 60 20C82 20 100 38 100 60C100 82 82 100 60 100"

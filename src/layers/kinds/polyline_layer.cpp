@@ -183,8 +183,15 @@ TPXPolylineStyle TPXPolylineLayer::Style() const {
     return style;
 }
 
+bool TPXPolylineLayer::LiesAsStored(const TPXPolylineStyle& style) const {
+    return style.Angle == 0 && (style.AspectRatio == 0 || !DiffersFromAspectRatio(style.AspectRatio));
+}
+
 void TPXPolylineLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
-    DrawPolylineOnCanvas(canvas, box, fPoints, Style(), drawing);
+    TPXPolylineStyle style = Style();
+    if (fPoints.BeginsWithCorners() && LiesAsStored(style))
+        style.AspectRatio = 0;
+    DrawPolylineOnCanvas(canvas, box, fPoints, style, drawing);
 }
 
 TColor TPXPolylineLayer::KindEdgeSmoothingColor() const {
@@ -194,9 +201,7 @@ TColor TPXPolylineLayer::KindEdgeSmoothingColor() const {
 TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
     Reconcile();
     const TPXPolylineStyle style = Style();
-    const bool liesAsStored =
-        style.Angle == 0 && (style.AspectRatio == 0 || !DiffersFromAspectRatio(style.AspectRatio));
-    return AsOutline(liesAsStored ? fPoints : PlacePolyline(LayerRect(), fPoints, style), fPolylineClosed);
+    return AsOutline(LiesAsStored(style) ? fPoints : PlacePolyline(LayerRect(), fPoints, style), fPolylineClosed);
 }
 
 TPXLayerOutline TPXPolylineLayer::Outline() {

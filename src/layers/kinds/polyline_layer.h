@@ -176,6 +176,7 @@ private:
     void FitBox(bool isExact);
     void Reconcile();
     TPXPolylineStyle Style() const;
+    bool LiesAsStored(const TPXPolylineStyle& style) const;
     TPXLayerOutline PlacedPoints();
     void TakeFigure(const TPXLayerOutline& figure, bool mayFillBox);
     TPointRuns Runs(TPXUnits units = pxuPixels);
