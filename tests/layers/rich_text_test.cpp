@@ -183,6 +183,12 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
     const auto busy = Read("{\\rtf1 " + letters.repeated(40'000) + "}");
     Picture(*busy);
     EXPECT_EQ(busy->Text().count(u'a'), 40'000);
+    QString fonts, words;
+    for (int i = 0; i < 20'000; ++i) {
+        fonts += QStringLiteral("{\\f%1 Font%1;}").arg(i);
+        words += QStringLiteral("\\f%1 a").arg(i);
+    }
+    EXPECT_EQ(Read("{\\rtf1{\\fonttbl" + fonts + "}" + words + "}")->Text().count(u'a'), 20'000);
 #ifndef __SANITIZE_ADDRESS__
     EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4);
 #endif

@@ -19,6 +19,8 @@ constexpr int64_t MostJoiningWork = 2'000'000;
 // The time to lay a paragraph out grows with the square of these, so one that has more is divided.
 constexpr qsizetype MostLetters = 100'000, MostTabs = 400;
 constexpr int MostRuns = 4000;
+// The system takes up to a millisecond to find each font in each size.
+constexpr size_t MostFonts = 1500;
 // Qt's editor never ends laying out a text of 8 million pixels. Pictures that would make one that high are
 // shown small.
 constexpr int64_t MostPictureHeight = 6'000'000;
@@ -104,6 +106,10 @@ private:
             std::find_if(fFormats.begin(), fFormats.end(), [&](auto& f) { return f.first == style; });
         if (known != fFormats.end())
             return known->second;
+        const std::pair font{style.Name, style.Size};
+        if (fFonts.size() >= MostFonts && !fFonts.contains(font) && !fFormats.empty())
+            return fFormats.back().second;
+        fFonts.insert(font);
         if (fFormats.size() == 32)
             fFormats.clear();
         return fFormats.emplace_back(style, ToFormat(style)).second;
@@ -235,6 +241,7 @@ private:
     QTextCursor& fCursor;
     QTextBlockFormat fTailFormat; // of the paragraph that the cursor stood in
     std::vector<std::pair<TPXCharStyle, QTextCharFormat>> fFormats;
+    std::set<std::pair<QString, int>> fFonts; // by name and size
     std::optional<TPXParaStyle> fLastParagraph;
     QTextBlockFormat fLastBlockFormat;
     int64_t fPixelsLeft = MostPicturePixels;
