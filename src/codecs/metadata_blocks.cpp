@@ -287,6 +287,8 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
 // Without the properties that are a JPEG or PNG file in Base64, whatever their names: phones keep the
 // untouched photograph there, and how far away everything is.
 static QByteArray WithoutPictures(const QByteArray& packet) {
+    if (!packet.contains("/9j/") && !packet.contains("iVBORw0KGgo")) // a long one takes milliseconds
+        return packet;
     static const QRegularExpression pictures(
         R"x(\s[\w:.-]++\s*=\s*(["'])\s*(?:/9j/|iVBORw0KGgo)[^"'<]*+\1|)x"
         R"x(<([\w:.-]++)(?:\s[^<>]*+)?>\s*(?:/9j/|iVBORw0KGgo)[^<]*+</\2\s*>)x");
