@@ -201,7 +201,8 @@ TColor TPXPolylineLayer::KindEdgeSmoothingColor() const {
 TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
     Reconcile();
     const TPXPolylineStyle style = Style();
-    return AsOutline(LiesAsStored(style) ? fPoints : PlacePolyline(LayerRect(), fPoints, style), fPolylineClosed);
+    return AsOutline(LiesAsStored(style) ? fPoints : PlacePolyline(LayerRect(), fPoints, style),
+                     fPolylineClosed);
 }
 
 TPXLayerOutline TPXPolylineLayer::Outline() {
