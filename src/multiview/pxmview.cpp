@@ -145,7 +145,7 @@ TPXBitmap* TPixolanMView::GetPXBitmap() {
     fEdited->AssignEx(*lent, false);
     fEditedCell = CellAt(idx);
     fEditedSerial = CellAt(idx)->Serial;
-    if (fPictureInFile.Look == 0 && !IsEdited(idx))
+    if (!isSame && !IsEdited(idx))
         NotePictureInFile();
     if (fProc)
         fProc->SetMViewIndex(idx);
@@ -159,14 +159,20 @@ void TPixolanMView::ImageSaved(int idx) {
 }
 
 void TPixolanMView::NotePictureInFile() {
-    fPictureInFile = {HashOfLook(*fEdited), PictureNumber(fEdited->Turns())};
+    const std::shared_ptr<TPXCell> cell = fEditedCell.lock();
+    cell->LookInFile = HashOfLook(*fEdited);
+    cell->NumberInFile = PictureNumber(fEdited->Turns());
+}
+
+TPixolanMView::TPictureInFile TPixolanMView::PictureInFile() const {
+    const std::shared_ptr<TPXCell> cell = fEditedCell.lock();
+    return cell ? TPictureInFile{cell->LookInFile, cell->NumberInFile} : TPictureInFile();
 }
 
 void TPixolanMView::DropEdited() {
     fEdited->FreeImage();
     fEditedCell.reset();
     fEditedSerial = 0;
-    fPictureInFile = {};
     if (fProc)
         fProc->ForgetSteps();
 }

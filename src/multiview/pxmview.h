@@ -536,12 +536,12 @@ public:
     TPixolanProc& GetProc() { return Proc(); }
     // A copy of the selected image, which `Proc` puts back; nullptr when there is none.
     TPXBitmap* GetPXBitmap() override;
-    // How that was when it was last read from its file, or written there.
+    // How that was when it was last taken from its file, or written there.
     struct TPictureInFile {
         size_t Look = 0; // `HashOfLook`; 0: not known
         int Number = 0;  // `PictureNumber`: how it lay
     };
-    TPictureInFile PictureInFile() const { return fPictureInFile; }
+    TPictureInFile PictureInFile() const;
     void ImageSaved(int idx) override;
 
     // Shows the entries one after another, each for its ImageDelayTime, in the mode mdSingle.
@@ -567,7 +567,6 @@ private:
     std::shared_ptr<TPXBitmap> fEdited = std::make_shared<TPXBitmap>();
     TCellRef fEditedCell;
     uint64_t fEditedSerial = 0;
-    TPictureInFile fPictureInFile;
 
     TTimer fPlayTimer;
     TPXMDisplayMode fModeBeforePlaying = mdGrid;

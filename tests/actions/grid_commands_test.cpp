@@ -217,6 +217,9 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         // The file follows what was taken back with the next turn.
         For<TPixolanMViewRotateLeft>(view, true).trigger();
         view.Proc().Undo();
+        Select("deep.png");
+        view.GetPXBitmap();
+        Select(name);
         For<TPixolanMViewRotateRight>(view, true).trigger();
         EXPECT_EQ(facts(name), expected);
         For<TPixolanMViewRotateLeft>(view, true).trigger();

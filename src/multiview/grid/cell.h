@@ -42,6 +42,9 @@ struct TPXCell {
     bool IsAsInFile = false;
     TFileStamp File{}; // as it was then
     int Loans = 0;     // of those pixels
+    // The picture when it was last taken from the file to be edited, or written there.
+    size_t LookInFile = 0; // `HashOfLook`; 0: not known
+    int NumberInFile = 0;  // `PictureNumber`: how it lay
 
     // ---- The thumbnail ----
 

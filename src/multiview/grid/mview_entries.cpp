@@ -204,6 +204,7 @@ void TPXCustomMView::ForgetFile(int idx) {
     info.ImageOriginalWidth = info.ImageOriginalHeight = 0;
     cell.Params = TPXCell::TParams::Unread;
     cell.IsUnreadable = cell.NeedsGuiThread = cell.IsAsInFile = false;
+    cell.LookInFile = 0;
     InvalidateThumbnail(idx);
 }
 
