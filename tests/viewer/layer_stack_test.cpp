@@ -789,6 +789,32 @@ TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
     EXPECT_EQ(Stack(), before);
 }
 
+// Its box may have begun between two pixels.
+TEST_F(LayerStack, AResizedPathComesBackFromAFileAsLargeAsItWas) {
+    const std::vector<TDPoint> points{{20, 20}, {100, 30}, {60, 90}, {25, 60}};
+    const std::vector<TPXPointFormat> formats{
+        {pxpaMoveTo}, {pxpaBezierCurveTo, false, 50, 0, 90, 10}, {pxpaLineTo}, {pxpaLineTo, true}};
+    for (const int border : {1, 2, 5}) {
+        view.Assign(TPXBitmap(200, 200, clWhite));
+        view.LayersAdd(std::vector<TPoint>{{0, 0}, {9, 9}}, true, clBlue, border, clNone);
+        auto& path = static_cast<TPXPolylineLayer&>(view.GetLayer(1));
+        path.SetEnableComplexPath(true);
+        path.SetPoints(points, formats, pxpbBitmap);
+        view.Update();
+        path.SetWidth(97);
+        path.SetHeight(71);
+        view.Update();
+        const TRect before = path.LayerRect();
+        TMemoryStream file;
+        view.LayersSaveToStream(file, -1, false, false, false, false, {});
+        file.SetPosition(0);
+        ASSERT_TRUE(view.LayersLoadFromStream(file, false));
+        view.Update();
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), before) << border;
+        view.LayersClear(true);
+    }
+}
+
 TEST_F(LayerStack, FileThatIsCutOffLeavesTheStackAlone) {
     view.Assign(TPXBitmap(8, 8, clWhite));
     view.LayersAdd(pxsEllipse, TRect{1, 1, 6, 6}, clNavy, 1, clAqua);

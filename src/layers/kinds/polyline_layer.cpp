@@ -125,6 +125,8 @@ void TPXPolylineLayer::Reconcile() {
     };
     int border = LineRoom();
     if (fScalePending || !fAutoSize) {
+        fPosX = TruncCoordinate(fPosX); // as files have it
+        fPosY = TruncCoordinate(fPosY);
         // The figure's corners get sharper or blunter, and with them the line reaches further or less far.
         // Where no room is just right, it ends in one that is too large.
         constexpr int mostRounds = 4;
