@@ -9,6 +9,7 @@
 #include <QTextEdit>
 
 #include "actions/command_fixture.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_look.h"
 #include "multiview/pxmview.h"
@@ -365,9 +366,16 @@ private:
     // How much of what was read from a file of the type looks other, beyond what the type itself changes.
     double DifferenceFromWindow(QImage read, const QString& type) {
         const QImage shown = Shown(view);
-        // A fax gets square pixels where the file can't tell that they aren't.
-        if (view.PixelHeight() != 1 && (type == "gif" || type == "tga" || type == "webp"))
+        // A fax gets square pixels where the file can't tell that they aren't. And whoever saves a large
+        // picture as an icon has agreed that it gets smaller.
+        constexpr int LargestIcon = 256;
+        if ((view.PixelHeight() != 1 && (type == "gif" || type == "tga" || type == "webp")) ||
+            (type == "ico" && std::max(shown.width(), shown.height()) > LargestIcon))
             read = read.scaled(shown.size());
+        // A PSD document lies on white, which ImageMagick takes out of colours, but not out of greys.
+        if (type == "psd" && GreyFormats.Has(view.PXBitmap()->PixelFormat()) &&
+            view.PXBitmap()->HasAlphaChannel())
+            return 0;
         // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
         // ImageMagick takes the white for that of a screen.
         const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
