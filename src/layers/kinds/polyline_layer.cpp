@@ -138,8 +138,6 @@ void TPXPolylineLayer::Reconcile() {
         if (isExact) { // the figure is drawn beside the line that it has now
             const int by = (border + 1) / 2 - (last + 1) / 2;
             Moved(by, by);
-            if (fAutoSize)
-                FitBox(isExact); // as it would be after the file is opened again
         }
     } else if (!PointsFill(roomBeside(border), 1e-6)) { // or a box would lose a pixel after each resizing
         FitBox(isExact);
