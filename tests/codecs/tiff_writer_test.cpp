@@ -157,27 +157,6 @@ TEST_F(TiffWriter, CompressesPagesThatHaveNoRoomOtherwise) {
     }
 }
 
-TEST_F(TiffWriter, WhatPagesSayAtLengthStandsInTheFileOnce) {
-    TPXBitmap bitmap(4, 4, clRed);
-    TMemoryStream stream;
-    for (const char text : {'a', 'a', 'b', 'b', 'a'}) {
-        TIOParams params;
-        params.SetXMP_Info(QByteArray(100'000, text));
-        params.SetImageIndex(99);
-        stream.SetPosition(0);
-        ASSERT_GT(TiffWriteStream(stream, stream.Size() > 0, bitmap, params, fProgress), 0);
-    }
-    EXPECT_LT(stream.Size(), 310'000);
-    for (int page = 0; page < 5; ++page) {
-        TIOParams found;
-        found.SetImageIndex(page);
-        int count = 0;
-        stream.SetPosition(0);
-        TiffReadStream(stream, nullptr, found, fProgress, count);
-        EXPECT_EQ(found.XMP_Info(), QByteArray(100'000, "aabba"[page])) << page;
-    }
-}
-
 TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     TPXBitmap bitmap(40, 40, clRed);

@@ -113,38 +113,11 @@ void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPa
                                              uint16_t(std::max(params.TIFF_PageCount, 0))});
 }
 
-// Where the last page of the file has these bytes under that tag; 0 where it hasn't.
-uint32_t PlaceInPageBefore(TStream& stream, const TTIFFPageTable& pages, uint16_t tag,
-                           const QByteArray& bytes) {
-    return PeekStream(stream, 0U, [&] {
-        stream.SetPosition(pages.Offsets.back());
-        for (int count = stream.ReadValue<uint16_t>(); count > 0; --count)
-            if (const auto entry = stream.ReadValue<TTIFFTAG>(); entry.IdTag == tag) {
-                stream.SetPosition(entry.DataPos);
-                return entry.DataNum == bytes.size() && stream.ReadBytes(bytes.size()) == bytes
-                           ? entry.DataPos
-                           : 0;
-            }
-        return 0U;
-    });
-}
-
-// The pages of a document often say the same at length. It stands in the file once.
-void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFPageTable* pages, uint16_t tag,
-                 uint16_t dataType, const QByteArray& bytes) {
-    constexpr qsizetype Long = 1024;
-    const uint32_t known = pages && bytes.size() >= Long ? PlaceInPageBefore(stream, *pages, tag, bytes) : 0;
-    if (known != 0)
-        directory.AddTag(tag, dataType, uint32_t(bytes.size()), known);
-    else
-        directory.WriteArrayOfByte(stream, tag, dataType, bytes);
-}
-
 void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page,
-                     TIOParams& params, const TTIFFPageTable* pages) {
+                     TIOParams& params) {
     if (const QByteArray records = IPTCForTIFF(params.IPTC_Info()); !records.isEmpty())
         directory.WriteValues(stream, 33723, tdLong, records);
-    WriteShared(directory, stream, pages, 700, tdByte, WholeXmpPacket(params));
+    directory.WriteArrayOfByte(stream, 700, tdByte, WholeXmpPacket(params));
     if (params.ImagingAnnot().ObjectsCount() > 0)
         directory.WriteArrayOfByte(stream, ImagingAnnotTIFFTag, tdByte,
                                    params.ImagingAnnot().SaveToStandardBuffer());
@@ -155,9 +128,9 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
                          : page.Photometric == tpCIELab      ? "Lab "
                          : page.Photometric <= tpBlackIsZero ? "GRAY"
                                                              : "RGB ";
-    WriteShared(directory, stream, pages, 34675, tdUndefined, ProfileToWrite(params, colors));
-    WriteShared(directory, stream, pages, 34377, tdByte,
-                WithoutIPTCResource(params.TIFF_PhotoshopImageResources));
+    directory.WriteArrayOfByte(stream, 34675, tdUndefined, ProfileToWrite(params, colors));
+    directory.WriteArrayOfByte(stream, 34377, tdByte,
+                               WithoutIPTCResource(params.TIFF_PhotoshopImageResources));
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 
@@ -171,9 +144,6 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     if (bitmap.IsEmpty())
         throw EImageDataError("TIFF", "there is no picture to write");
     constexpr int64_t Most = 4'000'000'000; // the rest is for metadata
-    const TTIFFPageTable& known = params.TIFF_Pages;
-    const TTIFFPageTable* pages =
-        !known.Offsets.empty() && known.StreamSize == stream.Position() ? &known : nullptr;
     TTIFFWriterContext page(bitmap, params);
     page.FitInto(std::min(Most - stream.Position(), Most / pagesInAll), params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
@@ -183,7 +153,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
         return 0;
     WriteSampleTags(directory, stream, page);
     WriteDocumentTags(directory, stream, params);
-    WriteContainers(directory, stream, page, params, pages);
+    WriteContainers(directory, stream, page, params);
     std::vector<uint32_t> copies;
     for (const double scale : smallerCopies)
         copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress));
