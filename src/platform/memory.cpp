@@ -110,6 +110,7 @@ void PreferLargePages(void* block, int64_t bytes) {
 namespace {
 
 constexpr int64_t MegaByte = 1 << 20;
+constexpr int64_t MostOnHeap = 64 * MegaByte; // of what is free
 #ifdef __SANITIZE_ADDRESS__
 constexpr int64_t SmallestKept = Unlimited; // it watches the heap alone
 #else
@@ -177,6 +178,10 @@ private:
     // Nothing that is given back may fail for want of memory.
     TSpareBlocks() {
         fSpares.reserve(size_t(fMostBytes / SmallestKept) + 1);
+        // The heap learns from the largest block that came back how much to keep, and sees none of ours: it
+        // would give each layer's pages back at once.
+        mallopt(M_MMAP_THRESHOLD, 4 * MegaByte);
+        mallopt(M_TRIM_THRESHOLD, MostOnHeap);
         // A forked process has a lock that is free, and none of the other threads.
         pthread_atfork([] { Instance().fLock.lock(); }, [] { Instance().fLock.unlock(); },
                        [] {
@@ -211,10 +216,9 @@ private:
     // Until the last one is gone. What is free on the heap goes, too, where it is worth the time.
     void Tidy() {
         using namespace std::chrono_literals;
-        constexpr size_t MostOnHeap = 64 * MegaByte;
         for (bool isDone = false; !isDone;) {
             std::this_thread::sleep_for(5s);
-            if (mallinfo2().fordblks > MostOnHeap)
+            if (int64_t(mallinfo2().fordblks) > MostOnHeap)
                 malloc_trim(0);
             const std::lock_guard lock(fLock);
             while (!fSpares.empty() && TClock::now() - fSpares.front().Since > 30s)
