@@ -327,12 +327,10 @@ void DropOldPictures(TIOParams& params) {
 
 // What a packet says of films and gain maps behind the picture.
 static const QRegularExpression& Announcements() {
-    static const QRegularExpression announcements(
-        QStringLiteral(
-            R"(\s(?:GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)\s*=\s*(?:"[^"]*"|'[^']*')|)"
-            R"(<(GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)>[^<]*</\1>\s*|)"
-            R"(<(Container:Directory)[\s>].*?</\2>\s*)"),
-        QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression announcements(QStringLiteral(
+        R"(\s(?:GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)\s*=\s*(?:"[^"]*"|'[^']*')|)"
+        R"(<(GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)>[^<]*</\1>\s*|)"
+        R"(<Container:Directory[\s>](?:[^<]++|<(?!/?Container:Directory))*+</Container:Directory>\s*)"));
     return announcements;
 }
 

@@ -62,19 +62,17 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
     return std::nullopt;
 }
 
-// In place of those that a list has. What a title is in other languages goes with the old one.
-QString WithEntries(const QString& element, const QStringList& texts) {
-    static const QRegularExpression entries(R"(<([\w.-]+:li)(\s[^<>]*)?>.*</\1\s*>)",
-                                            QRegularExpression::DotMatchesEverythingOption);
-    const auto found = entries.match(element);
+// A list stays one. What a title is in other languages goes with the old one.
+QString InFormOf(const QString& element, const QStringList& texts) {
+    static const QRegularExpression start(R"(^\s*<(([\w.-]+):(Alt|Bag|Seq))(\s[^<>]*?)?/?>)");
+    const auto found = start.match(element);
     if (!found.hasMatch())
         return texts.join("; ");
-    const QString tag = found.captured(1),
-                  start =
-                      '<' + tag + (found.captured(2).contains("xml:lang") ? " xml:lang=\"x-default\">" : ">"),
-                  end = "</" + tag + '>';
-    return element.left(found.capturedStart()) + start + texts.join(end + start) + end +
-           element.mid(found.capturedEnd());
+    const QString list = found.captured(1), entry = found.captured(2) + ":li",
+                  language = found.captured(3) == "Alt" ? " xml:lang=\"x-default\"" : "",
+                  between = "</" + entry + "><" + entry + language + '>';
+    return '<' + list + found.captured(4) + "><" + entry + language + '>' + texts.join(between) + "</" +
+           entry + "></" + list + '>';
 }
 
 }
@@ -98,7 +96,7 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
         packet.remove(place->Start, place->End - place->Start);
     else
         packet.replace(place->TextStart, present.size(),
-                       (place->IsAttribute ? escaped.join("; ") : WithEntries(present, escaped)).toLatin1());
+                       (place->IsAttribute ? escaped.join("; ") : InFormOf(present, escaped)).toLatin1());
 }
 
 }

@@ -177,6 +177,12 @@ TEST_F(GridCommands, APhonesPhotographIsTurnedWithItsGainMapAndNotCodedAnew) {
     expectLike("-rotate 90 -flop");
     For<TPixolanMViewRotateLeft>(view, true).trigger();
     expectLike("-rotate 90 -flop -rotate -90");
+    // It stays the one that is turned when another picture is made of it.
+    Shell("LC_ALL=C sed s/auxl/dimg/ photo.heic > made.heic; heif-convert made.heic before.png");
+    Select("made.heic");
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    Shell("heif-convert made.heic now.png; convert before-1.png -rotate 90 expected.png");
+    EXPECT_EQ(Difference("now-1.png", "expected.png"), 0);
     // Many readers can't mirror finer colors: a file that nobody opens would be worse than one that stays.
     Shell("convert -size 64x48 gradient:red-blue -depth 16 deep.png; heif-enc -b 10 deep.png -o deep.heic");
     const QByteArray deep = Bytes("deep.heic");

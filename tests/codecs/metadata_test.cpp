@@ -1,4 +1,5 @@
 // What files say besides their pixels.
+#include <QElapsedTimer>
 #include <QImageReader>
 #include <QtEndian>
 
@@ -8,6 +9,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/xmp_properties.h"
@@ -263,12 +265,16 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               "><dc:title\n>new &amp; &#39;true&#39;</dc:title >Z\xC3\xA9"},
              {"><dc:title><r:Alt> <r:li xml:lang='de'>alt</r:li><r:li xml:lang='x-default'>old</r:li> "
               "</r:Alt></dc:title>",
-              "><dc:title><r:Alt> <r:li xml:lang=\"x-default\">new &amp; &#39;true&#39;</r:li> "
-              "</r:Alt></dc:title>"},
+              "><dc:title><r:Alt><r:li xml:lang=\"x-default\">new &amp; &#39;true&#39;</r:li></r:Alt>"
+              "</dc:title>"},
              {"><dc:creator><r:Seq><r:li>A</r:li>\n<r:li>B</r:li></r:Seq></dc:creator>",
               "><dc:creator><r:Seq><r:li>Ada</r:li><r:li>Bob</r:li><r:li>Eva</r:li></r:Seq></dc:creator>",
               "dc:creator",
               {"Ada", "Bob", "Eva"}},
+             // A text that says more of itself has other lists within.
+             {"><dc:title><r:value><r:Alt><r:li>old</r:li></r:Alt></r:value><dc:type><r:Bag><r:li>a</r:li>"
+              "</r:Bag></dc:type></dc:title>",
+              "><dc:title>new &amp; &#39;true&#39;</dc:title>"},
              {" xmlns:t='http://purl.org/dc/elements/1.1/'><t:title>a<![CDATA[</t:title>]]></t:title>",
               " xmlns:t='http://purl.org/dc/elements/1.1/'><t:title>new &amp; &#39;true&#39;</t:title>"},
              {" xmlns:xap='http://ns.adobe.com/xap/1.0/' xap:Rating='2'>",
@@ -292,4 +298,20 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
         SetXmpProperty(packet, each.Property, each.Texts);
         EXPECT_EQ(packet, start + each.After + end);
     }
+}
+
+// A cost that grows with the square of a packet's length freezes the program for minutes.
+TEST(Metadata, AHostileXMPPacketCostsNoTime) {
+    const QByteArray start = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF "
+                             "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description>",
+                     end = "</r:Description></r:RDF></x:xmpmeta>";
+    QElapsedTimer time;
+    time.start();
+    QByteArray packet =
+        start + "<dc:title><!--" + QByteArray("<r:li>").repeated(150'000) + "--></dc:title>" + end;
+    SetXmpProperty(packet, "dc:title", {"new"});
+    EXPECT_EQ(packet, start + "<dc:title>new</dc:title>" + end);
+    packet = start + QByteArray("<Container:Directory>").repeated(100'000) + end;
+    EXPECT_EQ(XmpOfPictureAlone(packet), packet);
+    EXPECT_LT(time.elapsed(), 5000);
 }

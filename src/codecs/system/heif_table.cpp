@@ -440,7 +440,9 @@ void ReadParameters(const QByteArray& content, THeifCoding& coding) {
 QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
     const TPlace place = PlaceOfTable(file);
     std::vector<TBox> table = TableAt(place, file);
-    const std::vector<uint64_t> parts = PartsOf(table, {});
+    const std::vector<uint64_t> listed = PartsOf(table, {});
+    std::set<uint64_t> parts(listed.begin(), listed.end());
+    parts.erase(PrimaryItem(table)); // others may be made of it
 
     QByteArray& described = ContentOf(table, "iprp");
     std::vector<TBox> descriptions = BoxesIn(described);
@@ -448,7 +450,7 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
     for (TBox& box : descriptions)
         if (box.Type == "ipma")
             VisitLinks(box.Content, [&](uint64_t item, std::vector<TLink>& links) {
-                if (std::ranges::find(parts, item) == parts.end())
+                if (!parts.contains(item))
                     TurnItem(links, properties, turn);
             });
     ContentOf(descriptions, "ipco") = Joined(properties);
