@@ -12,6 +12,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "codecs/simple/pcx.h"
+#include "codecs/system/heif_table.h"
 #include "codecs/xmp_properties.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
@@ -314,4 +315,20 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
     packet = start + QByteArray("<Container:Directory>").repeated(100'000) + end;
     EXPECT_EQ(XmpOfPictureAlone(packet), packet);
     EXPECT_LT(time.elapsed(), 5000);
+}
+
+// Where the old texts lay is overwritten, but not the picture there.
+TEST(Metadata, ADamagedHEIFTableCostsNoPicture) {
+    const QByteArray photograph = FileBytes("heif/gain_map.heic"), pixels = photograph.right(100),
+                     whole = WithHeifMetadata(photograph, "MM old", {});
+    const qsizetype iloc = whole.indexOf("iloc") - 4;
+    const qsizetype length = iloc + qFromBigEndian<int32_t>(whole.constData() + iloc) - 4;
+    for (const int wrong : {0x7FFFFFFF, int(whole.size()) - int(whole.indexOf("MM old")) + 4}) {
+        QByteArray damaged = whole;
+        qToBigEndian(wrong, damaged.data() + length);
+        const QByteArray changed = WithHeifMetadata(damaged, "MM new", {});
+        EXPECT_TRUE(changed.endsWith(pixels));
+        EXPECT_TRUE(changed.contains("MM new"));
+    }
+    EXPECT_FALSE(WithHeifMetadata(whole, "MM new", {}).contains("MM old"));
 }

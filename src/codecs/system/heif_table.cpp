@@ -90,22 +90,35 @@ struct TPlace {
     qsizetype Size() const { return End - Start; }
 };
 
-TPlace PlaceOfTable(const QByteArray& file) {
-    TPlace table;
+struct TFileBox {
+    QByteArray Type;
+    TPlace Place;
+};
+
+std::vector<TFileBox> BoxesOfFile(const QByteArray& file) {
+    std::vector<TFileBox> boxes;
     for (qsizetype start = 0; start < file.size();) {
         TNumbers header(QByteArrayView(file).sliced(start));
         uint64_t size = header.Take(4);
-        const QByteArrayView type = header.Bytes(4);
+        const QByteArray type = header.Bytes(4).toByteArray();
         if (size == 1)
             size = header.Take(8);
         const qsizetype left = file.size() - start;
         if (size == 0 || size > uint64_t(left)) // to the end, or as far as it has come
             size = uint64_t(left);
-        if (type == "moov") // which counts from the start of the file, too
-            throw EImageDataError("HEIF", "the file is a film");
-        if (type == "meta")
-            table = {start, start + qsizetype(size)};
+        boxes.push_back({type, {start, start + qsizetype(size)}});
         start += std::max(qsizetype(size), qsizetype(8));
+    }
+    return boxes;
+}
+
+TPlace PlaceOfTable(const QByteArray& file) {
+    TPlace table;
+    for (const TFileBox& box : BoxesOfFile(file)) {
+        if (box.Type == "moov") // which counts from the start of the file, too
+            throw EImageDataError("HEIF", "the file is a film");
+        if (box.Type == "meta")
+            table = box.Place;
     }
     if (table.Size() < 8 + FullBoxHeader)
         throw EImageDataError("HEIF", "there is no table of contents");
@@ -320,14 +333,26 @@ struct TItemPlaces {
     // All that begins there or behind.
     void Move(qsizetype start, int64_t distance) {
         for (TItemPlace& item : Items) {
-            if (!item.IsInFile() || item.Base + item.Extents[0].Offset < uint64_t(start))
+            const auto isMoved = [&](const TExtent& extent) {
+                return item.Base + extent.Offset >= uint64_t(start);
+            };
+            if (!item.IsInFile())
                 continue;
-            if (BaseBytes() > 0 && int64_t(item.Base) + distance >= 0)
+            if (BaseBytes() > 0 && int64_t(item.Base) + distance >= 0 &&
+                std::ranges::all_of(item.Extents, isMoved))
                 item.Base += uint64_t(distance);
             else
                 for (TExtent& extent : item.Extents)
-                    extent.Offset += uint64_t(distance);
+                    extent.Offset += isMoved(extent) ? uint64_t(distance) : 0;
         }
+    }
+    bool HasAnyIn(uint64_t start, uint64_t end) const {
+        return std::ranges::any_of(Items, [&](const TItemPlace& item) {
+            return item.IsInFile() && std::ranges::any_of(item.Extents, [&](const TExtent& extent) {
+                       const uint64_t from = item.Base + extent.Offset;
+                       return from < end && from + extent.Length > start;
+                   });
+        });
     }
 
     int OffsetBytes() const { return int(Sizes >> 12); }
@@ -351,20 +376,29 @@ QByteArray WithTable(const QByteArray& file, const TPlace& old, std::vector<TBox
            Joined(table) + file.mid(old.End);
 }
 
-// Nobody is to find there what an item has said. A box of its own goes with it.
+// Nobody is to find there what an item has said. A box of its own goes with it. But a damaged table may say
+// that it lies where others do.
 void Erase(const TItemPlace& item, qsizetype endOfTable, QByteArray& file, TItemPlaces& others) {
-    if (!item.IsInFile())
+    constexpr size_t MostPieces = 100;
+    if (!item.IsInFile() || item.Extents.size() > MostPieces)
         return;
-    const uint64_t size = uint64_t(file.size());
-    for (const TExtent& extent : item.Extents)
-        if (const uint64_t start = item.Base + extent.Offset; start < size)
-            std::fill_n(file.begin() + start, std::min(extent.Length, size - start), '\0');
-    const uint64_t box = item.Base + item.Extents[0].Offset - 8, boxSize = item.Extents[0].Length + 8;
-    if (item.Extents.size() > 1 || box < uint64_t(endOfTable) || box >= size || boxSize > size - box ||
-        !QByteArrayView(file).sliced(qsizetype(box)).startsWith(Number(boxSize, 4) + "mdat"))
-        return;
-    file.remove(qsizetype(box), qsizetype(boxSize));
-    others.Move(qsizetype(box), -int64_t(boxSize));
+    const std::vector<TFileBox> boxes = BoxesOfFile(file);
+    for (const TExtent& extent : item.Extents) {
+        const uint64_t start = item.Base + extent.Offset, end = start + extent.Length;
+        const auto box = std::ranges::find_if(boxes, [&](const TFileBox& each) {
+            return each.Type == "mdat" && start <= end && start >= uint64_t(each.Place.Start) + 8 &&
+                   end <= uint64_t(each.Place.End);
+        });
+        if (box == boxes.end() || others.HasAnyIn(start, end))
+            continue;
+        std::fill(file.begin() + qsizetype(start), file.begin() + qsizetype(end), '\0');
+        const TPlace place = box->Place;
+        if (item.Extents.size() == 1 && place.Start >= endOfTable &&
+            end - start + 8 == uint64_t(place.Size())) {
+            file.remove(place.Start, place.Size());
+            others.Move(place.Start, -place.Size());
+        }
+    }
 }
 
 // A block of metadata. `kind` is what the table says of it, from its type on.
