@@ -6,6 +6,7 @@
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/picture_number.h"
+#include "io/picture/square_pixels.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "processing/component/processed_view.h"
@@ -55,6 +56,19 @@ public:
     void LoadLayerRecords(TStream&, const std::function<void()>&) override {}
     void SaveLayers(TStream&) override {}
     void LoadLayers(TStream&) override {}
+
+    bool LiesAmongLayers() override { return PixelHeight() != 1; }
+    double PixelHeight() override {
+        TIOParams* params = fView.PXMBitmap().Params(fView.IndexOf(fView.fEditedCell));
+        if (!params || fView.fEdited->IsEmpty())
+            return 1;
+        params->FollowTurns(*fView.fEdited);
+        return params->PixelHeightOnScreen();
+    }
+    void MakePixelsSquare() override {
+        if (const double height = PixelHeight(); height != 1)
+            EnlargeWithResolution(*fView.fEdited, height);
+    }
 
 private:
     TPixolanMView& fView;

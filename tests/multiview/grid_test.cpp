@@ -147,6 +147,32 @@ TEST_F(Grid, AClickOnWhatWasSelectedByItselfIsHeard) {
     EXPECT_EQ(heard, 2);
 }
 
+// Half an inch square, with twice as many dots across as down.
+TEST_F(Grid, AFaxThatIsTurnedALittleIsNotStretched) {
+    TIOParams params;
+    params.SetFileDpi(200, 100);
+    const QString fax = folder.filePath("fax.tif");
+    ASSERT_TRUE(TPXBitmap(100, 50, clRed).Write(fax, &params));
+    ASSERT_TRUE(view.LoadFromFileOnDemand(fax, false));
+    view.SetSelectedImage(0);
+    view.Proc().SetAutoUndo(true);
+    for (const auto& [angle, size, dpi] :
+         {std::tuple{45.0, TSize{142, 142}, TPoint{200, 200}}, {90.0, TSize{50, 100}, TPoint{100, 200}}}) {
+        view.Proc().Rotate(angle);
+        TPXBitmap turned;
+        view.CopyToPXBitmap(0, turned, true);
+        EXPECT_NEAR(turned.Width(), size.Width, 2);
+        EXPECT_NEAR(turned.Height(), size.Height, 2);
+        const QString saved = folder.filePath("turned.tif");
+        view.MIO().SaveToFile(saved);
+        EXPECT_EQ(Shell(folder.path(), "identify -units PixelsPerInch -format '%x %y' turned.tif"),
+                  QByteArray::number(dpi.X) + ' ' + QByteArray::number(dpi.Y));
+        view.Proc().Undo();
+        view.CopyToPXBitmap(0, turned, true);
+        EXPECT_TRUE(turned.IsSize(100, 50));
+    }
+}
+
 TEST_F(Grid, AClickLeavesWhatTheUserCanUndoInTheViewer) {
     view.AppendImage(TPXBitmap(80, 80, TColor(0x0A0A0A)));
     TPixolanView viewer;

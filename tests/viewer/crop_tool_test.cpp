@@ -203,6 +203,58 @@ TEST_F(Cropping, TheFrameTurnsWithTheMouseAboutItsMiddle) {
     EXPECT_NEAR(Picture().Pixels(Picture().Width() / 2, Picture().Height() / 2).r, inMiddle.r, 2);
 }
 
+// Twice as many dots across as down.
+TEST_F(Cropping, AFrameThatIsTurnedOverAFaxLeavesADiscRound) {
+    const TPoint dpi{200, 100};
+    constexpr double Radius = 0.4, Hair = 0.03; // inches
+    TPXBitmap fax(400, 200, clWhite);
+    for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < 400; ++x)
+            if (std::hypot((x + 0.5) / dpi.X - 1, (y + 0.5) / dpi.Y - 1) < Radius)
+                fax.Row<TRGB>(y)[x] = {};
+    view.Assign(fax);
+    view.SetDPI(dpi.X, dpi.Y);
+    view.Proc().ClearAllUndo();
+    const QByteArray before = Hash();
+    const auto turned = [&](double angle) {
+        return [&, angle] {
+            crop.SetBitmapPolygon(TRect{80, 50, 339, 149});
+            crop.Rotation = angle;
+        };
+    };
+    // As wide and as high as the frame before it was turned; a slanted one is cut from square pixels.
+    const std::tuple<const char*, std::function<void()>, TSize> cases[] = {
+        {"slanted", turned(20), {260, 200}},
+        {"steep", turned(-70), {260, 200}},
+        {"across", turned(90), {130, 200}},
+        {"by its corners",
+         [&] {
+             crop.SetMode(pxctmPerspective);
+             crop.SetBitmapPolygon(TCropFrame{{{200, 20}, {360, 100}, {200, 180}, {40, 100}}});
+         },
+         {226, 226}}};
+    for (const auto& [name, select, size] : cases) {
+        SCOPED_TRACE(name);
+        select();
+        ASSERT_TRUE(crop.Enact());
+        const TDPoint now = view.ExactDpi();
+        TPXBitmap& cut = Picture();
+        EXPECT_TRUE(cut.IsSize(size.Width, size.Height)) << cut.Width() << " x " << cut.Height();
+        TRect disc{cut.Width(), cut.Height(), 0, 0};
+        for (int y = 0; y < cut.Height(); ++y)
+            for (int x = 0; x < cut.Width(); ++x)
+                if (cut.Pixels(x, y).g < 128)
+                    disc = {std::min(disc.Left, x), std::min(disc.Top, y), std::max(disc.Right, x + 1),
+                            std::max(disc.Bottom, y + 1)};
+        EXPECT_NEAR(disc.Width() / now.X, 2 * Radius, Hair);
+        EXPECT_NEAR(disc.Height() / now.Y, 2 * Radius, Hair);
+        view.Proc().Undo();
+        EXPECT_EQ(Hash(), before);
+        EXPECT_EQ(view.ExactDpi(), TDPoint(dpi.X, dpi.Y));
+        EXPECT_FALSE(view.Proc().CanUndo());
+    }
+}
+
 TEST_F(Cropping, AClickSelectsNothingAndEscapeLeavesNoTrace) {
     const QImage clean = Shown();
     Click({100, 100});
@@ -246,6 +298,38 @@ TEST_F(Cropping, LayersStayInPlaceAndOneUndoBringsAllBack) {
     EXPECT_FALSE(crop.Enact());
     EXPECT_EQ(state(), before);
     EXPECT_EQ(view.Proc().UndoCount(), 0);
+}
+
+TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
+    TPXBitmap disc(100, 200, clWhite); // as it is seen at twice its width
+    for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < 100; ++x)
+            if (std::hypot(2 * x + 1 - 100, y + 0.5 - 100) < 40)
+                disc.Row<TRGB>(y)[x] = {0, 0, 255};
+    const std::function<void()> changes[] = {[&] { view.Proc().Rotate(20); },
+                                             [&] {
+                                                 crop.SetBitmapPolygon(TRect{20, 40, 79, 159});
+                                                 crop.Rotation = 70;
+                                                 crop.Enact();
+                                             }};
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        view.Blank();
+        view.Assign(TPXBitmap(400, 300, clWhite));
+        view.LayersAdd(disc, 100, 50, 200, 200);
+        view.SetLayersCurrent(1);
+        change();
+        const auto merged = view.MergedStack(clWhite);
+        TRect seen{400, 300, 0, 0};
+        for (int y = 0; y < 300; ++y)
+            for (int x = 0; x < 400; ++x)
+                if (merged->Bitmap()->Pixels(x, y).g < 128)
+                    seen = {std::min(seen.Left, x), std::min(seen.Top, y), std::max(seen.Right, x + 1),
+                            std::max(seen.Bottom, y + 1)};
+        EXPECT_NEAR(seen.Width(), 80, 2);
+        EXPECT_NEAR(seen.Height(), 80, 2);
+        EXPECT_NEAR(seen.Left, 160, 2);
+    }
 }
 
 TEST_F(Cropping, AFrameThatIsGivenUpLeavesATurnedLayerTurned) {

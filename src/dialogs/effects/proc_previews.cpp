@@ -120,14 +120,15 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         if (const auto all = view->MergedStack(Background());
             all->Bitmap()->IsSize(fPXBitmap->Width(), fPXBitmap->Height()))
             form.SetPictureWithLayers(*all->Bitmap());
+    const double pixelHeight = fView ? fView->PixelHeight() : 1;
     for (TPixolanView* half : {form.qznOrig, form.qznPrev}) {
         half->SetBackground(Background());
+        TIOParams& shape = half->IO().Params(); // of the pixels
+        shape.SetExactDpi(100 * pixelHeight, 100);
+        shape.TieResolutions(*fPXBitmap);
         if (view) {
             half->SetEnableAlphaChannel(view->EnableAlphaChannel());
             half->MouseWheelParams = view->MouseWheelParams;
-            TIOParams& shape = half->IO().Params(); // of the pixels
-            shape.UpdateDpi(view->IO().Params().DpiX(), view->IO().Params().DpiY());
-            shape.TieResolutions(*fPXBitmap);
         }
     }
     form.UseFont(fPreviewFontEnabled, fPreviewFont);

@@ -15,6 +15,7 @@
 #include "processing/geometry/cropping.h"
 #include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
+#include "processing/geometry/turning.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/allocation.h"
 
@@ -33,6 +34,20 @@ void EndSelection(TPXProcessedView* view) {
         view->Deselect();
 }
 
+// Returns how many times as wide and as high the picture is then.
+TDPoint MakePixelsSquare(TPXProcessedView& view, const TPXBitmap& picture) {
+    const TDPoint before(picture.Width(), picture.Height());
+    view.MakePixelsSquare();
+    return {picture.Width() / before.X, picture.Height() / before.Y};
+}
+
+// Its outermost pixels, when the point `about` stays where it is.
+TRect Stretched(const TRect& pixels, TDPoint by, TDPoint about) {
+    const auto across = [&](double edge) { return RoundCoordinate(about.X + (edge - about.X) * by.X); };
+    const auto down = [&](double edge) { return RoundCoordinate(about.Y + (edge - about.Y) * by.Y); };
+    return {across(pixels.Left), down(pixels.Top), across(pixels.Right + 1.0) - 1,
+            down(pixels.Bottom + 1.0) - 1};
+}
 }
 
 // ---- Rotation ----
@@ -111,23 +126,41 @@ void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mod
     CheckActiveLayerBitmap();
     if (fPXBitmap->IsEmpty() || rect.Right < rect.Left || rect.Bottom < rect.Top)
         return;
+    TRect frame = rect;
     ProcessAmongLayers(
-        PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) { CropRotatedRect(bitmap, rect, rotation, mode); },
-        FramedAt({double(rect.Left), double(rect.Top)}, rotation));
+        PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) { CropRotatedRect(bitmap, frame, rotation, mode); },
+        [&](TPXProcessedView& view, const std::function<void()>& change) {
+            const TControlScope silence = view.HeldNotices();
+            const int quarters = QuarterTurnsOf(rotation);
+            const double height = view.PixelHeight();
+            if (quarters % 2 == 1 && height != 1) // a fax keeps its pixels when it lies across
+                frame = Stretched(rect, {1 / height, height},
+                                  {(rect.Left + rect.Right + 1.0) / 2, (rect.Top + rect.Bottom + 1.0) / 2});
+            else if (quarters % 2 != 0)
+                frame = Stretched(rect, MakePixelsSquare(view, *fPXBitmap), {});
+            view.FramePicture({double(frame.Left), double(frame.Top)}, rotation, change);
+        });
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
     CheckActiveLayerBitmap();
-    const std::optional<TSize> size =
-        quadrilateral.size() < 4 ? std::nullopt : CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>());
-    if (!size)
+    if (quadrilateral.size() < 4 || !CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>()))
         return;
-    TDPoint corner(-size->Width / 2.0, -size->Height / 2.0); // its middle stays where it is
-    for (const TDPoint& each : quadrilateral.first<4>())
-        corner = {corner.X + each.X / 4, corner.Y + each.Y / 4};
+    std::array<TDPoint, 4> corners;
+    std::ranges::copy(quadrilateral.first<4>(), corners.begin());
     ProcessAmongLayers(
-        PXMsg_CropImage, pxopCrop,
-        [&](TPXBitmap& bitmap) { CropQuadrilateral(bitmap, quadrilateral.first<4>()); }, FramedAt(corner));
+        PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) { CropQuadrilateral(bitmap, corners); },
+        [&](TPXProcessedView& view, const std::function<void()>& change) {
+            const TControlScope silence = view.HeldNotices();
+            const TDPoint growth = MakePixelsSquare(view, *fPXBitmap);
+            for (TDPoint& corner : corners)
+                corner = {corner.X * growth.X, corner.Y * growth.Y};
+            const TSize size = CalcStraightenedSize(*fPXBitmap, corners).value_or(TSize{});
+            TDPoint first(-size.Width / 2.0, -size.Height / 2.0); // its middle stays where it is
+            for (const TDPoint& corner : corners)
+                first = {first.X + corner.X / 4, first.Y + corner.Y / 4};
+            view.FramePicture(first, 0, change);
+        });
 }
 
 // The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.

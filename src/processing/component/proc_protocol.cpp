@@ -5,6 +5,7 @@
 #include "processing/component/processed_view.h"
 #include "processing/component/selection_box.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/geometry/turning.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
 
@@ -167,6 +168,9 @@ TPixolanProc::TPlacing TPixolanProc::FramedAt(TDPoint corner, double rotation) {
 
 TPixolanProc::TPlacing TPixolanProc::TurnedBy(const TPXTurn& turn) {
     return [turn](TPXProcessedView& view, const std::function<void()>& change) {
+        const TControlScope silence = view.HeldNotices();
+        if (QuarterTurnsOf(turn.Angle) < 0)
+            view.MakePixelsSquare();
         view.TurnPicture(turn, change);
     };
 }
@@ -188,7 +192,8 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
         const auto workOnIt = [&] { work(bitmap); };
         fView ? place(*fView, workOnIt) : workOnIt();
     };
-    return ProcessWholeImage({}, caption, operation, change, task, pxuFullLayer);
+    return ProcessWholeImage({}, caption, operation, change, task,
+                             fView->HasLayers() ? pxuFullLayer : pxuImage);
 }
 
 // ---- Measuring ----

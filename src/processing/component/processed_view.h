@@ -89,9 +89,11 @@ public:
     virtual bool LiesAmongLayers() { return false; }
     // By the width, of a fax that nothing lies on: whatever does has made its pixels square.
     virtual double PixelHeight() { return 1; }
+    // Gives a fax more of them, or a layer that was stretched: whoever turns it or cuts it at a slant asks
+    // for that before.
+    virtual void MakePixelsSquare() {}
     // Runs `change`, which turns its pixels. It is seen to turn that way, and keeps its scale, and its middle
-    // among other layers. What lies on a background goes with that. A fax that is turned at a slant gets
-    // square pixels first.
+    // among other layers. What lies on a background goes with that.
     virtual void TurnPicture(const TPXTurn&, const std::function<void()>& change) { change(); }
     // Runs `change`, which cuts the picture or adds to its sides: its pixel at `corner` becomes the first
     // one. What remains of it stays where it was, seen from the other layers. A frame that was turned about

@@ -5,6 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/pxsettings.h"
 #include "layers/model/layer_border.h"
 
 namespace pixolan {
@@ -25,6 +26,22 @@ bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings) {
     layer.Bitmap()->Resample(layer.Width(), layer.Height(),
                              layer.UseResampleFilter() ? layer.ResampleFilter() : settings.Filter);
     layer.RestoreSize();
+    layer.InvalidateCache();
+    return true;
+}
+
+bool FixLayerStretch(TPXImageLayer& layer) {
+    TPXBitmap& bitmap = *layer.Bitmap();
+    const TDPoint size(layer.WidthD(), layer.HeightD()), pixels(bitmap.Width(), bitmap.Height());
+    const double stretch = size.X * pixels.Y - size.Y * pixels.X;
+    if (layer.IsOriginalSize() || std::abs(stretch) <= std::max(pixels.X, pixels.Y)) // rounded
+        return false;
+    const TDPoint scale = layer.Stretch();
+    bitmap.Resample(RoundCoordinate(pixels.X * std::max(scale.X / scale.Y, 1.0)),
+                    RoundCoordinate(pixels.Y * std::max(scale.Y / scale.X, 1.0)),
+                    layer.UseResampleFilter() ? layer.ResampleFilter()
+                                              : PXGlobalSettings().DefaultResampleFilter());
+    layer.SetBounds(layer.PosXD(), layer.PosYD(), size.X, size.Y);
     layer.InvalidateCache();
     return true;
 }

@@ -13,6 +13,7 @@ void ResetBackground(TPXLayer& layer);
 
 // What is only shown becomes the bitmap's pixels. Each answers whether there was anything to do.
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings);
+bool FixLayerStretch(TPXImageLayer& layer); // it may still be resized evenly
 bool FixLayerBorders(TPXImageLayer& layer);
 bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool cropAlpha);
 

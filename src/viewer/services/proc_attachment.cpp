@@ -16,6 +16,7 @@
 #include "processing/component/processed_view.h"
 #include "processing/geometry/turning.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layer_scaling.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/pixolanview.h"
@@ -72,11 +73,14 @@ public:
         const TIOParams* params = PictureParams();
         return params ? params->PixelHeightOnScreen() : 1;
     }
+    void MakePixelsSquare() override {
+        fView.MakePixelsSquare();
+        if (auto* layer = dynamic_cast<TPXImageLayer*>(fView.CurrentLayer()))
+            FixLayerStretch(*layer);
+    }
     void TurnPicture(const TPXTurn& turn, const std::function<void()>& change) override {
         const TControlScope silence = HeldNotices();
         const TLayerRef turned(fView, fView.LayersCurrent());
-        if (QuarterTurnsOf(turn.Angle) < 0)
-            fView.MakePixelsSquare();
         const TPXLayer& before = *turned.Layer();
         const bool isScaled = !before.IsOriginalSize();
         const TDPoint scale = before.Stretch();

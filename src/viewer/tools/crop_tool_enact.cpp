@@ -18,10 +18,10 @@ TRect TPXCropToolInteraction::CutRect() const {
             std::max(edges.Top, edges.Bottom - 1)};
 }
 
-// A rectangle that is turned over a stretched picture is no rectangle of its pixels.
+// A rectangle that is turned in a view with two zooms is none in the picture.
 bool TPXCropToolInteraction::CutsQuadrilateral() const {
-    const TDPoint scale = ScreenPixelsPerPixel();
-    return fMode == pxctmPerspective || (Rotation != 0 && std::abs(scale.X / scale.Y - 1) > 0.005);
+    const double stretch = fParent.ZoomY() / fParent.ZoomX() / fParent.PixelHeight();
+    return fMode == pxctmPerspective || (Rotation != 0 && std::abs(stretch - 1) > 0.005);
 }
 
 void TPXCropToolInteraction::ImageChanged(int changeSource) {
