@@ -118,12 +118,8 @@ void TEditorWindow::FollowFolder() {
             TryAgain();
     };
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
-        const auto open = [this, file = fFolder.ImageFileName(idx)] {
-            if (!fIsForMenu)
-                OpenSelected(file);
-        };
         if (fFolder.MultiSelectedImagesCount() <= 1)
-            QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
+            OpenSoon(fFolder.ImageFileName(idx));
     };
     // A link doesn't change with the file that it leads to.
     fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
@@ -206,8 +202,16 @@ void TEditorWindow::ChooseNeighbour(int step) {
 
 // Who has called off the question for a password may choose the file once more, which is selected already.
 void TEditorWindow::TryAgain() {
-    const auto open = [this, file = fFailedFile] {
-        if (file == fFolder.SelectedFilename())
+    if (fFailedFile == fFolder.SelectedFilename())
+        OpenSoon(fFailedFile);
+}
+
+// Whoever goes to and fro while the program is busy chooses a file several times, and is asked once whether to
+// save the one before.
+void TEditorWindow::OpenSoon(const QString& fileName) {
+    fChosenFile = fileName;
+    const auto open = [this] {
+        if (const QString file = std::exchange(fChosenFile, {}); !file.isEmpty() && !fIsForMenu)
             OpenSelected(file);
     };
     QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);

@@ -116,6 +116,7 @@ private:
     // The folder
     void AddFolder();
     void FollowFolder();
+    void OpenSoon(const QString& fileName);
     void OpenSelected(const QString& fileName);
     void TryAgain();
     bool TurnSelected(TPixolanMViewTurnAction& turn);
@@ -182,6 +183,7 @@ private:
     TPXFileDragDrop fDrops;
     QString fFailedFile;     // that the notice is about
     QString fMarkedFile;     // in the folder
+    QString fChosenFile;     // that is opened next
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
     int fLastStep = 0;       // that could be undone

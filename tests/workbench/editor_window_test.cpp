@@ -302,8 +302,10 @@ TEST_F(EditorWindow, SpacePressedTwiceDoesNotSave) {
         THand(*focused).Key(Qt::Key_Space);
         EXPECT_TRUE(question->isVisible());
         THand(*question).Key(Qt::Key_Escape);
+        EXPECT_FALSE(QApplication::activeModalWidget()) << "asked twice";
     });
-    hand.Key(Qt::Key_Space);
+    for (const Qt::Key key : {Qt::Key_Space, Qt::Key_Backspace, Qt::Key_Space}) // while the program is busy
+        hand.Key(key);
     EXPECT_TRUE(WaitUntil([&] { return wasAsked; }));
     Rest();
     EXPECT_TRUE(view.Modified());
