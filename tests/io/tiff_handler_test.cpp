@@ -83,6 +83,7 @@ TEST(TiffHandler, WritesBackOnlyWhatItCouldReadWhole) {
         bool IsWritten;
     } cases[] = {
         {"no byte count", Page(), true},
+        {"a byte count that is too small", Page({{279, tdLong, 1, 2}}), true},
         {"pages that loop", Page({}, 16), true},
         {"many tiles in one place", manyStrips, true},
         {"no byte count, compressed", Page({{259, tdShort, 1, 5}}), false},

@@ -32,6 +32,8 @@ using TPieces = std::vector<TPiece>;
 
 TPiece Segment(uint8_t marker, const QByteArray& payload) {
     const qsizetype length = payload.size() + 2;
+    if (length > UINT16_MAX)
+        throw EImageDataError("JPEG", "the metadata is more than a segment holds");
     const char head[] = {'\xFF', char(marker), char(length >> 8), char(length)};
     return {marker, QByteArray(head, 4) + payload};
 }

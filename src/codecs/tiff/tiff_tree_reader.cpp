@@ -214,6 +214,12 @@ bool TTreeReader::ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uin
         if (size == 0 && offset != 0) {
             size = fSpare < 0 ? -1 : ImpliedSize(directory, offsetsTag, i, offset);
             wasCounted = false;
+        } else if (offsetsTag == 273 || offsetsTag == 324) {
+            // Readers take whole rows of plain pixels, whatever the count says.
+            const int64_t read =
+                fSpare < 0 ? 0 : std::min(ImpliedSize(directory, offsetsTag, i, offset), fSize - offset);
+            wasCounted &= read <= size;
+            size = std::max(size, read);
         }
         if (!Holds(offset, size) || (fPieces.insert({offset, size}).second && !Afford(size))) {
             isWhole = false;
