@@ -815,6 +815,32 @@ TEST_F(LayerStack, AResizedPathComesBackFromAFileAsLargeAsItWas) {
     }
 }
 
+// Its corners get blunter, and its line reaches less far: the box keeps the room that this leaves.
+TEST_F(LayerStack, ADrawingsPathThatIsMadeSmallKeepsItsSizeInFilesAndUnderOtherLines) {
+    for (const bool isLocked : {false, true}) {
+        TMemoryStream drawing("<svg width='300' height='220'><path d='M140 174L92 121L87 22L162 130L229 78' "
+                              "fill='none' stroke='blue' stroke-width='9'/></svg>");
+        ASSERT_EQ(view.LayersImport(drawing, ioSVG, false), 1);
+        auto& path = static_cast<TPXPolylineLayer&>(view.GetLayer(1));
+        path.SetAspectRatioLocked(isLocked);
+        path.SetWidth(40);
+        path.SetHeight(42);
+        view.Update();
+        const TRect before = path.LayerRect();
+        EXPECT_EQ(before.Width(), 40);
+        EXPECT_EQ(before.Height(), 42);
+        path.SetLineStyle(pxgpDash);
+        view.Update();
+        EXPECT_EQ(path.LayerRect(), before) << isLocked;
+        TMemoryStream file;
+        view.LayersSaveToStream(file, -1, false, false, false, false, {});
+        file.SetPosition(0);
+        ASSERT_TRUE(view.LayersLoadFromStream(file, false));
+        view.Update();
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), before) << isLocked;
+    }
+}
+
 TEST_F(LayerStack, FileThatIsCutOffLeavesTheStackAlone) {
     view.Assign(TPXBitmap(8, 8, clWhite));
     view.LayersAdd(pxsEllipse, TRect{1, 1, 6, 6}, clNavy, 1, clAqua);

@@ -101,14 +101,23 @@ bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
                      std::abs(range.Right - room.Right), std::abs(range.Bottom - room.Bottom)}) <= tolerance;
 }
 
-void TPXPolylineLayer::FitBox(bool isExact) {
-    const int border = LineRoom();
+void TPXPolylineLayer::FitBox(bool isExact, int border) {
     const TDRect range = fPoints.GetPointsRange();
     const double before = isExact ? (border + 1) / 2 : border / 2.0;
     fPosX = range.Left - before;
     fPosY = range.Top - before;
-    fResizedWidth = range.Width() + border + isExact;
-    fResizedHeight = range.Height() + border + isExact;
+    fResizedWidth = range.Width() + border + isExact + fSpareRoom.Width;
+    fResizedHeight = range.Height() + border + isExact + fSpareRoom.Height;
+}
+
+TSize TPXPolylineLayer::FindSpareRoom(int border) const {
+    if (!fPoints.BeginsWithCorners())
+        return {};
+    const TDRect range = fPoints.GetPointsRange();
+    const auto spare = [border](double box, double points) {
+        return std::max(RoundCoordinate(box - points) - border - 1, 0);
+    };
+    return {spare(fResizedWidth, range.Width()), spare(fResizedHeight, range.Height())};
 }
 
 void TPXPolylineLayer::Reconcile() {
@@ -138,9 +147,12 @@ void TPXPolylineLayer::Reconcile() {
         if (isExact) { // the figure is drawn beside the line that it has now
             const int by = (border + 1) / 2 - (last + 1) / 2;
             Moved(by, by);
+            fSpareRoom = FindSpareRoom(border);
+            if (fAutoSize)
+                FitBox(isExact, border); // a box may be too small for its line
         }
     } else if (!PointsFill(roomBeside(border), 1e-6)) { // or a box would lose a pixel after each resizing
-        FitBox(isExact);
+        FitBox(isExact, border);
     }
     fUpdatePending = fScalePending = false;
 }
@@ -218,6 +230,7 @@ void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox
     fPoints.SetPoints(figure.Points, figure.Formats);
     fPolylineClosed = figure.Closed;
     fRotate = 0;
+    fSpareRoom = {};
     fUpdatePending = true;
     if (fPoints.BeginsWithCorners())
         RenewCorners();

@@ -19,6 +19,9 @@ struct TPXPolylineLayerFields {
     bool fUpdatePending = false; // box and points may disagree
     bool fScalePending = false;  // the box was resized, and the points have to follow
     int fAutoCurving = 0;
+    // What the box of a drawing's path has left over: its line reached further before a resizing made the
+    // corners blunter.
+    TSize fSpareRoom;
 };
 
 // An open line or a polygon through any number of points, or a complex path with curves and arcs. Markers
@@ -173,7 +176,8 @@ private:
     bool EndsSubPath(int index) const;
     int SubPathStart(int index) const;
     // An exact one draws the points where they are. Others draw the last ones a pixel before.
-    void FitBox(bool isExact);
+    void FitBox(bool isExact, int border);
+    TSize FindSpareRoom(int border) const;
     void Reconcile();
     TPXPolylineStyle Style() const;
     bool LiesAsStored(const TPXPolylineStyle& style) const;

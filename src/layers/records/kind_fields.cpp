@@ -128,8 +128,11 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(fPolylineClosed);
     if (version > 7999)
         record.Field(fAutoSize);
-    if (record.IsReading()) // the box of a file may have been made for rounder corners
+    if (record.IsReading()) {
+        fSpareRoom = FindSpareRoom(LineRoom());
+        // The box of a file may have been made for rounder corners.
         fUpdatePending = EnableComplexPath() && fAutoSize && !IsMemoryVersion(version);
+    }
     if (version > 12199)
         record.Ordinal(fLineStyle, pxgpSolid);
     if (version > 13099)
