@@ -220,12 +220,18 @@ QByteArray WholeXmpPacket(const TIOParams& params) {
     return whole.insert(whole.indexOf(Start) + Start.size(), declarations);
 }
 
-void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params) {
+static QByteArray FirstPacket(const QList<QByteArray>& markers) {
     for (const QByteArray& marker : markers)
         if (const QByteArray packet = FindXmpPacket(marker); !packet.isEmpty()) {
             const QByteArray whole = PacketInPieces(markers, packet);
-            return params.SetXMP_Info(whole.isEmpty() ? packet : whole);
+            return whole.isEmpty() ? packet : whole;
         }
+    return {};
+}
+
+void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params) {
+    if (const QByteArray packet = FirstPacket(markers); !packet.isEmpty())
+        params.SetXMP_Info(packet);
 }
 
 static QList<QByteArray> BuildXmpMarkers(const QByteArray& packet) {
@@ -246,6 +252,17 @@ void SetXmpOrientation(QByteArray& packet, int orientation) {
     SetXmpProperty(packet, "tiff:Orientation", {QString::number(std::max(orientation, 1))});
 }
 
+// Programs that read a second packet, too, would show the text or the place that the first one had before.
+static void DropWhatChanged(QByteArray& second, const QByteArray& before, const QByteArray& now) {
+    for (const char* name :
+         {"dc:title", "dc:description", "dc:subject", "dc:creator", "dc:rights", "tiff:ImageDescription",
+          "tiff:Artist", "tiff:Copyright", "tiff:DateTime", "exif:DateTimeOriginal", "exif:DateTimeDigitized",
+          "exif:GPSLatitude", "exif:GPSLongitude", "photoshop:DateCreated", "xmp:CreateDate",
+          "xmp:ModifyDate", "xmp:Rating"})
+        if (XmpProperty(before, name) != XmpProperty(now, name))
+            SetXmpProperty(second, name, {});
+}
+
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
     QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
     // The pieces of a packet that goes, or no longer names them, go too.
@@ -254,19 +271,21 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
     const QByteArray digest = old == markers.end() ? QByteArray() : DigestNamedIn(*old);
     const bool dropsPieces =
         fresh.size() != 1 || (!digest.isEmpty() && digest != DigestNamedIn(params.XMP_Info()));
-    QByteArray first;
+    const QByteArray before = FirstPacket(markers), now = params.XMP_Info();
+    bool isFirst = true;
     for (const QByteArray& marker : markers) {
         QByteArray packet = FindXmpPacket(marker);
         if (packet.isEmpty()) {
             if (!dropsPieces || !marker.startsWith(PieceIdentifier))
                 result += marker;
-        } else if (first.isEmpty()) {
-            first = packet;
+        } else if (std::exchange(isFirst, false)) {
             result += std::exchange(fresh, {});
-        } else if (!params.XMP_Info().isEmpty()) {
+        } else if (!now.isEmpty()) {
             // A second one has other properties. Of these, a turn concerns the orientation.
-            if (first != params.XMP_Info())
+            if (before != now) {
+                DropWhatChanged(packet, before, now);
                 SetXmpOrientation(packet, params.EXIF_Orientation());
+            }
             result += XmpIdentifier.toByteArray() + packet;
         }
     }

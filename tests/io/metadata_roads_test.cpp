@@ -1459,7 +1459,8 @@ TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
 TEST_F(MetadataRoads, ASecondPacketStaysInItsFile) {
     const QByteArray second = "http://ns.adobe.com/xap/1.0/\0<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
                               "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-                              "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='second'/>"
+                              "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='second' "
+                              "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:title='title'/>"
                               "</rdf:RDF></x:xmpmeta>"_qba;
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
@@ -1469,6 +1470,15 @@ TEST_F(MetadataRoads, ASecondPacketStaysInItsFile) {
         EXPECT_EQ(Tag(Path("a.jpg"), "XMP-pdf:Producer"), "second");
         EXPECT_EQ(Tag(Path("a.jpg"), "XMP-dc:Title"), "title");
         ASSERT_TRUE(io.LoadFromFile(Path("a.jpg"), ioJPEG));
+    }
+    const std::function<void()> saves[] = {[&] { io.SaveToFile(Path("a.jpg"), ioJPEG); },
+                                           [&] { io.InjectJpegEXIF(Path("a.jpg")); }};
+    for (const auto& save : saves) {
+        const QString title = QStringLiteral("title %1").arg(&save - saves);
+        io.Params().EXIF_XPTitle = title;
+        save();
+        EXPECT_EQ(Tag(Path("a.jpg"), "XMP-dc:Title"), title);
+        EXPECT_EQ(Tag(Path("a.jpg"), "XMP-pdf:Producer"), "second");
     }
     io.Params().SetXMP_Info({});
     io.SaveToFile(Path("a.jpg"), ioJPEG);
