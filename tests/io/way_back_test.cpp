@@ -87,7 +87,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         std::make_unique<TMemoryStream>(QByteArray(36, ' ') + "MIB8ryaL"));
     layered.SaveToFile(folder.filePath("layers.tif"), ioTIFF);
     layered.SaveToFile(folder.filePath("phone.heic"), 0);
-    Shell(folder.path(), R"(printf '\0\0\0\010mpvd' >> phone.heic)");
+    Shell(folder.path(), R"(cp phone.heic long.heic; printf '\0\0\0\010mpvd' >> phone.heic
+        printf '\0\0\0\1mdat\0\0\0\0\0\0\0\022AB\0\0\0\010mpvd' >> long.heic)");
     const struct {
         const char* Name;
         TWayBack Way;
@@ -112,6 +113,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"pile.tif", TWayBack::None, false},      {"pile-msb.tif", TWayBack::None, false},
         {"pile-64.tif", TWayBack::None, false},   {"metamorph.stk", TWayBack::None, false},
         {"zeiss.lsm", TWayBack::None, false},     {"manager.tif", TWayBack::None, false},
+        {"long.heic", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

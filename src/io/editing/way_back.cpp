@@ -266,12 +266,16 @@ static bool HasCompanions(const QString& fileName) {
                HasFurtherJpegViews(jpeg);
     }
     int64_t place = 0;
-    for (QByteArray box = head; head.endsWith(firstBox) && box.size() == 8; box = read(place, 8)) {
-        if (box.endsWith("mpvd") || box.endsWith("moov"))
+    for (QByteArray box = head; head.endsWith(firstBox) && box.size() >= 8; box = read(place, 16)) {
+        const QByteArray type = box.mid(4, 4);
+        if (type == "mpvd" || type == "moov")
             return true;
-        if (sizeOfBox(box.constData()) < 8)
+        uint64_t size = sizeOfBox(box.constData());
+        if (size == 1 && box.size() == 16)
+            size = qFromBigEndian<uint64_t>(box.constData() + 8);
+        if (size < 8 || size > uint64_t(file.Size()))
             break;
-        place += sizeOfBox(box.constData());
+        place += int64_t(size);
     }
     return false;
 }

@@ -87,12 +87,17 @@ QImage DecodeImage(const heif_image_handle* handle) {
     return pixels;
 }
 
-// The first block of a type and, where that is named, of a content type.
-QByteArray MetadataOf(const heif_image_handle* handle, const char* type, QByteArrayView contentType = {}) {
+// The first block of a type and, where that is named, of a content type. One that is longer than the file
+// says the same again and again.
+QByteArray MetadataOf(const heif_image_handle* handle, qsizetype fileSize, const char* type,
+                      QByteArrayView contentType = {}) {
     std::vector<heif_item_id> ids(size_t(heif_image_handle_get_number_of_metadata_blocks(handle, type)));
     heif_image_handle_get_list_of_metadata_block_IDs(handle, type, ids.data(), int(ids.size()));
     for (heif_item_id id : ids) {
-        QByteArray block(qsizetype(heif_image_handle_get_metadata_size(handle, id)), 0);
+        const qsizetype size = qsizetype(heif_image_handle_get_metadata_size(handle, id));
+        if (size > fileSize)
+            continue;
+        QByteArray block(size, 0);
         if ((contentType.isEmpty() ||
              contentType == heif_image_handle_get_metadata_content_type(handle, id)) &&
             heif_image_handle_get_metadata(handle, id, block.data()).code == heif_error_Ok)
@@ -102,8 +107,8 @@ QByteArray MetadataOf(const heif_image_handle* handle, const char* type, QByteAr
 }
 
 // The block begins with the distance to its TIFF header.
-QByteArray ExifOf(const heif_image_handle* handle) {
-    const QByteArray block = MetadataOf(handle, "Exif");
+QByteArray ExifOf(const heif_image_handle* handle, qsizetype fileSize) {
+    const QByteArray block = MetadataOf(handle, fileSize, "Exif");
     return block.size() < 4 ? QByteArray()
                             : block.mid(4 + qsizetype(qFromBigEndian<uint32_t>(block.constData())));
 }
@@ -134,8 +139,8 @@ public:
             .Size = {heif_image_handle_get_width(handle.get()), heif_image_handle_get_height(handle.get())},
             .Format = FormatOf(handle.get()),
             .Profile = profile,
-            .Exif = ExifOf(handle.get()),
-            .Xmp = MetadataOf(handle.get(), "mime", "application/rdf+xml"),
+            .Exif = ExifOf(handle.get(), fFile.size()),
+            .Xmp = MetadataOf(handle.get(), fFile.size(), "mime", "application/rdf+xml"),
             .IsUpright = true};
     }
 
