@@ -18,7 +18,7 @@
 #include "demo/file_dialog_filter.h"
 #include "demo/open_picture_dialog.h"
 #include "demo/path_texts.h"
-#include "dialogs/files/load_cancel.h"
+#include "dialogs/files/file_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/texts.h"
 #include "io/formats/detection.h"
@@ -91,7 +91,7 @@ bool TForm1::OpenFile(const QString& fileName) {
     bool opened = false, calledOff = false;
     const QPointer<TForm1> alive(this);
     {
-        const TLoadCancel cancel(*PixolanView1);
+        const TFileCancel cancel(*PixolanView1);
         opened = OpenPicture(*PixolanView1, {fileName});
         calledOff = cancel.WasUsed();
     }

@@ -7,7 +7,7 @@
 #include "acquisition/pxxAcquire.h"
 #include "actions/pxxActionsLayers.h"
 #include "codecs/failure_reasons.h"
-#include "dialogs/files/load_cancel.h"
+#include "dialogs/files/file_cancel.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
@@ -147,7 +147,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     bool loaded = false, isCalledOff = false;
     Say(fNotice, {});
     if (exists) {
-        const TLoadCancel cancel(fView);
+        const TFileCancel cancel(fView);
         loaded = ShowFile(fView, fileName, frame, asLayers);
         isCalledOff = !loaded && cancel.WasUsed();
     }

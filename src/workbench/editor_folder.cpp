@@ -123,9 +123,13 @@ void TEditorWindow::FollowFolder() {
     };
     // A link doesn't change with the file that it leads to.
     fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
-        if (event == pxftAfterSave)
-            QMetaObject::invokeMethod(
-                &fFolder, [this] { fFolder.RefreshFileList(); }, Qt::QueuedConnection);
+        if (event == pxftBeforeSave)
+            fSaving.emplace(fView, "Saving the picture");
+        if (event != pxftAfterSave)
+            return;
+        fSaving.reset();
+        QMetaObject::invokeMethod(
+            &fFolder, [this] { fFolder.RefreshFileList(); }, Qt::QueuedConnection);
     };
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         FollowFile(oldName, newName);

@@ -17,6 +17,7 @@
 #include <QSlider>
 
 #include "actions/pxxActionsLayers.h"
+#include "dialogs/files/file_cancel.h"
 #include "layers/pxxRichEdit.h"
 #include "multiview/layer_mview.h"
 #include "multiview/pxxFolderMView.h"
@@ -186,6 +187,7 @@ private:
     QString fChosenFile;     // that is opened next
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
+    std::optional<TFileCancel> fSaving;
     int fLastStep = 0;       // that could be undone
     TPXRectangle fCopied;    // what was selected when it was copied, as long as it is in the clipboard
     bool fMayWrite = false;  // the last press hasn't ended a text

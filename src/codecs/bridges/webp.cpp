@@ -147,7 +147,8 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
     const double quality = params.ImageQuality() > 1 ? params.ImageQuality() : params.ImageQuality() * 100;
     const QByteArray file = Engine<IWebPEngine>().Encode(
         RowsOf(picture),
-        params.Lossless ? std::nullopt : std::optional(float(std::clamp(quality, 0.0, 100.0))));
+        params.Lossless ? std::nullopt : std::optional(float(std::clamp(quality, 0.0, 100.0))),
+        [&](int percent) { return NotifyProgress(progress, percent); });
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
     stream.WriteBytes(AddWebPMetadata(file, {picture.Width(), picture.Height()},

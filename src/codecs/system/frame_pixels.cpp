@@ -5,6 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
+#include "platform/memory.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -134,6 +135,7 @@ QImage FrameOfBitmap(const TPXBitmap& source) {
     const bool isOpaque48 = format == px48RGB && !withAlpha;
     QImage frame = Checked(
         QImage(bitmap.Width(), bitmap.Height(), isOpaque48 ? QImage::Format_RGBX64 : FormatLike(format)));
+    PreferLargePages(frame.bits(), frame.sizeInBytes());
     if (format == px1g)
         frame.setColorTable(BlackAndWhite);
     else if (format == px48RGB)
@@ -141,7 +143,8 @@ QImage FrameOfBitmap(const TPXBitmap& source) {
     for (int y = 0; y < frame.height(); ++y)
         CopyRow(bitmap.Scanline(y), frame.scanLine(y), frame.width(), format, false);
     if (format == px24RGB)
-        frame = Checked(frame.convertToFormat(withAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888));
+        frame = Checked(
+            std::move(frame).convertToFormat(withAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888));
     const size_t sampleSize = format == px48RGB ? 2 : 1; // both bytes get the same value
     for (int y = 0; y < frame.height() && withAlpha; ++y) {
         const uint8_t* alpha = bitmap.AlphaChannel()->Scanline(y);

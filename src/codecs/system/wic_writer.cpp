@@ -158,7 +158,8 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     return isReadable(rest) ? rest : file;
 }
 
-QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) const {
+QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params,
+                                const std::function<bool()>& goesOn) const {
     std::optional<TPXBitmap> withoutInk;
     if (bitmap.PixelFormat() == pxCMYK && fFileType != ioHDP)
         withoutInk.emplace(bitmap).SetPixelFormat(px24RGB);
@@ -193,7 +194,7 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
         encoding.Subsampling = params.JPEG_CromaSubsampling == ioJPEG_NONE     ? 3
                                : params.JPEG_CromaSubsampling == ioJPEG_MEDIUM ? 2
                                                                                : 1;
-    const QByteArray file = WicEngine(fFileType).Encode(frame, facts, encoding);
+    const QByteArray file = WicEngine(fFileType).Encode(frame, facts, encoding, goesOn);
     return fFileType == ioHDP ? AddMetadataToHDPhoto(file, params) : file;
 }
 
@@ -216,7 +217,7 @@ void TPXWICWriter::PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams, TPr
             return;
         fData = file.Bytes();
     } else {
-        fData = Encode(srcBitmap, params);
+        fData = Encode(srcBitmap, params, [&] { return NotifyProgress(progress, 0); });
     }
     ++fFrameCount;
     if (ioParams)

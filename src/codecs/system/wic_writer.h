@@ -62,7 +62,7 @@ public:
 private:
     void TakeOptions(const TIOParams& params);
     void GiveOptions(TIOParams& params, TPXPixelFormat format) const;
-    QByteArray Encode(const TPXBitmap& bitmap, TIOParams& params) const;
+    QByteArray Encode(const TPXBitmap& bitmap, TIOParams& params, const std::function<bool()>& goesOn) const;
 
     std::unique_ptr<TFileReplacement> fFile;
     TStream* fStream = nullptr;

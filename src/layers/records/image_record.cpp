@@ -10,6 +10,7 @@
 #include "layers/records/layer_record.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
+#include "params/shifted_stream.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -74,10 +75,9 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, const TStorage& storage,
     if (format != RawDeflated && format != RawPlain) {
         TIOParams params;
         params.JPEG_Quality = jpegQuality.value_or(params.JPEG_Quality);
-        TMemoryStream file;
+        TShiftedStream file(stream, stream.Position());
         if (!bitmap.Write(file, format, &params))
             throw EPXException(FormatPXError(pxerWrite));
-        stream.WriteBytes(file.Bytes());
         return;
     }
     const int64_t start = stream.Position();

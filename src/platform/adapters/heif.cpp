@@ -1,5 +1,5 @@
-// The libraries behind it stop the program when damaged data isn't what they expect. So all reading is done
-// in a process of its own.
+// The libraries behind it stop the program when damaged data isn't what they expect, and can't be stopped
+// while they write. So all is done in a process of its own.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -168,16 +168,6 @@ private:
     std::vector<heif_item_id> fImages;
 };
 
-class THeifReader final : public TFrameReader {
-public:
-    THeifReader() { heif_init(nullptr); }
-
-private:
-    std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return std::make_unique<THeifDecoder>(file);
-    }
-};
-
 TImage ImageOf(const QImage& source) {
     const bool hasAlpha = source.hasAlphaChannel();
     const QImage pixels = source.convertToFormat(hasAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888);
@@ -195,16 +185,13 @@ TImage ImageOf(const QImage& source) {
     return image;
 }
 
-}
-
-class THeifEngine final : public IHeifEngine {
+class THeifReader final : public TFrameReader {
 public:
-    THeifEngine() { heif_init(nullptr); }
+    THeifReader() { heif_init(nullptr); }
 
-    QString Version() const override { return heif_get_version(); }
-
+private:
     std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return OpenFramesApart(cName, file);
+        return std::make_unique<THeifDecoder>(file);
     }
 
     QByteArray Encode(const QImage& pixels, const TFrameFacts& facts,
@@ -259,6 +246,22 @@ public:
                            }};
         Check(heif_context_write(context.get(), &writer, &file));
         return file;
+    }
+};
+
+}
+
+class THeifEngine final : public IHeifEngine {
+public:
+    QString Version() const override { return heif_get_version(); }
+
+    std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
+        return OpenFramesApart(cName, file);
+    }
+
+    QByteArray Encode(const QImage& pixels, const TFrameFacts& facts, const TFrameEncoding& encoding,
+                      const std::function<bool()>& goesOn) override {
+        return EncodeFrameApart(cName, pixels, facts, encoding, goesOn);
     }
 };
 

@@ -1,5 +1,5 @@
-// The library trusts its input: it stops the program on damaged data, or runs over its buffers. So all
-// reading is done in a process of its own.
+// The library trusts its input: it stops the program on damaged data, or runs over its buffers. Nor can it be
+// stopped while it writes. So all is done in a process of its own.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -214,16 +214,6 @@ private:
     const PKPixelInfo fInfo;
 };
 
-class TJpegXrReader final : public TFrameReader {
-public:
-    bool Forget() override { return false; }
-
-private:
-    std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return std::make_unique<TJpegXrDecoder>(file);
-    }
-};
-
 // ---- Writing ----
 
 struct TOutput : WMPStream {
@@ -289,16 +279,13 @@ void Check(ERR result) {
         throw EPlatformError(QStringLiteral("JPEG XR: the picture can't be encoded (%1)").arg(result));
 }
 
-}
-
-class TJpegXrEngine final : public IJpegXrEngine {
+class TJpegXrReader final : public TFrameReader {
 public:
-    QString Version() const override {
-        return QStringLiteral("%1.%2").arg(WMP_SDK_VERSION >> 8).arg(WMP_SDK_VERSION & 0xFF);
-    }
+    bool Forget() override { return false; }
 
+private:
     std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return OpenFramesApart(cName, file);
+        return std::make_unique<TJpegXrDecoder>(file);
     }
 
     QByteArray Encode(const QImage& pixels, const TFrameFacts& facts,
@@ -352,6 +339,24 @@ public:
             Check(PutULong(&output, encoder->WMP.wmiDEMisc.uOffAlphaByteCount + ValueInEntry,
                            U32(encoder->WMP.nCbAlpha)));
         return output.Bytes;
+    }
+};
+
+}
+
+class TJpegXrEngine final : public IJpegXrEngine {
+public:
+    QString Version() const override {
+        return QStringLiteral("%1.%2").arg(WMP_SDK_VERSION >> 8).arg(WMP_SDK_VERSION & 0xFF);
+    }
+
+    std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
+        return OpenFramesApart(cName, file);
+    }
+
+    QByteArray Encode(const QImage& pixels, const TFrameFacts& facts, const TFrameEncoding& encoding,
+                      const std::function<bool()>& goesOn) override {
+        return EncodeFrameApart(cName, pixels, facts, encoding, goesOn);
     }
 };
 

@@ -37,13 +37,22 @@ int DecodeFirstFrame(QByteArrayView file, const TWebPRows& rows) {
 }
 
 // The library's simple functions search longer for hardly smaller files, and on one thread.
-QByteArray EncodeLossy(const TWebPRows& rows, float quality) {
+QByteArray EncodeRows(const TWebPRows& rows, std::optional<float> quality,
+                      const std::function<bool(int)>& onPercent) {
+    constexpr float UsualEffort = 70; // of a coding that loses nothing
     WebPConfig config;
     WebPPicture picture;
-    if (!WebPConfigPreset(&config, WEBP_PRESET_DEFAULT, quality) || !WebPPictureInit(&picture))
+    if (!WebPConfigPreset(&config, WEBP_PRESET_DEFAULT, quality.value_or(UsualEffort)) ||
+        !WebPPictureInit(&picture))
         return {};
-    config.method = 2;
+    config.lossless = picture.use_argb = !quality;
+    if (quality)
+        config.method = 2;
     config.thread_level = 1;
+    picture.user_data = const_cast<std::function<bool(int)>*>(&onPercent);
+    picture.progress_hook = [](int percent, const WebPPicture* watched) -> int {
+        return (*static_cast<const std::function<bool(int)>*>(watched->user_data))(percent);
+    };
     picture.width = rows.Width;
     picture.height = rows.Height;
     const std::unique_ptr<WebPPicture, decltype(&WebPPictureFree)> pictureOwner(&picture, WebPPictureFree);
@@ -101,14 +110,9 @@ public:
         return std::min(complete, rows.Height - 1);
     }
 
-    QByteArray Encode(const TWebPRows& rows, std::optional<float> quality) override {
-        if (quality)
-            return EncodeLossy(rows, *quality);
-        const auto encode = rows.HasAlpha ? WebPEncodeLosslessBGRA : WebPEncodeLosslessBGR;
-        uint8_t* bytes = nullptr;
-        const size_t size = encode(rows.Top, rows.Width, rows.Height, rows.Step, &bytes);
-        const std::unique_ptr<uint8_t, decltype(&WebPFree)> owner(bytes, WebPFree);
-        return QByteArray(reinterpret_cast<const char*>(bytes), qsizetype(size));
+    QByteArray Encode(const TWebPRows& rows, std::optional<float> quality,
+                      const std::function<bool(int)>& onPercent) override {
+        return EncodeRows(rows, quality, onPercent);
     }
 };
 

@@ -57,9 +57,10 @@ struct TFrameEncoding {
 class IFrameEngine : public IEngine {
 public:
     virtual std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) = 0;
-    // The pixels are Mono (1 is white), Grayscale8, Grayscale16, RGB888, RGBA8888 or RGBX64.
-    virtual QByteArray Encode(const QImage& pixels, const TFrameFacts& facts,
-                              const TFrameEncoding& encoding) = 0;
+    // The pixels are Mono (1 is white), Grayscale8, Grayscale16, RGB888, RGBA8888 or RGBX64. `goesOn` is
+    // asked all the while, and false ends the call with an error.
+    virtual QByteArray Encode(const QImage& pixels, const TFrameFacts& facts, const TFrameEncoding& encoding,
+                              const std::function<bool()>& goesOn) = 0;
 };
 
 class IHeifEngine : public IFrameEngine {

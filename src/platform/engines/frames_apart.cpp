@@ -7,9 +7,9 @@ namespace pixolan {
 
 namespace {
 
-enum class TQuestion : uint8_t { Open, Facts, Decode, Thumbnail };
+enum class TQuestion : uint8_t { Open, Facts, Decode, Thumbnail, Encode };
 
-// The file stands behind the first one.
+// The file stands behind the first one. What is to be written stands behind the last one.
 struct TRequest {
     TQuestion Question;
     int Index = 0;
@@ -23,9 +23,14 @@ struct alignas(16) TImageHead {
     int64_t Stride = 0;
 };
 
-QByteArray PackImage(const QImage& image) {
+TImageHead HeadOf(const QImage& image) {
     TImageHead head{image.width(), image.height(), image.format(), {}, image.bytesPerLine()};
     std::copy_n(image.colorTable().begin(), std::min<qsizetype>(image.colorCount(), 2), head.Colors);
+    return head;
+}
+
+QByteArray PackImage(const QImage& image) {
+    const TImageHead head = HeadOf(image);
     QByteArray answer(qsizetype(sizeof head) + image.sizeInBytes(), Qt::Uninitialized);
     PreferLargePages(answer.data(), answer.size());
     std::memcpy(answer.data(), &head, sizeof head);
@@ -100,6 +105,32 @@ std::unique_ptr<IFrameDecoder> OpenFramesApart(TEngineName reader, const QByteAr
     return std::make_unique<TFramesApart>(reader, file);
 }
 
+QByteArray EncodeFrameApart(TEngineName reader, const QImage& pixels, const TFrameFacts& facts,
+                            const TFrameEncoding& encoding, const std::function<bool()>& goesOn) try {
+    constexpr TReaderLimits AsMuchAsItNeeds{0, INT64_MAX};
+    const QByteArray request = BytesOf(TRequest{TQuestion::Encode}) +
+                               Pack(facts.IsCMYK, facts.DpiX, facts.DpiY, facts.Profile, facts.Exif,
+                                    facts.Xmp, facts.Orientation, BytesOf(encoding)) +
+                               BytesOf(HeadOf(pixels));
+    const auto rows =
+        QByteArray::fromRawData(reinterpret_cast<const char*>(pixels.constBits()), pixels.sizeInBytes());
+    return TReaderProcess(reader).Ask(request, AsMuchAsItNeeds, goesOn, rows);
+} catch (const EReaderEnded& error) {
+    throw EPlatformError("The picture can't be encoded: " + error.Text());
+}
+
+QByteArray TFrameReader::EncodeFrame(const QByteArray& request) {
+    QDataStream stream(request);
+    stream.skipRawData(sizeof(TRequest));
+    TFrameFacts facts;
+    stream >> facts.IsCMYK >> facts.DpiX >> facts.DpiY >> facts.Profile >> facts.Exif >> facts.Xmp >>
+        facts.Orientation;
+    const auto encoding = ValueIn<TFrameEncoding>(Unpack<QByteArray>(stream));
+    const QImage pixels = UnpackImage(request.mid(stream.device()->pos()));
+    facts.Size = pixels.size();
+    return Encode(pixels, facts, encoding);
+}
+
 QByteArray TFrameReader::Answer(const QByteArray& bytes) {
     fIsSound = false;
     const auto request = ValueIn<TRequest>(bytes);
@@ -108,10 +139,12 @@ QByteArray TFrameReader::Answer(const QByteArray& bytes) {
         fFile = QByteArray(bytes.constData() + sizeof request, bytes.size() - qsizetype(sizeof request));
         fDecoder = Open(fFile);
     }
-    if (!fDecoder)
+    if (!fDecoder && request.Question != TQuestion::Encode)
         throw EPlatformError("The picture can't be read");
     QByteArray answer;
-    if (request.Question == TQuestion::Open) {
+    if (request.Question == TQuestion::Encode) {
+        answer = EncodeFrame(bytes);
+    } else if (request.Question == TQuestion::Open) {
         answer = BytesOf(fDecoder->FrameCount());
     } else if (request.Question == TQuestion::Facts) {
         const TFrameFacts facts = fDecoder->Facts(request.Index);

@@ -34,8 +34,9 @@ public:
     // that are complete.
     virtual int Decode(QByteArrayView file, const TWebPRows& rows,
                        const std::function<bool(int)>& onPercent) = 0;
-    // `quality` goes from 0 to 100; without one nothing is lost. Empty when it fails.
-    virtual QByteArray Encode(const TWebPRows& rows, std::optional<float> quality) = 0;
+    // `quality` goes from 0 to 100; without one nothing is lost. Empty when it fails, or is stopped.
+    virtual QByteArray Encode(const TWebPRows& rows, std::optional<float> quality,
+                              const std::function<bool(int)>& onPercent) = 0;
 };
 
 }

@@ -12,6 +12,7 @@
 #include "io/picture/picture_metadata.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
+#include "params/shifted_stream.h"
 #include "platform/files/files.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_file.h"
@@ -79,13 +80,34 @@ TPixolanView* ViewOf(TPixolanIO& io) {
     return dynamic_cast<TPixolanView*>(io.AttachedPixolan());
 }
 
-// Whoever calls the load off ends it by an exception, while the view is still as it was.
-TPXProgressEvent LoadProgress(TPixolanIO& io) {
-    return [progress = io.ProgressRecord()](void*, int percent) mutable {
+// Whoever calls the work off ends it by an exception, while the view and its file are still as they were.
+TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
+    return [progress = record](void*, int percent) mutable {
         if (!NotifyProgress(progress, percent))
-            throw EPXException("The load was called off");
+            throw EPXException("It was called off");
     };
 }
+
+// The picture of one layer may take long, and its writer tells nothing in between. So each megabyte does.
+class TWatchedStream final : public TShiftedStream {
+public:
+    TWatchedStream(TStream& stream, std::function<void()> onMegabyte)
+        : TShiftedStream(stream, 0), fOnMegabyte(std::move(onMegabyte)) {}
+
+    int64_t Write(const void* buffer, int64_t count) override {
+        constexpr int64_t Megabyte = 1 << 20;
+        fUntold += count;
+        if (fUntold >= Megabyte) {
+            fUntold = 0;
+            fOnMegabyte();
+        }
+        return TShiftedStream::Write(buffer, count);
+    }
+
+private:
+    const std::function<void()> fOnMegabyte;
+    int64_t fUntold = 0;
+};
 
 }
 
@@ -136,7 +158,8 @@ bool TPixolanIO::LoadFromStreamQZN(TStream& stream, bool append) {
     if (!view || Params().QZN_GetThumbnail)
         return LoadCodecStream(*this, MergedFormat, stream).value_or(0) >= 0;
     return LoadLayers(
-        {}, [&] { return view->LayersLoadFromStream(stream, append, LoadProgress(*this)); }, append);
+        {}, [&] { return view->LayersLoadFromStream(stream, append, UntilCalledOff(ProgressRecord())); },
+        append);
 }
 
 bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
@@ -145,7 +168,8 @@ bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
         return LoadCodecFile(*this, MergedFormat, fileName).value_or(0) >= 0;
     TFileStream file(fileName, fmOpenRead);
     return LoadLayers(
-        fileName, [&] { return view->LayersLoadFromStream(file, append, LoadProgress(*this)); }, append);
+        fileName, [&] { return view->LayersLoadFromStream(file, append, UntilCalledOff(ProgressRecord())); },
+        append);
 }
 
 // What goes wrong is told, and doesn't raise.
@@ -167,8 +191,14 @@ void TPixolanIO::SaveToStreamQZN(TStream& stream, bool selectedOnly) {
         return;
     }
     SaveLayers(*this, [&] {
-        view->LayersSaveToStream(stream, Params().QZN_Compression, selectedOnly,
-                                 !Params().QZN_StoreBackground, false, true, OnProgress,
+        int percent = 0;
+        const auto report = [&, tell = UntilCalledOff(ProgressOnView())](void* sender, int now) {
+            percent = now;
+            tell(sender, now);
+        };
+        TWatchedStream watched(stream, [&] { report(this, percent); });
+        view->LayersSaveToStream(watched, Params().QZN_Compression, selectedOnly,
+                                 !Params().QZN_StoreBackground, false, true, report,
                                  Params().QZN_SaveAsVersion);
     });
 }

@@ -1,4 +1,4 @@
-// A way out of a file that takes long to open.
+// A way out of a file that takes long to open or to save.
 #pragma once
 
 #include <QElapsedTimer>
@@ -11,13 +11,13 @@ namespace pixolan {
 
 class TPixolanView;
 
-// While it lives, a load of the view that takes long shows its progress, and can be called off.
-class TLoadCancel {
+// While it lives, a load or save of the view that takes long shows its progress, and can be called off.
+class TFileCancel {
 public:
-    explicit TLoadCancel(TPixolanView& view);
-    ~TLoadCancel();
-    TLoadCancel(const TLoadCancel&) = delete;
-    TLoadCancel& operator=(const TLoadCancel&) = delete;
+    explicit TFileCancel(TPixolanView& view, const QString& text = "Opening the picture");
+    ~TFileCancel();
+    TFileCancel(const TFileCancel&) = delete;
+    TFileCancel& operator=(const TFileCancel&) = delete;
 
     bool WasUsed() const { return fProgress.wasCanceled(); }
 

@@ -1,4 +1,4 @@
-#include "dialogs/files/load_cancel.h"
+#include "dialogs/files/file_cancel.h"
 
 #include <QCoreApplication>
 
@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-TLoadCancel::TLoadCancel(TPixolanView& view)
-    : fView(&view), fProgress("Opening the picture", "Cancel", 0, 100, view.window()) {
+TFileCancel::TFileCancel(TPixolanView& view, const QString& text)
+    : fView(&view), fProgress(text, "Cancel", 0, 100, view.window()) {
     fProgress.setWindowModality(Qt::WindowModal);
     fProgress.setAutoReset(false);
     fProgress.reset(); // or it would show itself
@@ -16,12 +16,12 @@ TLoadCancel::TLoadCancel(TPixolanView& view)
     view.SetOnProgress([this](void*, int percent) { Show(percent); });
 }
 
-TLoadCancel::~TLoadCancel() {
+TFileCancel::~TFileCancel() {
     if (fView)
         fView->SetOnProgress({});
 }
 
-void TLoadCancel::Show(int percent) {
+void TFileCancel::Show(int percent) {
     constexpr int Patience = 1000; // milliseconds
     if (fSince.elapsed() < Patience || fProgress.wasCanceled())
         return;
