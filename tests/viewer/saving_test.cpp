@@ -1,0 +1,42 @@
+// Pictures that leave the view for a file.
+#include <random>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include "io/pixolanio.h"
+#include "support/read_file.h"
+#include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
+
+using namespace pixolan;
+
+// Their writers work for long, on a large photograph for a minute. Whoever called one off between the first
+// notice and the last wouldn't be heard.
+TEST(Saving, CanBeCalledOffInTheMiddle) {
+    TPXBitmap noise(1800, 1500, clWhite);
+    std::mt19937 random;
+    for (int y = 0; y < noise.Height(); ++y)
+        std::generate_n(noise.Scanline(y), noise.RowLen(), [&] { return uint8_t(random()); });
+    TPixolanView view;
+    view.Assign(noise);
+    for (const char* type : {"heic", "avif", "jxr", "webp", "qzn"}) {
+        SCOPED_TRACE(type);
+        const QTemporaryDir folder;
+        const QString name = folder.filePath(QStringLiteral("a.%1").arg(type));
+        QFile file(name);
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write("old");
+        file.close();
+        view.SetModified(true);
+        int notices = 0;
+        view.SetOnProgress([&](void*, int) {
+            if (++notices == 4)
+                view.IO().SetAborting(true);
+        });
+        EXPECT_FALSE(SavePicture(view, name));
+        EXPECT_TRUE(view.Modified());
+        EXPECT_EQ(ReadFile(name), "old");
+        EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."
+    }
+}
