@@ -91,21 +91,21 @@ TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
 // The picture of one layer may take long, and its writer tells nothing in between. So each megabyte does.
 class TWatchedStream final : public TShiftedStream {
 public:
-    TWatchedStream(TStream& stream, std::function<void()> onMegabyte)
-        : TShiftedStream(stream, 0), fOnMegabyte(std::move(onMegabyte)) {}
+    TWatchedStream(TStream& stream, std::function<void()> tell)
+        : TShiftedStream(stream, 0), fTell(std::move(tell)) {}
 
     int64_t Write(const void* buffer, int64_t count) override {
         constexpr int64_t Megabyte = 1 << 20;
         fUntold += count;
         if (fUntold >= Megabyte) {
             fUntold = 0;
-            fOnMegabyte();
+            fTell();
         }
         return TShiftedStream::Write(buffer, count);
     }
 
 private:
-    const std::function<void()> fOnMegabyte;
+    const std::function<void()> fTell;
     int64_t fUntold = 0;
 };
 
