@@ -131,6 +131,7 @@ int64_t TTreeReader::ReadDirectory(int64_t offset, TTIFFDirectory& directory) {
     const QByteArray table = mayRead ? ReadAt(offset + 2, size + 4) : QByteArray();
     bool isWhole = (mayRead && table.size() >= size) || (size == 0 && head.size() == 2 && !fOpen.empty());
 
+    directory.Entries.reserve(size_t(std::min<int64_t>(size, table.size()) / EntrySize));
     for (int64_t at = 0; at + EntrySize <= std::min<int64_t>(size, table.size()); at += EntrySize)
         if (TTIFFEntry entry; ReadValues(table.constData() + at, entry))
             directory.Entries.push_back(std::move(entry));
