@@ -816,6 +816,28 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
         }
 }
 
+// Its box is as before, but not what it is drawn like.
+TEST_F(UndoSteps, ATurnedFigureThatWasPulledOutAndBackHasItsProportionsAgain) {
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    view.LayersAdd(pxsEllipse, TRect{60, 50, 200, 120}, clNavy, 2, clAqua);
+    view.GetLayer(1).SetRotate(30);
+    view.GetLayer(1).SetAspectRatioLocked(true);
+    view.SetLayersCurrent(1);
+    view.SetMouseInteractGeneral({});
+    view.SetMouseInteractLayers({mlResizeLayers});
+    view.Update();
+    view.SetModified(false);
+    const double before = view.GetLayer(1).OriginalAspectRatio();
+    const TRect grip = view.GetLayerGripRects(1)[pxRightSide - pxTopLeft];
+    const TPoint side{(grip.Left + grip.Right) / 2, (grip.Top + grip.Bottom) / 2};
+    Drag({side, {side.X + 40, side.Y}, side});
+    ASSERT_NE(view.GetLayer(1).OriginalAspectRatio(), before);
+    EXPECT_TRUE(view.Modified());
+    view.Proc().Undo();
+    EXPECT_EQ(view.GetLayer(1).OriginalAspectRatio(), before);
+    EXPECT_FALSE(view.Modified());
+}
+
 // The room that its line takes at the corners changes with their angles.
 TEST_F(UndoSteps, APathThatWasMadeNarrowerKeepsItsBox) {
     view.PXBitmap()->Allocate(200, 160, clWhite);

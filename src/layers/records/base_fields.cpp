@@ -125,8 +125,14 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Field(fGroupIndex);
     record.Field(fAspectRatioLocked);
     record.Field(fAntiAlias);
-    if (!isCompared) // it is found out when the layer is painted first
+    if (!isCompared) {
         record.Field(fOriginalAspectRatio, LargestSide);
+    } else if (fAspectRatioLocked) { // only then one sees it
+        const TTemporarily asBefore(fOriginalAspectRatio, fOriginalAspectRatio);
+        if (fOriginalAspectRatio == 0) // it is found out when the layer is painted first
+            UpdateOriginalAspectRatio();
+        record.Field(fOriginalAspectRatio, LargestSide);
+    }
     if (version > 7000)
         record.Field(fTag);
     record.Field(fBorderColor);

@@ -287,6 +287,8 @@ private:
         stream.SetPosition(start);
         layer.MoveTo(before->PosXD(), before->PosYD());
         layer.SetModifiedDate(before->ModifiedDate());
+        if (!layer.AspectRatioLocked()) // or it belongs to the look
+            layer.SetOriginalAspectRatio(before->OriginalAspectRatio());
         return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
     }
 
