@@ -19,6 +19,7 @@
 #include "support/full_disk.h"
 #include "support/numbered_pictures.h"
 #include "support/printed_pages.h"
+#include "support/view_driver.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
 
@@ -48,6 +49,12 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
         for (int click = 0; click < 3; ++click)
             form.qznPreview->ButtonParams().DoButtonClick(pxbtNext, mbLeft, {});
         EXPECT_EQ(form.qznPreview->ShowButtons(), TPXVButtons{pxbtPrevious});
+        // It goes on to show what is printed.
+        ASSERT_TRUE(TPXBitmap(30, 20, TColor(clLime)).CopyToClipboard());
+        THand hand(*form.qznPreview);
+        hand.held = Qt::ControlModifier;
+        hand.Key(Qt::Key_V);
+        EXPECT_NE(form.qznPreview->PXBitmap()->Width(), 30);
         form.edtPagesHigh->setValue(1);
         form.PrintPreview();
         EXPECT_EQ(form.windowTitle(), "Print (Page 2 of 2)");

@@ -94,6 +94,7 @@ void TPXFilePreview::MakePicturePanel() {
     fPixolanView = Named(new TPixolanView, "PixolanView");
     fPixolanView->SetCursor(crDefault);
     fPixolanView->SetMouseInteractGeneral({miScroll});
+    fPixolanView->SetKeyInteract(fPixolanView->KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
     fPixolanView->SetAsyncLoading(false);
     fPixolanView->SetOnProgress([this](void*, int percent) { ShowProgress(percent); });
     // Later, or the window swallows the release of the button.

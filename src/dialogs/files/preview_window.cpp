@@ -31,6 +31,7 @@ public:
         View.setObjectName("PXV");
         View.SetCursor(crDefault);
         View.SetMouseInteractGeneral({miScroll, miDblClickZoom});
+        View.SetKeyInteract(View.KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
         UsePreviewBackground(View);
         View.SetAutoShrink(options.AutoShrink);
         View.SetAutoStretch(options.AutoStretch);

@@ -11,6 +11,7 @@ inline TPixolanView* NewPreviewView() {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     auto* view = new TPixolanView;
     view->setMinimumSize(226, 140);
+    view->SetKeyInteract(view->KeyInteract() - TPXVKeyInteract{vkiLayerEditing}); // such as Paste
     view->SetZoomFilter(settings.DefaultPreviewsZoomFilter());
     view->SetChessboardStyle(12);
     view->SetBackground(settings.PreviewImageBackgroundColor());

@@ -25,6 +25,8 @@ TPXPrintForm::TPXPrintForm(TIOPrintPreviewParams& params, QWidget* over, int del
     qznPreview->SetBackgroundStyle(PXGlobalSettings().PreviewImageBackgroundStyle());
     qznPreview->SetZoomFilter(PXGlobalSettings().DefaultPreviewsZoomFilter());
     qznPreview->SetMouseInteractGeneral({miZoom, miScroll});
+    // It would show what is pasted, and not what is printed.
+    qznPreview->SetKeyInteract(qznPreview->KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
     qznPreview->ButtonParams().FillColor = clSilver;
     qznPreview->OnButtonClick = [this](TPixolanView&, TPXVButton button, TMouseButton mouseButton,
                                        TShiftState, bool& handled) {
