@@ -281,10 +281,11 @@ void Check(ERR result) {
 
 class TJpegXrReader final : public TFrameReader {
 public:
-    bool Forget() override { return false; }
+    bool Forget() override { return TFrameReader::Forget() && !fHasRead; }
 
 private:
     std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
+        fHasRead = true;
         return std::make_unique<TJpegXrDecoder>(file);
     }
 
@@ -340,6 +341,8 @@ private:
                            U32(encoder->WMP.nCbAlpha)));
         return output.Bytes;
     }
+
+    bool fHasRead = false; // and decoders are never closed
 };
 
 }
