@@ -56,7 +56,7 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
         const bool isWanted = in == space && reader.name() == name;
         reader.skipCurrentElement();
         const qsizetype end = reader.characterOffset();
-        if (isWanted && end > text)
+        if (isWanted && end > text && !reader.hasError())
             return TPlace{start, end, text, packet.lastIndexOf(QLatin1String("</"), end - 1), false};
     }
     return std::nullopt;

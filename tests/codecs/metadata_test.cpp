@@ -294,6 +294,8 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
              {" dc:title='old' dc:format='a'>", " dc:format='a'>", "dc:title", {}},
              {"><dc:title/><dc:format>a</dc:format>", "><dc:title/><dc:format>a</dc:format>"},
              {"><dc:format></dc:title>", "><dc:format></dc:title>"}, // damaged
+             {"><dc:title>a<q:b/></dc:title><dc:format>b</dc:format>",
+              "><dc:title>a<q:b/></dc:title><dc:format>b</dc:format>"},
          }) {
         QByteArray packet = start + each.Before + end;
         SetXmpProperty(packet, each.Property, each.Texts);
