@@ -314,7 +314,7 @@ TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
                                              }};
     for (const auto& change : changes) {
         SCOPED_TRACE(&change - changes);
-        view.Blank();
+        view.LayersClear(true);
         view.Assign(TPXBitmap(400, 300, clWhite));
         view.LayersAdd(disc, 100, 50, 200, 200);
         view.SetLayersCurrent(1);
@@ -330,6 +330,12 @@ TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
         EXPECT_NEAR(seen.Height(), 80, 2);
         EXPECT_NEAR(seen.Left, 160, 2);
     }
+    TPXBitmap photo(1200, 900, clRed);
+    view.LayersAdd(photo, 0, 0, 4, 900);
+    view.SetLayersCurrent(view.LayersCount() - 1);
+    view.Proc().Rotate(45); // squeezed into a strip, it doesn't fill the memory
+    EXPECT_LT(Picture().Width(), 4000);
+    EXPECT_LT(Picture().Height(), 4000);
 }
 
 TEST_F(Cropping, AFrameThatIsGivenUpLeavesATurnedLayerTurned) {

@@ -36,9 +36,12 @@ bool FixLayerStretch(TPXImageLayer& layer) {
     const double stretch = size.X * pixels.Y - size.Y * pixels.X;
     if (layer.IsOriginalSize() || std::abs(stretch) <= std::max(pixels.X, pixels.Y)) // rounded
         return false;
-    const TDPoint scale = layer.Stretch();
-    bitmap.Resample(RoundCoordinate(pixels.X * std::max(scale.X / scale.Y, 1.0)),
-                    RoundCoordinate(pixels.Y * std::max(scale.Y / scale.X, 1.0)),
+    // All pixels are kept, unless a photograph is squeezed into a strip: turned, that would fill the memory.
+    const double finest = std::max(pixels.X / size.X, pixels.Y / size.Y);
+    const double enough = 3 * std::sqrt(pixels.X * pixels.Y) / std::max(size.X, size.Y);
+    const double density = std::min(finest, std::max(enough, 1.0));
+    bitmap.Resample(std::max(RoundCoordinate(size.X * density), 1),
+                    std::max(RoundCoordinate(size.Y * density), 1),
                     layer.UseResampleFilter() ? layer.ResampleFilter()
                                               : PXGlobalSettings().DefaultResampleFilter());
     layer.SetBounds(layer.PosXD(), layer.PosYD(), size.X, size.Y);
