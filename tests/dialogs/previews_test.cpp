@@ -267,6 +267,13 @@ TEST_F(EffectEditor, ASquareOnAFaxStaysOneAtEverySlant) {
                                                for (const int angle : {10, 30})
                                                    view.RotateTool().SetRotation(angle);
                                                view.SetMouseInteractGeneral({});
+                                           },
+                                           [&] {
+                                               view.RotateTool().AutoCrop = true;
+                                               view.RotateTool().CropAlgorithm = pxcaSkewedDocument;
+                                               view.SetMouseInteractGeneral({miRotateTool});
+                                               view.RotateTool().SetRotation(45);
+                                               view.SetMouseInteractGeneral({});
                                            }};
     for (const auto& turn : roads) {
         SCOPED_TRACE(&turn - roads);
@@ -276,6 +283,14 @@ TEST_F(EffectEditor, ASquareOnAFaxStaysOneAtEverySlant) {
         proc.Rotate(90);
         EXPECT_TRUE(picture.IsSize(200, 400));
         EXPECT_EQ(view.PixelHeight(), 0.5);
+        Edit({peRotate}, [](TfPreviews& form) {
+            for (const auto& [angle, height] : {std::pair(0, 0.5), {30, 1.0}, {90, 2.0}, {0, 0.5}}) {
+                Find<QDoubleSpinBox>(form).setValue(angle);
+                form.ShowResult();
+                EXPECT_EQ(form.qznPrev->PixelHeight(), height) << angle;
+            }
+            form.reject();
+        });
         proc.Undo();
         turn();
         for (int i = 0; i < 2; ++i) {

@@ -319,6 +319,8 @@ void TfPreviews::ShowResult() {
             MakeSquareToTurn(result, qznOrig->PixelHeight(), IPDialogParams.Rotate_Angle);
         ApplyImageEffectWithin(result, WholeBitmap(result), fReducedMask.get(), Chosen(), {}, SourceSize());
         qznPrev->Assign(result);
+        qznPrev->PXBitmap()->SetTurns(result.Turns()); // the shape of its pixels follows
+        qznPrev->Update();
     } catch (const std::exception& error) {
         qznPrev->Blank();
         fResultTitle->setText(QString::fromUtf8(error.what()));

@@ -154,13 +154,15 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
     if (fFlipped)
         Outlive(fParent, [&] { proc.Flip(fdVertical); });
-    if (angle == 0)
+    if (angle == 0) {
         fParent.ImageChange(pxicPixels);
-    else if (AutoCrop)
-        proc.RotateAndCrop(angle, smoothing, double(fParent.PXBitmap_Height()) / fParent.PXBitmap_Width(),
-                           CropAlgorithm);
-    else
+    } else if (AutoCrop) {
+        const TPXLayer& layer = *fParent.CurrentLayer();
+        const double heightByWidth = layer.HeightD() * fParent.PixelHeight() / layer.WidthD();
+        proc.RotateAndCrop(angle, smoothing, heightByWidth, CropAlgorithm);
+    } else {
         proc.Rotate(angle, smoothing, BackgroundColor);
+    }
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
