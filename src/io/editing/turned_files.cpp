@@ -158,19 +158,6 @@ bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
 
 }
 
-TPXTurns Inverse(TPXTurns turn) {
-    if (!turn.IsMirrored)
-        turn.Quarters = uint8_t(-turn.Quarters & 3);
-    return turn;
-}
-
-TPXTurns Then(TPXTurns turn, const TPXTurns& next) {
-    if (next.IsMirrored)
-        turn.Mirror(fdHorizontal);
-    turn.Turn(next.Quarters);
-    return turn;
-}
-
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     return (type == ioJPEG || type == ioHEIF || type == ioGIF) &&

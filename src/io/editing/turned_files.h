@@ -9,11 +9,6 @@ namespace pixolan {
 class TPixolanIO;
 struct TPXTurns;
 
-// What takes the turn back.
-TPXTurns Inverse(TPXTurns turn);
-// Both as one.
-TPXTurns Then(TPXTurns turn, const TPXTurns& next);
-
 // JPEG, HEIF, AVIF and GIF files; False, and an unchanged file, for others, and where readers couldn't
 // follow. With `isShownUpright` the file's own orientation counts as a turn that was done before. Raises
 // EPlatformError.
