@@ -64,10 +64,10 @@ public:
 protected:
     TPixolanMViewProcAction(const TRow& row, QObject* owner, bool autoSaveChanges)
         : TBasePixolanMViewAction(row, owner), AutoSaveChanges(autoSaveChanges) {}
-    // Has `save` write the current picture's file, if that may be done. What it raises is reported, after
-    // `takeBack` has undone the change.
-    void AutoSave(TPixolanMView& view, const std::function<void(int idx, const QString& fileName)>& save,
-                  const std::function<void()>& takeBack);
+    // Runs `change`. Where the picture's file is to follow, `save` writes what has become of the picture;
+    // what that raises is reported, and all is as it was.
+    using TSaver = std::function<void(int idx, const TPXBitmap& changed)>;
+    void AutoSave(TPixolanMView& view, const std::function<void()>& change, const TSaver& save);
 };
 
 class TPixolanMViewPreviewsAction : public TPixolanMViewProcAction {

@@ -172,6 +172,8 @@ static const QRegularExpression& NamedDigest() {
 }
 
 static QByteArray DigestNamedIn(const QByteArray& packet) {
+    if (!packet.contains("xmpNote:HasExtendedXMP")) // a long one takes milliseconds
+        return {};
     const auto found = NamedDigest().match(QString::fromLatin1(packet));
     return (found.captured(1) + found.captured(2)).toLatin1();
 }
@@ -354,6 +356,8 @@ static const QRegularExpression& Announcements() {
 }
 
 QByteArray XmpOfPictureAlone(const QByteArray& packet) {
+    if (!packet.contains("GCamera:") && !packet.contains("hdrgm:") && !packet.contains("Container:"))
+        return packet;
     return QString::fromLatin1(packet).remove(Announcements()).toLatin1();
 }
 

@@ -34,9 +34,13 @@ public:
     }
     void UnsubscribeBitmapChange(void* subscription) override { fView.UnsubscribeDestroying(subscription); }
     void TakeEdited() override { fView.TakeEdited(); }
+    void TakeChange() override { fView.TakeChange(); }
     void ImageEdited() override { fView.TellEdited(); }
     void UndoneOrRedone() override { ImageEdited(); }
-    void CalledOff() override { fView.fEdited->FreeImage(); } // the list has what was before
+    void CalledOff(bool isBack) override {
+        if (!isBack)
+            fView.fEdited->FreeImage(); // the list has what was before
+    }
     void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }
     TColor Background() override { return fView.Background(); }
     void SetBackground(TColor color) override { fView.SetBackground(color); }
@@ -191,8 +195,23 @@ void TPixolanMView::DropEdited() {
         fProc->ForgetSteps();
 }
 
+void TPixolanMView::SaveChanges(const std::function<void()>& change, const TSaver& save) {
+    const TControlScope end = Temporarily(fSave, save);
+    change();
+}
+
+void TPixolanMView::TakeChange() {
+    const int idx = IndexOf(fEditedCell);
+    const bool isSaved = fSave && idx >= 0;
+    if (isSaved)
+        fSave(idx, *fEdited);
+    TakeEdited();
+    fIsSaved = isSaved;
+}
+
 void TPixolanMView::TakeEdited() {
     const int idx = IndexOf(fEditedCell);
+    fIsSaved = false;
     if (idx < 0)
         return;
     // What a damaged page lacks doesn't come by editing the rest.
@@ -210,6 +229,8 @@ void TPixolanMView::TellEdited() {
         PXMBitmap().DoImageChanged(idx);
         if (const auto cell = fEditedCell.lock())
             fEditedSerial = cell->Serial;
+        if (std::exchange(fIsSaved, false) && IndexOf(fEditedCell) >= 0)
+            ImageSaved(IndexOf(fEditedCell));
     }
     ImageChange(pxicProcessed);
 }

@@ -131,8 +131,6 @@ public:
     bool HasFileChanged(int idx);
     // The edited picture has been written to the entry's file, which stands for it again from now on.
     virtual void ImageSaved(int idx);
-    // The edited picture gives way to that of the file, if there is one.
-    void ForgetEdits(int idx);
     // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
     // picture where no header can be read alone: in archives and some films. That is tried once.
     bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) override;
@@ -543,6 +541,10 @@ public:
     };
     TPictureInFile PictureInFile() const;
     void ImageSaved(int idx) override;
+    // Runs `change`, and has `save` write to the entry's file what becomes of the selected image, before the
+    // view takes that. Where it raises, all is as if nobody had begun.
+    using TSaver = std::function<void(int idx, const TPXBitmap& changed)>;
+    void SaveChanges(const std::function<void()>& change, const TSaver& save);
 
     // Shows the entries one after another, each for its ImageDelayTime, in the mode mdSingle.
     bool Playing() const { return fPlayTimer.Enabled(); }
@@ -558,6 +560,7 @@ private:
     bool LoadAtOnce(const QString& fileName, bool append);
     void DropEdited();
     void TakeEdited();
+    void TakeChange();
     void TellEdited();
     void NotePictureInFile();
     void PlayNext();
@@ -567,6 +570,8 @@ private:
     std::shared_ptr<TPXBitmap> fEdited = std::make_shared<TPXBitmap>();
     TCellRef fEditedCell;
     uint64_t fEditedSerial = 0;
+    TSaver fSave;
+    bool fIsSaved = false; // what the view has just taken, and hasn't told
 
     TTimer fPlayTimer;
     TPXMDisplayMode fModeBeforePlaying = mdGrid;

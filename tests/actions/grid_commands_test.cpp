@@ -8,6 +8,7 @@
 #include "dialogs/previews.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/picture_metadata.h"
 #include "support/test_data.h"
 
 namespace pixolan {
@@ -92,7 +93,10 @@ TEST_F(GridCommands, ATurnLeavesWhatIsPaintedInTheViewer) {
 }
 
 TEST_F(GridCommands, WhatWasDoneBeforeDoesNotGoOverWhatOthersHaveWrittenMeanwhile) {
-    const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
+    const hand::TInDialog<TfPreviews> user([](TfPreviews& editor) {
+        editor.PageControl1->currentWidget()->findChild<QDoubleSpinBox*>()->setValue(20);
+        static_cast<QDialog&>(editor).accept();
+    });
     for (TPXAction* command : std::initializer_list<TPXAction*>{
              &For<TPixolanMViewRotateRight>(view, true), &For<TPixolanMViewDoAdjustPreviews>(view, true)})
         for (const QString name : {"a.png", "b.jpg"}) {
@@ -107,7 +111,7 @@ TEST_F(GridCommands, WhatWasDoneBeforeDoesNotGoOverWhatOthersHaveWrittenMeanwhil
             // What was done is still there, and only the command is taken back.
             ASSERT_TRUE(view.GetPXBitmap()->IsSize(40, 30));
             EXPECT_GT(view.GetPXBitmap()->Pixels(0, 0).g, 250);
-            view.ForgetEdits(view.SelectedImage());
+            view.DeleteImage(view.SelectedImage()); // with what was done
         }
 }
 
@@ -415,6 +419,41 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     Select("unreadable.tif");
     turn.Execute();
     EXPECT_EQ(failed, Path("unreadable.tif"));
+}
+
+TEST_F(GridCommands, ARefusedTurnLeavesNoTrace) {
+    Shell("convert -size 30x20 plasma: plasma: -depth 8 pages.tif; cp pages.tif others.tif\n"
+          "convert -size 30x20 plasma: plasma: moving.webp; convert -size 30x20 plasma: a.png");
+    auto& turn = For<TPixolanMViewRotateRight>(view, true);
+    TPixolanProc& proc = view.Proc();
+    const auto state = [&] {
+        TPXBitmap listed;
+        view.CopyToPXBitmap(view.SelectedImage(), listed);
+        QStringList steps;
+        for (int i = 0; i < proc.UndoCount(); ++i)
+            steps << proc.UndoCaptions(i);
+        return std::tuple(steps, proc.RedoCount(), view.IsEdited(view.SelectedImage()),
+                          HashOfLook(*view.GetPXBitmap()), HashOfLook(listed));
+    };
+    for (const QString name : {"pages.tif", "others.tif", "moving.webp", "a.png"}) {
+        SCOPED_TRACE(qPrintable(name));
+        Select(name);
+        proc.SetAutoUndo(name != "others.tif");
+        proc.AdjustBrightnessContrastSaturation(0, 9, 0);
+        proc.Negative();
+        proc.Undo();
+        const QByteArray old = Bytes(name);
+        const auto before = state();
+        if (name == "a.png") {
+            proc.OnSaveUndo = [](TPixolanProc&, TPXUndoSource) { throw EPXException("No"); };
+            EXPECT_THROW(turn.Execute(), EPXException);
+        } else {
+            turn.Execute();
+            EXPECT_EQ(Complaints().size(), 1);
+        }
+        EXPECT_TRUE(state() == before);
+        EXPECT_EQ(Bytes(name), old);
+    }
 }
 
 TEST_F(GridCommands, StylesColumnsAndOrder) {

@@ -1,4 +1,6 @@
 // Pages that are put into TIFF files and taken out, and EXIF data on its way through saves.
+#include <set>
+
 #include <sys/resource.h>
 
 #include <QLoggingCategory>
@@ -6,8 +8,11 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_tree.h"
+#include "io/editing/turned_files.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "params/exif/maker_note.h"
@@ -238,6 +243,30 @@ TEST_F(TiffPages, StayOnAFullDisk) {
     }
 }
 
+// Other programs that change one page refuse a file whose pages share more than they have to.
+TEST_F(TiffPages, ShareAfterATurnWhatTheySharedBefore) {
+    constexpr int XMP = 700, count = 20;
+    for (const bool isShared : {true, false}) {
+        fIO.Params().SetXMP_Info(QByteArray(100'000, 'x'));
+        for (int i = 0; i < count; ++i)
+            i == 0 ? Page(16, i).SaveToFileTIFF(fFile) : void(Page(16 + i, i).InsertToFileTIFF(fFile));
+        const auto pages = [&] { return *ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead)); };
+        TTIFFTree tree = pages();
+        for (TTIFFDirectory& page : tree.Pages)
+            if (isShared)
+                page.Put(*tree.Pages[0].Find(XMP));
+        TMemoryStream joined;
+        WriteTIFFTree(joined, tree, tree.Pages);
+        TFileStream(fFile, fmCreate).WriteBytes(joined.Bytes());
+        TurnFile(fFile, {.Quarters = 1}, true);
+        std::set<int64_t> places;
+        for (const TTIFFDirectory& page : pages().Pages)
+            places.insert(page.Find(XMP)->OldPosition);
+        EXPECT_EQ(places.size(), isShared ? 1 : count);
+        EXPECT_EQ(Widths(), std::vector(count, 8));
+    }
+}
+
 TEST_F(TiffPages, BecomeJpegFilesWithoutAMakerNoteThatIsTooLong) {
     constexpr uint32_t Length = 64000, Offset = 18;
     TMemoryStream note(QByteArray::fromHex("0100 0100 0700") + TiffBytes(Length, true) +
@@ -291,4 +320,5 @@ TEST_F(TiffPages, CarryEditedExifToJpegAndBack) {
     EXPECT_FALSE(ReadFile(jpeg).contains(degreesAndMinutes));
     ASSERT_TRUE(fIO.LoadFromFile(jpeg, false));
     EXPECT_EQ(fIO.PXBitmap()->Width(), 8) << "turned once, not again";
+
 }

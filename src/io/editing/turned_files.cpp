@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
+#include <span>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
@@ -15,7 +18,13 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "codecs/system/heif_table.h"
+#include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_tree.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "foundation/text/texts.h"
+#include "io/editing/fineness.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/metadata_injection.h"
 #include "io/editing/way_back.h"
@@ -26,7 +35,9 @@
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
+#include "platform/text/text.h"
 #include "processing/geometry/exif_orientation.h"
+#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
@@ -54,7 +65,8 @@ TPXTurns TurnSinceHeld(TPixolanIO& io) {
     return Then(Inverse(TurnsOfPicture(io.PictureSource.HeldPicture)), TurnsOfPicture(io.ShownPicture()));
 }
 
-void Apply(const TPXTurns& turn, TPXBitmap& picture) {
+// The picture doesn't know of it.
+void TurnPixels(TPXBitmap& picture, const TPXTurns& turn) {
     ApplyExifOrientation(picture, OrientationOf(TransformOf(turn)));
 }
 
@@ -81,7 +93,7 @@ bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurn
     const int orientation =
         OrientationOf(TransformOf(Then(TurnsOfOrientation(stored.EXIF_Orientation()), turn)));
     if (TPXBitmap* const thumbnail = stored.EXIF_Bitmap())
-        Apply(turn, *thumbnail);
+        TurnPixels(*thumbnail, turn);
     stored.EXIF_HasEXIFData = true;
     stored.SetEXIF_Orientation(orientation);
     stored.SetXMP_Info(
@@ -126,11 +138,7 @@ bool IsPictureOfFile(TPixolanIO& io, const TPXTurns& turn) {
             return false;
         source.HeldLook = HashOfLook(*reader.PXBitmap());
     }
-    if (turn.IsAsLoaded())
-        return HashOfLook(*io.PXBitmap()) == source.HeldLook;
-    TPXBitmap picture(*io.PXBitmap());
-    Apply(Inverse(turn), picture);
-    return HashOfLook(picture) == source.HeldLook;
+    return DiffersByTurn(*io.PXBitmap(), turn, source.HeldLook);
 }
 
 QByteArray ProfileOf(TIOParams& params) {
@@ -158,12 +166,197 @@ bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
 
 }
 
-bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright) {
-    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+// ---- As if somebody had opened the file ----
+
+namespace {
+
+void Require(bool holds, const QString& reason) {
+    if (!holds)
+        throw EPXException(reason);
+}
+
+// Says what the codecs tell of it.
+void RequireSaved(const std::function<bool()>& save,
+                  const char* otherwise = "The picture could not be written.") {
+    const TFailureReasons reasons;
+    if (!save())
+        throw EPXException(reasons.Texts.isEmpty() ? QString(otherwise) : reasons.Texts.last());
+}
+
+QString AsSentence(const QString& part) {
+    return part.isEmpty() ? QString() : part[0].toUpper() + part.mid(1) + '.';
+}
+
+TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayBeDeep,
+                      const std::function<void(TPixolanIO&)>& change) {
+    // To draw a metafile once more takes seconds.
+    const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    Require(named == 0 || !CanOnlyBeRead(named), "Such files can only be read.");
+    // A view has 8 bits a sample. Only what is turned can be had with more.
+    for (const bool isDeep : {false, true}) {
+        io.Params().NativePixelFormat = isDeep;
+        Require(io.LoadFromFile(fileName, true), "The file is damaged.");
+        change(io);
+        const TFoundWayBack way = WayBackInto(fileName, io);
+        if (way != TWayBack::None)
+            return way;
+        Require(mayBeDeep && !isDeep, AsSentence(way.Obstacle));
+    }
+    return TWayBack::None;
+}
+
+void SaveChanged(const QString& fileName, TPixolanIO& io, TWayBack way, int jpegQuality) {
+    if (!TakesWholeFile(way))
+        RefuseToChange(fileName);
+    KeepQualityOfFile(fileName, io.Params());
+    KeepSizeOfFile(fileName, io.Params());
+    if (jpegQuality > 0)
+        io.Params().JPEG_Quality = jpegQuality;
+    RequireSaved([&] {
+        way == TWayBack::TurnedFile ? SaveByTurning(fileName, io) : io.SaveToFile(fileName, 0);
+        return !io.Aborting();
+    });
+}
+
+std::function<void(TPixolanIO&)> Turning(const TPXTurns& turn) {
+    return [turn](TPixolanIO& io) {
+        TPixolanProc proc(*io.PXBitmap());
+        TurnKnowingly(proc, turn);
+    };
+}
+
+// What pages of a file have in common, such as a profile, they have in common in the new one, too, unless it
+// isn't the same any more. Nothing else: programs that change one page alone wouldn't expect that.
+class TSharedValues {
+public:
+    void Share(const TTIFFDirectory& page, TTIFFDirectory& changed) {
+        for (TTIFFEntry& entry : changed.Entries) {
+            const TTIFFEntry* before = page.Find(entry.Tag);
+            const bool wasShared = before && !before->Values.isDetached();
+            if (!wasShared || entry.IsPointer())
+                continue;
+            QByteArray& known = fValues[before->Values.constData()];
+            if (known != entry.Values)
+                known = entry.Values;
+            entry.Values = known;
+        }
+    }
+
+private:
+    std::map<const char*, QByteArray> fValues; // by the address of what they were
+};
+
+// As if it were a file of its own.
+std::shared_ptr<TStream> TurnedPage(const TTIFFTree& tree, int index, const TPXTurns& turn) {
+    TTemporaryFile page(PXGlobalSettings().TempPath(), "page", ".tif");
+    WriteTIFFTree(page, tree, std::span(tree.Pages).subspan(size_t(index), 1));
+    TPixolanIO io;
+    Require(TakesWholeFile(OpenToChange(io, page.FileName(), true, Turning(turn))),
+            "The file holds more than its pages.");
+    KeepQualityOfFile(page.FileName(), io.Params());
+    const auto turned = std::make_shared<TTemporaryFile>(PXGlobalSettings().TempPath());
+    RequireSaved([&] {
+        io.SaveToStreamTIFF(*turned);
+        return !io.Aborting();
+    });
+    return turned;
+}
+
+void TurnPages(const QString& fileName, const TPXTurns& turn) {
+    TPixolanIO first;
+    const TWayBack way = OpenToChange(first, fileName, true, Turning(turn));
+    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fileName, fmOpenRead));
+    Require(way == TWayBack::TiffPage && tree, AsSentence(ObstacleOfMore(fileName)));
+    TFileReplacement file(fileName);
+    TSharedValues shared;
+    TTIFFWrittenParts written;
+    TIOParams place;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    for (int i = 0; i < std::ssize(tree->Pages); ++i) {
+        std::optional<TTIFFTree> turned = ReadTIFFTree(TurnedPage(*tree, i, turn));
+        Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
+        shared.Share(tree->Pages[size_t(i)], turned->Pages[0]);
+        place.SetImageIndex(i);
+        file.Stream().SetPosition(0);
+        RequireSaved([&] {
+            return TiffCopyPage(file.Stream(), i > 0, turned->Pages[0], written, place, progress) > 0;
+        });
+    }
+    file.Commit();
+}
+
+void TurnByCodingAnew(const QString& fileName, const TPXTurns& turn) {
+    TPixolanIO io;
+    const TWayBack way = OpenToChange(io, fileName, true, Turning(turn));
+    SaveChanged(fileName, io, way, 0);
+}
+
+// False, and an unchanged file, where it can't be done, or readers couldn't follow.
+bool TurnWithoutLoss(const QString& fileName, TIOFileType type, const TPXTurns& turn, bool isShownUpright) {
     return (type == ioJPEG || type == ioHEIF || type == ioGIF) &&
            RewriteFile(fileName, [&](TStream& input, TStream& output) {
                return TurnStream(type, input, output, turn, isShownUpright);
            });
+}
+
+}
+
+void RefuseToChange(const QString& fileName) {
+    throw EPXException(HoldsPagesToTurn(fileName)
+                           ? FormatText("The file holds %d pictures. Open it to change one of them.",
+                                        GetFileImageCount(fileName))
+                           : AsSentence(ObstacleOfMore(fileName)));
+}
+
+bool HoldsPagesToTurn(const QString& fileName) {
+    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    return (type == ioTIFF || type == ioHEIF || type == ioGIF) && GetFileImageCount(fileName) > 1;
+}
+
+void ChangeFile(const QString& fileName, const std::function<void(TPixolanIO&)>& change, int jpegQuality) {
+    TPixolanIO io;
+    TWayBack way = TWayBack::WholeFile;
+    if (CheckFileExists(fileName))
+        way = OpenToChange(io, fileName, false, change);
+    else
+        change(io);
+    SaveChanged(fileName, io, way, jpegQuality);
+}
+
+void TurnKnowingly(TPixolanProc& proc, const TPXTurns& turn) {
+    if (turn.IsMirrored && turn.Quarters % 2 == 0)
+        return proc.Flip(turn.Quarters == 0 ? fdHorizontal : fdVertical);
+    if (turn.IsMirrored)
+        proc.Flip(fdHorizontal);
+    if (turn.Quarters != 0)
+        proc.Rotate(90 * turn.Quarters);
+}
+
+bool DiffersByTurn(const TPXBitmap& picture, const TPXTurns& turn, size_t look) {
+    if (turn.IsAsLoaded())
+        return HashOfLook(picture) == look;
+    TPXBitmap before(picture);
+    TurnPixels(before, Inverse(turn));
+    return HashOfLook(before) == look;
+}
+
+bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright) {
+    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    const bool hasPages = HoldsPagesToTurn(fileName);
+    if (hasPages && type == ioTIFF) {
+        TurnPages(fileName, turn);
+        return false;
+    }
+    const auto turnIt = [&] { return TurnWithoutLoss(fileName, type, turn, isShownUpright); };
+    if (type == ioJPEG || hasPages) {
+        RequireSaved(turnIt, "Error performing lossless transformation");
+        return true;
+    }
+    const bool isTurned = turnIt();
+    if (!isTurned)
+        TurnByCodingAnew(fileName, turn);
+    return isTurned;
 }
 
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {

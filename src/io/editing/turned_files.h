@@ -1,18 +1,36 @@
-// Files that are turned as a whole. Nothing in them is coded anew, and what lies beside their picture, such
-// as a phone's gain map or film, stays or turns along.
+// Files that are turned as a whole, or changed where nobody has opened them. Where that can be done without
+// coding them anew, what lies beside their picture, such as a phone's gain map or film, stays or turns along.
 #pragma once
+
+#include <functional>
 
 #include <QString>
 
 namespace pixolan {
 
 class TPixolanIO;
+class TPixolanProc;
+class TPXBitmap;
 struct TPXTurns;
 
-// JPEG, HEIF, AVIF and GIF files; False, and an unchanged file, for others, and where readers couldn't
-// follow. With `isShownUpright` the file's own orientation counts as a turn that was done before. Raises
-// EPlatformError.
+// As people turn a picture: it knows of it, and a fax's resolution and what is marked in it follow.
+void TurnKnowingly(TPixolanProc& proc, const TPXTurns& turn);
+// Whether nothing but that turn was done to the picture since it looked as `look` says (`HashOfLook`).
+bool DiffersByTurn(const TPXBitmap& picture, const TPXTurns& turn, size_t look);
+
+// What is refused when somebody opens a file, changes it and saves it back is refused here, too: these raise
+// EPXException, with a sentence for people, and the file stays as it is.
+
+// All its pages or frames: whoever turns a fax in a folder has got it upside down. True when nothing had to
+// be coded anew; then, with `isShownUpright`, the file's own orientation counts as a turn that was done
+// before.
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright);
+// A file that is gone is written anew. `jpegQuality` 0: the file's own.
+void ChangeFile(const QString& fileName, const std::function<void(TPixolanIO&)>& change, int jpegQuality = 0);
+// With the reason why a file that holds more than one picture can't be changed.
+[[noreturn]] void RefuseToChange(const QString& fileName);
+// Several of them, which can be turned together.
+bool HoldsPagesToTurn(const QString& fileName);
 
 // The pixels of the component's picture have at most been turned since it was read from the file or written
 // there, and the file can follow.

@@ -188,14 +188,6 @@ void TPXCustomMView::ImageSaved(int idx) {
     Invalidate();
 }
 
-void TPXCustomMView::ForgetEdits(int idx) {
-    if (!IsEdited(idx) || !CheckFileExists(ImageFileName(idx)))
-        return;
-    fList->DropPixels(idx);
-    InvalidateThumbnail(idx);
-    Update();
-}
-
 // The save has fitted the metadata to the picture. What it was told and no file holds stays.
 void TPXCustomMView::TakeSavedParams(int idx) {
     CellAt(idx)->Params = TParamsState::Unread;

@@ -257,7 +257,7 @@ void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
             if (fView)
                 fView->TakeEdited();
         } catch (...) {
-            fView->CalledOff();
+            fView->CalledOff(false);
             throw;
         }
         NoteRestored(entry.Info);
@@ -352,7 +352,7 @@ TPixolanProc::TUnfinished TPixolanProc::BeginImageChange(const TCaption& caption
 
 void TPixolanProc::TUnfinished::Commit() {
     if (fBefore && !fBefore->ProcLife.expired() && fBefore->Proc.fView)
-        fBefore->Proc.fView->TakeEdited();
+        fBefore->Proc.fView->TakeChange();
     fBefore.reset();
 }
 
@@ -386,7 +386,7 @@ void TPixolanProc::CallOff(const TUnfinished::TBefore& before) {
     else if (fPXBitmap && !before.WasModified)
         fPXBitmap->SetModified(false);
     if (fView)
-        fView->CalledOff();
+        fView->CalledOff(isBack);
 }
 
 bool TPixolanProc::CallOff(int undoStep) {

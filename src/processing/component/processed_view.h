@@ -60,6 +60,8 @@ public:
     // A view that has lent a copy takes it back, changed. Raises where there is no room for it: then all
     // stays as it was.
     virtual void TakeEdited() {}
+    // The same when an operation is complete. What it raises calls the operation off.
+    virtual void TakeChange() { TakeEdited(); }
     // The image was edited: the view resets the effects chain of its bitmap and paints anew.
     virtual void ImageEdited() = 0;
     // Before a change, an undo or a redo: what the user is still typing becomes a step of its own before the
@@ -72,8 +74,9 @@ public:
     [[nodiscard]] virtual TControlScope HeldNotices() { return {std::weak_ptr<const void>(), {}}; }
     // An undo or redo has ended.
     virtual void UndoneOrRedone() = 0;
-    // All is as it was before an operation that has ended early.
-    virtual void CalledOff() {}
+    // An operation has ended early. `isBack`: the image is as it was before; else there was no room to keep
+    // that.
+    virtual void CalledOff(bool /*isBack*/) {}
     virtual void SetProgressTask(TPXTask) {}
 
     virtual TColor Background() = 0;

@@ -49,7 +49,7 @@ public:
     void EndSelecting() override { fView.CloseOpenPolygon(); }
     TControlScope HeldNotices() override { return fView.HeldNotices(); }
     void UndoneOrRedone() override { fView.UpdateChanged(pxicUndone); }
-    void CalledOff() override { UndoneOrRedone(); }
+    void CalledOff(bool) override { UndoneOrRedone(); }
     void RepaintAround(TPoint center, int radius) override {
         const TPXLayer& layer = *fView.CurrentLayer();
         const auto [x, y] = layer.BitmapToScreen(center);
