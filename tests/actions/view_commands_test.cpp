@@ -5,8 +5,10 @@
 #include <QMenuBar>
 #include <QShortcutEvent>
 #include <QToolButton>
+#include <QWindow>
 
 #include "actions/command_fixture.h"
+#include "actions/commands/action_list.h"
 #include "actions/pxxActionsRichEdit.h"
 #include "foundation/pxsettings.h"
 #include "viewer/brushes/brush_tool.h"
@@ -102,6 +104,25 @@ TEST_F(ViewCommands, ABlankLayerCountsAsAPictureOnceItIsPaintedOn) {
     view.SetModified(false);
     TPXAction::UpdateAll();
     EXPECT_TRUE(negative.Enabled());
+}
+
+TEST_F(ViewCommands, AKeyThatIsPressedAsADialogOpensIsNoCommandOfTheWindowBelow) {
+    TActionList::Instance();
+    window.show();
+    QDialog dialog(&window);
+    dialog.setModal(true);
+    const auto isCommand = [](const QWidget& place) {
+        QKeyEvent key(QEvent::ShortcutOverride, Qt::Key_R, Qt::ControlModifier);
+        key.ignore();
+        QApplication::sendEvent(place.windowHandle(), &key);
+        return !key.isAccepted();
+    };
+    EXPECT_TRUE(isCommand(window));
+    dialog.show();
+    EXPECT_FALSE(isCommand(window));
+    EXPECT_TRUE(isCommand(dialog));
+    dialog.hide();
+    EXPECT_TRUE(isCommand(window));
 }
 
 TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {

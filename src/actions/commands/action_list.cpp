@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QMenuBar>
+#include <QWindow>
 
 #include "actions/commands/action.h"
 #include "platform/controls/application.h"
@@ -45,14 +46,28 @@ void TActionList::Forget(TPXAction& action) {
         std::erase(theList->fActions, &action);
 }
 
+// Keys still come there until the dialog has the focus, and Qt finds the commands of any window.
+static bool IsBelowDialog(const QObject* window) {
+    const QWindow* const dialog = QGuiApplication::modalWindow();
+    const QWindow* below = dialog;
+    while (below && below != window)
+        below = below->transientParent();
+    return below && below != dialog;
+}
+
 bool TActionList::eventFilter(QObject* watched, QEvent* event) {
     if (event->isInputEvent() && event->spontaneous())
         fMouseMovedLast = event->type() == QEvent::MouseMove || event->type() == QEvent::HoverMove;
     // The program doesn't idle between keys that were typed while it was busy, and Qt ignores the key of a
     // command that is still disabled.
     const QPointer<QObject> window(watched);
-    if (event->type() == QEvent::ShortcutOverride && watched->isWindowType())
+    if (event->type() == QEvent::ShortcutOverride && watched->isWindowType()) {
+        if (IsBelowDialog(watched)) {
+            event->accept(); // by nobody
+            return true;
+        }
         UpdateAll();
+    }
     return !window;
 }
 
