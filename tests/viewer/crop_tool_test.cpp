@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+#include "bitmap/metadata/dicom_tags.h"
+#include "io/pixolanio.h"
 #include "support/tool_driver.h"
 
 using namespace pixolan;
@@ -336,6 +338,14 @@ TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
     view.Proc().Rotate(45); // squeezed into a strip, it doesn't fill the memory
     EXPECT_LT(Picture().Width(), 4000);
     EXPECT_LT(Picture().Height(), 4000);
+
+    view.LayersClear(true);
+    view.Assign(TPXBitmap(300, 200, clGray));
+    view.SetDPI(100, 100);
+    view.IO().Params().DICOM_Tags().SetTagString(0x0028, 0x0030, "0.254\\0.254");
+    view.GetLayer(0).SetBounds(0, 0, 300, 400);
+    view.Proc().Rotate(20);
+    EXPECT_EQ(view.PixelHeight(), 1); // an X-ray's resolution follows its pixels elsewhere
 }
 
 TEST_F(Cropping, AFrameThatIsGivenUpLeavesATurnedLayerTurned) {

@@ -40,10 +40,14 @@ bool FixLayerStretch(TPXImageLayer& layer) {
     const double finest = std::max(pixels.X / size.X, pixels.Y / size.Y);
     const double enough = 3 * std::sqrt(pixels.X * pixels.Y) / std::max(size.X, size.Y);
     const double density = std::min(finest, std::max(enough, 1.0));
-    bitmap.Resample(std::max(RoundCoordinate(size.X * density), 1),
-                    std::max(RoundCoordinate(size.Y * density), 1),
-                    layer.UseResampleFilter() ? layer.ResampleFilter()
-                                              : PXGlobalSettings().DefaultResampleFilter());
+    const TDPoint growth = bitmap.Turns().Growth;
+    bitmap.Resample(
+        std::max(RoundCoordinate(size.X * density), 1), std::max(RoundCoordinate(size.Y * density), 1),
+        layer.UseResampleFilter() ? layer.ResampleFilter() : PXGlobalSettings().DefaultResampleFilter());
+    // An X-ray's resolution, which follows its pixels, would take the stretch back.
+    TPXTurns turns = bitmap.Turns();
+    turns.Growth = growth;
+    bitmap.SetTurns(turns);
     layer.SetBounds(layer.PosXD(), layer.PosYD(), size.X, size.Y);
     layer.InvalidateCache();
     return true;
