@@ -1,5 +1,4 @@
 // Changing the current picture of a grid, and writing it back to its file.
-
 #include "actions/commands/preview_pages.h"
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsMulti.h"
@@ -57,19 +56,21 @@ void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQual
 }
 
 // What was done to the picture and not saved, as long as it was only turned, say by an undo. One that the
-// program has loaded itself is still the file's.
-std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, const QString& fileName,
-                                       const TPXBitmap& picture) {
+// program has loaded itself is still the file's. `last` is the command's own.
+std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBitmap& picture,
+                                       const TPXTurns& last) {
     TPixolanMView::TPictureInFile file = view.PictureInFile();
     if (file.Look == 0) {
         TPXBitmap stored;
-        if (!stored.Read(fileName))
+        if (!stored.Read(view.ImageFileName(idx)))
             return {};
         file = {HashOfLook(stored), PictureNumber(stored.Turns())};
     }
     const TPXTurns turn =
         Then(Inverse(TurnsOfPicture(file.Number)), TurnsOfPicture(PictureNumber(picture.Turns())));
-    return DiffersByTurn(picture, turn, file.Look) ? std::optional(turn) : std::nullopt;
+    // The view still has what was there before, so that a large picture needn't be compared.
+    const bool isAllThereWas = !view.IsEdited(idx) && PictureNumber(turn) == PictureNumber(last);
+    return isAllThereWas || DiffersByTurn(picture, turn, file.Look) ? std::optional(turn) : std::nullopt;
 }
 
 // The file that the grid shows.
@@ -90,10 +91,10 @@ void TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn) {
         shown->SetEXIF_Orientation(1);
 }
 
-void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture) {
+void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture, const TPXTurns& last) {
     const QString name = view.ImageFileName(idx);
     const bool isThere = CheckFileExists(name);
-    if (const auto turn = isThere ? TurnSinceSaved(view, name, picture) : std::nullopt)
+    if (const auto turn = isThere ? TurnSinceSaved(view, idx, picture, last) : std::nullopt)
         return TurnShownFile(view, idx, *turn);
     // It is upright as it is shown.
     const bool isJpeg = isThere && DetectFileFormat(name, dmContent) == ioJPEG;
@@ -188,10 +189,10 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     if (!grid)
         return false;
     const TControlScope hourglass = WithHourglass(); // a HEIF photograph takes a while to be read, too
-    const auto turn = [&] {
-        Guarded(view, [&] { TurnKnowingly(grid->Proc(), TurnsOfPicture(fRow.value)); });
-    };
-    AutoSave(*grid, turn, [&](int idx, const TPXBitmap& turned) { SaveTurned(*grid, idx, turned); });
+    const TPXTurns turn = TurnsOfPicture(fRow.value);
+    const auto turnIt = [&] { Guarded(view, [&] { TurnKnowingly(grid->Proc(), turn); }); };
+    AutoSave(*grid, turnIt,
+             [&](int idx, const TPXBitmap& turned) { SaveTurned(*grid, idx, turned, turn); });
     return true;
 }
 
