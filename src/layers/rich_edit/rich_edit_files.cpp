@@ -18,7 +18,10 @@ namespace {
 
 // The caller of a prompt can't tell a failure from a cancelled dialog, so the user is told here.
 bool Refused(const char* pattern, const QString& fileName) try {
-    throw EPXException(FormatText(pattern, fileName));
+    QString text = FormatText(pattern, fileName);
+    if (GetFileExtLower(fileName, false).startsWith(u"doc") && !IsWordProcessorAvailable())
+        text += "\n\nWord files need LibreOffice (the package libreoffice-writer-nogui)";
+    throw EPXException(text);
 } catch (const EPXException&) {
     ReportCaughtException();
     return false;
