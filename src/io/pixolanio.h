@@ -203,9 +203,9 @@ public:
     int ThreadsCount();
     int AsyncRunning() { return ThreadsCount(); }
     bool CalledFromWorkerThread() const;
-    // For one who needs the outcome of a work of his own for the attached view, whatever else is in line.
-    // False when `start` has put none in line. Else `ended` is called after the handlers of that work's end,
-    // and `FailureText` tells of it there.
+    // For one who needs the outcome of a work of his own for the attached view, whatever else is in line:
+    // `ended` is called after the handlers of that work's end, and `FailureText` tells of it there. False
+    // when it isn't done, and no longer in line. What those handlers raise comes after `ended`.
     bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
     // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a damaged

@@ -20,8 +20,10 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
         std::generate_n(noise.Scanline(y), noise.RowLen(), [&] { return uint8_t(random()); });
     TPixolanView view;
     view.Assign(noise);
-    for (const char* type : {"heic", "avif", "jxr", "webp", "qzn"}) {
+    for (const char* type : {"heic", "avif", "jxr", "webp", "gif", "xpm", "qzn", "png"}) {
         SCOPED_TRACE(type);
+        if (type == std::string_view("png")) // all layers are merged for it
+            view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 60}, clRed, 1, clRed);
         const QTemporaryDir folder;
         const QString name = folder.filePath(QStringLiteral("a.%1").arg(type));
         QFile file(name);
@@ -34,7 +36,9 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
             if (++notices == 4)
                 view.IO().SetAborting(true);
         });
-        EXPECT_FALSE(SavePicture(view, name));
+        std::optional<TPXWorkOutcome> outcome; // a failure would be told to the user
+        EXPECT_FALSE(SavePicture(view, name, true, [&](TPXWorkOutcome ended) { outcome = ended; }));
+        EXPECT_EQ(outcome, TPXWorkOutcome::Stopped);
         EXPECT_TRUE(view.Modified());
         EXPECT_EQ(ReadFile(name), "old");
         EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."

@@ -205,9 +205,9 @@ void TPixolanViewFileAction::Open(TPixolanView& view, const TPictureToOpen& pict
 
 TFileWorkEnded TPixolanViewFileAction::AfterSaving(TPixolanView& view, const QString& fileName) {
     return [self = QPointer(this), &view, fileName](TPXWorkOutcome outcome) {
-        if (outcome != TPXWorkOutcome::Done)
+        if (outcome == TPXWorkOutcome::Failed)
             TellNotSaved(fileName, view.IO().FailureText());
-        else if (self)
+        else if (outcome == TPXWorkOutcome::Done && self)
             self->fFilename = fileName;
     };
 }

@@ -385,7 +385,9 @@ void MagickWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         const TPXBitmap& image = copy ? *copy : bitmap;
         const bool isBilevel = image.PixelFormat() == px1g;
 
+        int percent = 0;
         const std::unique_ptr<IMagickWand> wand = RunningEngine().NewWand();
+        wand->SetMonitor([&](int done) { return ReportProgress(progress, 1, done, percent); });
         wand->NewPage({.Width = image.Width(),
                        .Height = image.Height(),
                        .Depth = isBilevel ? 1 : 8,
@@ -404,7 +406,6 @@ void MagickWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         if (!ImportRows(*wand, image, progress))
             return;
         stream.WriteBytes(wand->Write(CodersOf(format).first()));
-        int percent = 0;
         ReportProgress(progress, 1, 100, percent);
     });
 }

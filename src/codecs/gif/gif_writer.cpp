@@ -24,16 +24,21 @@ struct TIndexes {
 
 }
 
-static void StorePixels(TPXBitmap& bitmap, int colors, TIndexes& result) {
+// Ends early when the caller wants to stop. For a large photograph it is half of the work.
+static void StorePixels(TPXBitmap& bitmap, int colors, TIndexes& result, TProgressRec& progress) {
     TIndexedPicture picture(bitmap, colors);
     result.Palette = picture.Palette();
     const int width = bitmap.Width();
     result.Pixels.resize(size_t(width) * size_t(bitmap.Height()));
-    for (int y = 0; y < bitmap.Height(); ++y)
+    int percent = 0;
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        if (!NotifyProgressIfChanged(progress, int(int64_t(y) * 30 / bitmap.Height()), percent))
+            return;
         picture.GetRow(y, result.Pixels.data() + int64_t(y) * width);
+    }
 }
 
-static TIndexes ToIndexes(TPXBitmap& bitmap, int bits) {
+static TIndexes ToIndexes(TPXBitmap& bitmap, int bits, TProgressRec& progress) {
     TIndexes result;
     result.Bits = std::clamp(bits, 1, 8);
     // The alpha of such pictures lies in the pixels.
@@ -47,10 +52,10 @@ static TIndexes ToIndexes(TPXBitmap& bitmap, int bits) {
     if (!alpha || alpha->SyncFull()) {
         if (result.Bits == 1 && source.PixelFormat() != px1g) {
             TBilevelCopy bilevel = CreateBilevelCopy(source, TBilevelFallback::BitmapDitherMethod);
-            StorePixels(*bilevel.Bitmap, 2, result);
+            StorePixels(*bilevel.Bitmap, 2, result, progress);
             result.Palette.assign(bilevel.Colors.begin(), bilevel.Colors.end());
         } else {
-            StorePixels(source, 1 << result.Bits, result);
+            StorePixels(source, 1 << result.Bits, result, progress);
         }
         return result;
     }
@@ -58,7 +63,7 @@ static TIndexes ToIndexes(TPXBitmap& bitmap, int bits) {
     // Transparent pixels take the last entry. Two colours and transparency need 2 bits.
     result.Bits = std::max(result.Bits, 2);
     result.TransparentIndex = (1 << result.Bits) - 1;
-    StorePixels(source, result.TransparentIndex, result);
+    StorePixels(source, result.TransparentIndex, result, progress);
     const auto opacity = source.FittedAlphaChannel();
     uint8_t* pixel = result.Pixels.data();
     for (int y = 0; y < source.Height(); ++y)
@@ -75,12 +80,12 @@ static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& p
     return params.GIF_FlagTranspColor && entry != palette.end() ? int(entry - palette.begin()) : -1;
 }
 
-static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits) {
+static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TProgressRec& progress) {
     if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
         throw EImageDataError("GIF", FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
                                                    bitmap.Width(), bitmap.Height()));
     params.BitsPerSample = std::min(params.BitsPerSample, 8);
-    TIndexes picture = ToIndexes(bitmap, bits);
+    TIndexes picture = ToIndexes(bitmap, bits, progress);
     if (bitmap.HasAlphaChannel() || picture.TransparentIndex >= 0)
         params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
     else
@@ -149,7 +154,9 @@ static void WriteComments(TStream& stream, const QStringList& comments) {
 TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params) {
     const bool hasTooManyColors = params.BitsPerSample == 1 && bitmap.PixelFormat() != px1g &&
                                   !bitmap.IsEmpty() && !ConvertTwoColorTo1Bit(bitmap).Bitmap;
-    const TIndexes picture = PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample);
+    TProgressRec silent{};
+    const TIndexes picture =
+        PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample, silent);
     TMemoryStream control, image;
     WriteGraphicControl(control, params, picture.TransparentIndex);
     WriteImage(image, bitmap, picture, params, true);
@@ -160,7 +167,7 @@ void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         if (!NotifyProgress(progress, 0))
             return;
-        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample);
+        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample, progress);
         if (!NotifyProgress(progress, 30))
             return;
         WriteScreen(stream, bitmap, picture, params);

@@ -48,25 +48,23 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
     }
     fQueue->Add([this, work = std::move(work), then = std::move(then), profileBelow = ProfileBelow(),
                  ended = std::exchange(fOperation->Follower, {})] {
-        bool done = false, stopped = false;
+        bool done = false;
         try {
             done = RunOperation([&] {
                 fOperation->Run.ProfileBelow = profileBelow;
                 if (!Aborting())
                     work();
-                stopped = fOperation->StopRequested();
             });
         } catch (...) {
             // `Aborting` and the last notice have told it.
         }
         if (then)
             then(done);
-        const auto outcome = done      ? TPXWorkOutcome::Done
-                             : stopped ? TPXWorkOutcome::Stopped
-                                       : TPXWorkOutcome::Failed;
-        if (ended && fPixolanView)
-            fHandOver->PostNotice(
-                {{}, {fOperation->Number(), TPXIOOutcome{!done, FailureText()}}, [=] { ended(outcome); }});
+        if (ended && fPixolanView) {
+            TPXIOOutcome outcome = fOperation->Outcome();
+            outcome.HasFailed = !done; // what others have set since isn't meant
+            fHandOver->PostNotice({{}, {fOperation->Number(), outcome}, [=, kind = outcome.Kind()] { ended(kind); }});
+        }
     });
     return true;
 }
@@ -74,16 +72,32 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
 bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended) {
     // A handler of work that is done at once may destroy the component.
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
-    const TTemporarily follower(operation->Follower, std::move(ended));
+    const std::weak_ptr<const void> life = Life();
     const uint64_t before = operation->Number();
-    try {
-        start();
-    } catch (const std::exception& raised) {
-        if (operation->Number() == before) // it has failed before it could begin
-            RefuseWork(QString::fromUtf8(raised.what()));
-        throw;
+    std::exception_ptr error;
+    {
+        const TTemporarily follower(operation->Follower, ended);
+        try {
+            start();
+        } catch (const EControlDestroyed&) {
+            throw;
+        } catch (const std::exception& raised) {
+            error = std::current_exception();
+            if (operation->Number() == before) // it has failed before it could begin
+                RefuseWork(QString::fromUtf8(raised.what()));
+        } catch (...) {
+            error = std::current_exception();
+        }
+        if (life.expired())
+            return false;
+        if (!operation->Follower)
+            return true;
     }
-    return !operation->Follower;
+    const TPXWorkOutcome outcome = operation->Outcome().Kind();
+    ended(outcome);
+    if (outcome == TPXWorkOutcome::Done && error)
+        std::rethrow_exception(error);
+    return outcome == TPXWorkOutcome::Done;
 }
 
 bool TPixolanIO::QueuedSave(std::function<void()> save) {

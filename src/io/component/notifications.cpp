@@ -110,7 +110,7 @@ void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
 
 void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
     fOperation->Run.FinishSent = true;
-    const TPXIOOutcome outcome{Aborting(), FailureText()};
+    const TPXIOOutcome outcome = fOperation->Outcome();
     const auto tellEnd = [this] {
         if (fOperation->Run.Percent < 100)
             DoProgress(this, 100);

@@ -27,8 +27,15 @@ void TPXIOOperation::Begin(bool stopped) {
 TPXIOOutcome TPXIOOperation::End() {
     std::lock_guard lock(fMutex);
     fThread = std::thread::id();
-    fStopRequested = false;
-    return {fFailed, fFailureText};
+    fWasCalledOff = fStopRequested.exchange(false);
+    return {fFailed, fFailureText, fWasCalledOff};
+}
+
+TPXIOOutcome TPXIOOperation::Outcome() const {
+    if (IsGuiThread() && Reported && Reported->Outcome)
+        return *Reported->Outcome;
+    std::lock_guard lock(fMutex);
+    return {fFailed, fFailureText, fWasCalledOff};
 }
 
 void TPXIOOperation::RestoreOutcome(const TPXIOOutcome& outcome) {
@@ -37,6 +44,7 @@ void TPXIOOperation::RestoreOutcome(const TPXIOOutcome& outcome) {
         return;
     fFailed = outcome.HasFailed;
     fFailureText = outcome.FailureText;
+    fWasCalledOff = outcome.WasCalledOff;
 }
 
 TPXIOOperation::TInterlude::TInterlude(TPXIOOperation& operation)
@@ -95,13 +103,6 @@ void TPXIOOperation::StopOthers() {
             each->fFailed = each->fStopRequested = true;
 }
 
-QString TPXIOOperation::FailureText() const {
-    if (IsGuiThread() && Reported && Reported->Outcome)
-        return Reported->Outcome->FailureText;
-    std::lock_guard lock(fMutex);
-    return fFailureText;
-}
-
 void TPXIOOperation::SetFailureText(const QString& text) {
     std::lock_guard lock(fMutex);
     fFailureText = text;
@@ -113,7 +114,7 @@ void TPXIOOperation::ForgetFailure() {
 }
 
 QString TPixolanIO::FailureText() const {
-    return fOperation->FailureText();
+    return fOperation->Outcome().FailureText;
 }
 
 // Each reason with the file's name, in the log; the last one is why it failed.
@@ -307,8 +308,8 @@ TProgressRec TPixolanIO::ProgressOnView() {
 }
 
 TPXProgressEvent ProgressOfPart(TPixolanIO& whole, TPixolanIO& part) {
-    return [&](void*, int percent) {
-        whole.DoProgress(&whole, percent);
+    return [&, report = whole.ProgressRecord().OnProgress](void*, int percent) {
+        report(&whole, percent);
         if (whole.Aborting())
             part.SetAborting(true);
     };

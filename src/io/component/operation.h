@@ -23,6 +23,13 @@ class TPXICC;
 struct TPXIOOutcome {
     bool HasFailed = false;
     QString FailureText = {}; // why, with the file's name; empty when that isn't known
+    bool WasCalledOff = false;
+
+    TPXWorkOutcome Kind() const {
+        return !HasFailed     ? TPXWorkOutcome::Done
+               : WasCalledOff ? TPXWorkOutcome::Stopped
+                              : TPXWorkOutcome::Failed;
+    }
 };
 
 // Three things are kept apart: that somebody wants the operation to stop, that it has failed so far, and how
@@ -53,8 +60,8 @@ public:
     // A handler that the operation itself has called wants it to stop.
     void CallOff() { fFailed = fStopRequested = true; }
 
-    // Why the last one failed. Empty while one runs, and when that is not known.
-    QString FailureText() const;
+    // Of the last one; without a text while one runs.
+    TPXIOOutcome Outcome() const;
     void SetFailureText(const QString& text);
 
     // What the operation doesn't share with its handlers: the component with its parameters, and the picture.
@@ -128,6 +135,7 @@ private:
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
+    bool fWasCalledOff = false; // the last one
     TInterlude* fInterlude = nullptr; // the innermost
     QString fFailureText;
 };

@@ -10,6 +10,8 @@
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_writer.h"
+#include "params/format_table.h"
+#include "platform/files/streams.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -173,14 +175,12 @@ QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
         copy.SynchronizeRGBA(true, true);
     const bool isOpaque = !copy.HasAlphaChannel() || copy.AlphaChannel()->SyncFull();
     // JPEG would lose the transparency.
-    copy.SetFileType(format > 0 && (isOpaque || format != ioJPEG) ? format : isOpaque ? ioJPEG : ioPNG);
-    QByteArray text = copy.AsBase64().replace("\r\n", "");
-    if (text.isEmpty())
+    const TIOFileType type = format > 0 && (isOpaque || format != ioJPEG) ? format : isOpaque ? ioJPEG : ioPNG;
+    TMemoryStream file;
+    if (!copy.Write(file, type))
         throw EPXException(FormatPXError(pxerWrite));
-    // The extension is no media type here.
-    if (text.startsWith("image/jpg;"))
-        text.replace(0, text.indexOf(';'), "image/jpeg");
-    return QLatin1String("data:") + QLatin1String(text);
+    const QString kind = type == ioJPEG ? "jpeg" : QString(FormatRow(type).Extensions).section(';', 0, 0);
+    return "data:image/" + kind.toLower() + ";base64," + QLatin1String(file.Bytes().toBase64());
 }
 
 }

@@ -7,6 +7,7 @@
 
 #include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/operation.h"
@@ -21,6 +22,7 @@
 #include "platform/controls/application.h"
 #include "platform/files/native_names.h"
 #include "platform/files/streams.h"
+#include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
@@ -66,29 +68,15 @@ bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TT
     CheckFree(&view.IO());
     CheckFree(view.IO().PXBitmap());
     const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
-    std::exception_ptr raised;
-    bool inLine = false;
-    try {
+    const auto start = [&] {
         // Some encoders work for seconds and tell nothing in between.
         const TControlScope hourglass = WithHourglass();
-        inLine = view.IO().FollowWork(work, [awaited](TPXWorkOutcome outcome) {
-            if (awaited)
-                awaited->Settle(outcome);
-        });
-    } catch (const EControlDestroyed&) {
-        throw;
-    } catch (...) {
-        raised = std::current_exception();
-    }
-    if (!awaited)
-        return false;
-    if (inLine)
-        return true;
-    const bool done = !view.IO().Aborting();
-    awaited->Settle(done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed);
-    if (done && raised)
-        std::rethrow_exception(raised);
-    return done;
+        work();
+    };
+    return view.IO().FollowWork(start, [awaited](TPXWorkOutcome outcome) {
+        if (awaited)
+            awaited->Settle(outcome);
+    });
 }
 
 bool BecomesLayers(TPixolanView& view, TIOFileType type, bool asLayers) {
@@ -108,7 +96,10 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     for (int i = 1; i < reader.LayersCount(); ++i)
         reader.GetLayer(i).SetCropped(true);
     if (!isWhole && type == ioSVG && !reader.IO().Aborting())
-        ReportFailureReason(fileName + ": SVG: the drawing is damaged, or too large");
+        ReportFailureReason(fileName +
+                            FormatText(": SVG: the drawing is damaged, or has more than the %d figures that can be "
+                                       "layers. It may still open as a picture.",
+                                       PXGlobalSettings().SVGParams().MaxTagCount));
     return isWhole;
 }
 
