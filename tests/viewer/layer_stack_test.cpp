@@ -815,6 +815,39 @@ TEST_F(LayerStack, AResizedPathComesBackFromAFileAsLargeAsItWas) {
     }
 }
 
+// Its line reaches out further from the corners than the path is wide.
+TEST_F(LayerStack, APathThatIsMadeSmallerThanItsLineIsSeenAndKeepsItsSizeInFilesAndUnderOtherLines) {
+    const std::vector<TPXPointFormat> formats{{pxpaMoveTo}, {pxpaLineTo}, {pxpaLineTo, true}};
+    view.Assign(TPXBitmap(200, 200, clWhite));
+    view.LayersAdd(std::vector<TPoint>{{0, 0}, {9, 9}}, true, clBlue, 7, clNone);
+    auto& path = static_cast<TPXPolylineLayer&>(view.GetLayer(1));
+    path.SetEnableComplexPath(true);
+    path.SetPoints(std::vector<TDPoint>{{20, 20}, {146, 28}, {30, 107}}, formats, pxpbBitmap);
+    path.SetWidth(17);
+    path.SetHeight(12);
+    view.Update();
+    const TRect before = path.LayerRect();
+    const auto look = [&] {
+        TBitmap shown;
+        view.MergedStack(clWhite)->Bitmap()->AssignTo(shown);
+        return shown.AsImage().copy();
+    };
+    const QImage seen = look();
+    EXPECT_EQ(seen.pixel(before.Left + before.Width() / 2, before.Top + before.Height() / 2),
+              qRgb(0, 0, 255));
+    path.SetLineWidth(9);
+    view.Update();
+    path.SetLineWidth(7);
+    view.Update();
+    EXPECT_EQ(path.LayerRect(), before);
+    TMemoryStream file;
+    view.LayersSaveToStream(file, -1, false, false, false, false, {});
+    file.SetPosition(0);
+    ASSERT_TRUE(view.LayersLoadFromStream(file, false));
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), before);
+    EXPECT_EQ(look(), seen);
+}
+
 // Its corners get blunter, and its line reaches less far: the box keeps the room that this leaves.
 TEST_F(LayerStack, ADrawingsPathThatIsMadeSmallKeepsItsSizeInFilesAndUnderOtherLines) {
     for (const bool isLocked : {false, true}) {

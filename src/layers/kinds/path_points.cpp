@@ -82,7 +82,7 @@ void TPXPolylineLayer::RenewCorners() {
 void TPXPolylineLayer::PointsChanged() {
     if (FirstPoint() > 0)
         RenewCorners();
-    fSpareRoom = {};
+    fBoxedRoom.reset();
     Reshaped();
 }
 

@@ -74,6 +74,7 @@ void TPXPolylineLayer::SetAutoSize(bool autoSize) {
 
 void TPXPolylineLayer::SetEnableComplexPath(bool enable) {
     fPoints.SetPointFormattingActive(enable);
+    fBoxedRoom.reset();
     Reshaped();
 }
 
@@ -101,23 +102,37 @@ bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
                      std::abs(range.Right - room.Right), std::abs(range.Bottom - room.Bottom)}) <= tolerance;
 }
 
-void TPXPolylineLayer::FitBox(bool isExact, int border) {
+void TPXPolylineLayer::FitBox(bool isExact) {
     const TDRect range = fPoints.GetPointsRange();
-    const double before = isExact ? (border + 1) / 2 : border / 2.0;
-    fPosX = range.Left - before;
-    fPosY = range.Top - before;
-    fResizedWidth = range.Width() + border + isExact + fSpareRoom.Width;
-    fResizedHeight = range.Height() + border + isExact + fSpareRoom.Height;
+    fPosX = range.Left;
+    fPosY = range.Top;
+    fResizedWidth = range.Width() + isExact;
+    fResizedHeight = range.Height() + isExact;
+    fBoxedRoom = 0;
+    GrowBox(isExact, LineRoom());
 }
 
-TSize TPXPolylineLayer::FindSpareRoom(int border) const {
-    if (!fPoints.BeginsWithCorners())
-        return {};
+// By as much as the line reaches further: a resizing may have left more room than it needs.
+void TPXPolylineLayer::GrowBox(bool isExact, int border) {
+    const int last = *std::exchange(fBoxedRoom, border);
+    if (border == last)
+        return;
+    const double before = isExact ? (border + 1) / 2 - (last + 1) / 2 : (border - last) / 2.0;
+    fPosX -= before;
+    fPosY -= before;
+    fResizedWidth += border - last;
+    fResizedHeight += border - last;
+    KeepLineInside(isExact, border);
+}
+
+void TPXPolylineLayer::KeepLineInside(bool isExact, int border) {
     const TDRect range = fPoints.GetPointsRange();
-    const auto spare = [border](double box, double points) {
-        return std::max(RoundCoordinate(box - points) - border - 1, 0);
+    const double least = EnableComplexPath() ? 2 : 0; // or a small path isn't drawn
+    const auto grown = [=](double box, double points) {
+        return std::max(box, border + (points > 0 ? std::max(points + isExact, least) : 0));
     };
-    return {spare(fResizedWidth, range.Width()), spare(fResizedHeight, range.Height())};
+    fResizedWidth = grown(fResizedWidth, range.Width());
+    fResizedHeight = grown(fResizedHeight, range.Height());
 }
 
 void TPXPolylineLayer::Reconcile() {
@@ -147,13 +162,15 @@ void TPXPolylineLayer::Reconcile() {
         if (isExact) { // the figure is drawn beside the line that it has now
             const int by = (border + 1) / 2 - (last + 1) / 2;
             Moved(by, by);
-            fSpareRoom = FindSpareRoom(border);
-            if (fAutoSize)
-                FitBox(isExact, border); // a box may be too small for its line
         }
+        if (fAutoSize && EnableComplexPath())
+            KeepLineInside(isExact, border);
+    } else if (fBoxedRoom) {
+        GrowBox(isExact, border);
     } else if (!PointsFill(roomBeside(border), 1e-6)) { // or a box would lose a pixel after each resizing
-        FitBox(isExact, border);
+        FitBox(isExact);
     }
+    fBoxedRoom = border;
     fUpdatePending = fScalePending = false;
 }
 
@@ -230,7 +247,7 @@ void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox
     fPoints.SetPoints(figure.Points, figure.Formats);
     fPolylineClosed = figure.Closed;
     fRotate = 0;
-    fSpareRoom = {};
+    fBoxedRoom.reset();
     fUpdatePending = true;
     if (fPoints.BeginsWithCorners())
         RenewCorners();

@@ -2,6 +2,8 @@
 // points. path_points.cpp: the lines between them, and editing those of a path.
 #pragma once
 
+#include <optional>
+
 #include "layers/kinds/point_runs.h"
 #include "layers/kinds/vector_layer.h"
 
@@ -19,9 +21,7 @@ struct TPXPolylineLayerFields {
     bool fUpdatePending = false; // box and points may disagree
     bool fScalePending = false;  // the box was resized, and the points have to follow
     int fAutoCurving = 0;
-    // What the box of a drawing's path has left over: its line reached further before a resizing made the
-    // corners blunter.
-    TSize fSpareRoom;
+    std::optional<int> fBoxedRoom; // the LineRoom that the box has; none when it isn't made for these points
 };
 
 // An open line or a polygon through any number of points, or a complex path with curves and arcs. Markers
@@ -176,8 +176,9 @@ private:
     bool EndsSubPath(int index) const;
     int SubPathStart(int index) const;
     // An exact one draws the points where they are. Others draw the last ones a pixel before.
-    void FitBox(bool isExact, int border);
-    TSize FindSpareRoom(int border) const;
+    void FitBox(bool isExact);
+    void GrowBox(bool isExact, int border);
+    void KeepLineInside(bool isExact, int border);
     void Reconcile();
     TPXPolylineStyle Style() const;
     bool LiesAsStored(const TPXPolylineStyle& style) const;

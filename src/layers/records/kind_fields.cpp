@@ -129,9 +129,12 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
     if (version > 7999)
         record.Field(fAutoSize);
     if (record.IsReading()) {
-        fSpareRoom = FindSpareRoom(LineRoom());
-        // The box of a file may have been made for rounder corners.
-        fUpdatePending = EnableComplexPath() && fAutoSize && !IsMemoryVersion(version);
+        const int room = LineRoom(), width = ScaledBorderWidth(1);
+        const TDRect range = fPoints.GetPointsRange();
+        const bool isForRoundCorners = fResizedWidth == RoundCoordinate(range.Width() + width) &&
+                                       fResizedHeight == RoundCoordinate(range.Height() + width);
+        fBoxedRoom = isForRoundCorners && !IsMemoryVersion(version) ? width : room; // as older files have it
+        fUpdatePending = fAutoSize && fBoxedRoom != room;
     }
     if (version > 12199)
         record.Ordinal(fLineStyle, pxgpSolid);

@@ -240,7 +240,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     SetPoints(path.Points, path.Formats, pxpbBitmap);
     TakeTitleAndLink(*this, tag);
     Update(false);
-    FitBox(/*isExact=*/true, LineRoom());
+    FitBox(/*isExact=*/true);
     fResizedWidth = std::max<double>(fResizedWidth, kSmallestPolyline);
     fResizedHeight = std::max<double>(fResizedHeight, kSmallestPolyline);
     RequireSize(Width(), Height());
