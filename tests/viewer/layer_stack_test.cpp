@@ -815,6 +815,16 @@ TEST_F(LayerStack, AResizedPathComesBackFromAFileAsLargeAsItWas) {
     }
 }
 
+TEST_F(LayerStack, ADrawingWithAFigureThatIsTooLargeForALayerIsOnePicture) {
+    TMemoryStream drawing(
+        "<svg width='60' height='40'><rect x='-20000' width='40000' height='40' fill='red'/>"
+        "<circle cx='30' cy='20' r='9' fill='blue'/></svg>");
+    ASSERT_EQ(view.LayersImport(drawing, ioSVG, false), 1);
+    const auto merged = view.MergedStack(clWhite);
+    EXPECT_EQ(merged->Bitmap()->Pixels(5, 5).ToColor(), clRed);
+    EXPECT_EQ(merged->Bitmap()->Pixels(30, 20).ToColor(), clBlue);
+}
+
 // Its line reaches out further from the corners than the path is wide.
 TEST_F(LayerStack, APathThatIsMadeSmallerThanItsLineIsSeenAndKeepsItsSizeInFilesAndUnderOtherLines) {
     const std::vector<TPXPointFormat> formats{{pxpaMoveTo}, {pxpaLineTo}, {pxpaLineTo, true}};

@@ -29,8 +29,8 @@ void RequireRead(bool wasRead) {
 }
 
 void RequireSize(double width, double height) {
-    Require(std::max(width, height) <= PXGlobalSettings().SVGParams().MaxLayerSize,
-            "Layer exceeds maximum size");
+    if (std::max(width, height) > PXGlobalSettings().SVGParams().MaxLayerSize)
+        throw ESVGBeyondLayers("Layer exceeds maximum size");
 }
 
 TSVGShapeStyle StyleOf(const TPXLayer& layer) {
