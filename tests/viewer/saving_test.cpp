@@ -44,3 +44,30 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
         EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."
     }
 }
+
+// The pixels of a layers file go out while handlers run. One that changed them would leave a file that nobody
+// can open, and the save would report success.
+TEST(Saving, WritesLayersThatAHandlerCantChangeMeanwhile) {
+    constexpr int Plain = -2;
+    TPixolanView view;
+    view.Assign(TPXBitmap(1800, 1500, clRed));
+    view.IO().Params().QZN_Compression = Plain;
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("a.qzn");
+    int notices = 0, refusals = 0;
+    view.SetOnProgress([&](void*, int) {
+        if (++notices < 5) // the pixels aren't on their way yet
+            return;
+        try {
+            view.GetLayer(0).Bitmap()->Allocate(30, 20, px24RGB);
+        } catch (const EPXException&) {
+            ++refusals;
+        }
+    });
+    EXPECT_TRUE(SavePicture(view, name));
+    EXPECT_GT(refusals, 0);
+    view.SetOnProgress({});
+    TPixolanView other;
+    ASSERT_TRUE(OpenPicture(other, {name}));
+    EXPECT_EQ(other.PXBitmap()->Width(), 1800);
+}

@@ -6,6 +6,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/storage/zlib_streams.h"
+#include "foundation/tasks/occupancy.h"
 #include "layers/pxxLayers.h"
 #include "layers/records/layer_record.h"
 #include "params/format_table.h"
@@ -185,6 +186,8 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
                                  std::optional<int> jpegQuality) {
     if (fOwner)
         fOwner->WaitForImageReady();
+    // Whoever hears of the progress meanwhile must not change what is being written.
+    const TPXUse use = IsFree(fBitmap) ? Occupy(fBitmap) : nullptr;
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
     TransferFields(record);

@@ -76,7 +76,7 @@ private:
     // What a document is worth: large ones may hold maps that take long to draw, a few bytes can't. What is
     // translucent costs much for each pixel.
     TReaderLimits Limits(double pixels) const {
-        constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 5e6;
+        constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 1e6;
         // A JPEG 2000 picture unfolds to hundreds of times its size, and each translucent group is drawn by
         // itself. A page that lacks memory for a picture comes without it.
         constexpr double LeastMemory = 768 << 20, MostMemory = 8.0 * (1 << 30), MemoryPerByte = 300,
