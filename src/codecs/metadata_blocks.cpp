@@ -356,7 +356,9 @@ static const QRegularExpression& Announcements() {
 }
 
 QByteArray XmpOfPictureAlone(const QByteArray& packet) {
-    if (!packet.contains("GCamera:") && !packet.contains("hdrgm:") && !packet.contains("Container:"))
+    const std::string_view text(packet.constData(), size_t(packet.size())); // looks faster through long ones
+    const auto holds = [&](const char* prefix) { return text.find(prefix) != text.npos; };
+    if (!holds("GCamera:") && !holds("hdrgm:") && !holds("Container:"))
         return packet;
     return QString::fromLatin1(packet).remove(Announcements()).toLatin1();
 }

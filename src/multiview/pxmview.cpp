@@ -226,13 +226,20 @@ void TPixolanMView::TellEdited() {
         return;
     {
         const TControlScope lock = LockedUpdate();
+        fIsUntold = true;
         PXMBitmap().DoImageChanged(idx);
-        if (const auto cell = fEditedCell.lock())
-            fEditedSerial = cell->Serial;
-        if (std::exchange(fIsSaved, false) && IndexOf(fEditedCell) >= 0)
-            ImageSaved(IndexOf(fEditedCell));
     }
     ImageChange(pxicProcessed);
+}
+
+// Comes before any handler, which finds the edited picture settled.
+void TPixolanMView::DoEntryChanged(int idx) {
+    TPXCustomMView::DoEntryChanged(idx);
+    if (!std::exchange(fIsUntold, false))
+        return;
+    fEditedSerial = CellAt(idx)->Serial;
+    if (std::exchange(fIsSaved, false))
+        ImageSaved(idx);
 }
 
 // The pixels stay: an operation whose progress handler lets the user select goes on with them.

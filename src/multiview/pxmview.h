@@ -541,6 +541,7 @@ public:
     };
     TPictureInFile PictureInFile() const;
     void ImageSaved(int idx) override;
+    void DoEntryChanged(int idx) override;
     // Runs `change`, and has `save` write to the entry's file what becomes of the selected image, before the
     // view takes that. Where it raises, all is as if nobody had begun.
     using TSaver = std::function<void(int idx, const TPXBitmap& changed)>;
@@ -571,7 +572,8 @@ private:
     TCellRef fEditedCell;
     uint64_t fEditedSerial = 0;
     TSaver fSave;
-    bool fIsSaved = false; // what the view has just taken, and hasn't told
+    bool fIsUntold = false; // what was edited, to the list
+    bool fIsSaved = false;  // that is in its file already
 
     TTimer fPlayTimer;
     TPXMDisplayMode fModeBeforePlaying = mdGrid;

@@ -456,6 +456,26 @@ TEST_F(GridCommands, ARefusedTurnLeavesNoTrace) {
     }
 }
 
+TEST_F(GridCommands, WhoeverHearsOfATurnFindsItSaved) {
+    Shell("convert -size 30x20 plasma: a.png; cp a.png b.png");
+    auto& turn = For<TPixolanMViewRotateRight>(view, true);
+    view.Proc().SetAutoUndo(true);
+    for (const QString looksAt : {"a.png", "b.png"}) {
+        Select("a.png");
+        const int turned = view.SelectedImage();
+        const auto isSaved = [&] { return !view.IsEdited(turned) && !view.HasFileChanged(turned); };
+        view.PXMBitmap().OnChanged = [&](void*, int) {
+            EXPECT_TRUE(isSaved());
+            view.SetSelectedImage(view.FilenameToIndex(Path(looksAt)));
+            view.GetPXBitmap();
+        };
+        turn.Execute();
+        view.PXMBitmap().OnChanged = nullptr;
+        EXPECT_TRUE(isSaved());
+        EXPECT_EQ(view.Proc().CanUndo(), looksAt == "a.png");
+    }
+}
+
 TEST_F(GridCommands, StylesColumnsAndOrder) {
     EXPECT_FALSE(For<TPixolanMViewStyleShowColumns>(view).Enabled());
     Shell("convert -size 30x30 xc:red a.bmp; convert -size 5x5 xc:red b.bmp");
