@@ -22,6 +22,7 @@ TPXCustomMView::TPXCustomMView(QWidget* parent)
     fList->SetOwner(this);
     fBackground = clWindow;
     fBackBuffer = std::make_unique<TPXBitmap>();
+    fBackBuffer->SetLocation(pxTBitmap); // where it is drawn on
     MouseWheelParams.Action = pxmwVScroll;
     MouseWheelParamsAlt.Action = pxmwZoom;
     const int side = RoundCoordinate(fThumbSize.Width * GetControlDPIScale(this));

@@ -13,6 +13,7 @@
 
 #include "platform/controls/application.h"
 #include "platform/graphics/bitmap.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -169,6 +170,7 @@ public:
         const TSize size = fControl.ClientSize();
         if (fImage.width() != size.Width || fImage.height() != size.Height) {
             QImage image(std::max(size.Width, 1), std::max(size.Height, 1), QImage::Format_RGB32);
+            PreferLargePages(image.bits(), image.sizeInBytes());
             image.fill(Qt::white);
             if (!fImage.isNull()) {
                 QPainter painter(&image);
