@@ -90,6 +90,14 @@ TEST_F(GridCommands, ATurnLeavesWhatIsPaintedInTheViewer) {
     viewer.SetModified(false);
     view.UpdateAttachedPixolanView(true);
     EXPECT_TRUE(viewer.PXBitmap()->IsSize(30, 40));
+    // Saved there, with its steps, while somebody only has a look at the effects.
+    viewer.Proc().SetAutoUndo(true);
+    viewer.Proc().Negative();
+    viewer.SetModified(false);
+    const hand::TInDialog<TfPreviews> user([](TfPreviews& editor) { static_cast<QDialog&>(editor).reject(); });
+    For<TPixolanMViewDoAdjustPreviews>(view, true).Execute();
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_TRUE(viewer.Proc().CanUndo());
 }
 
 TEST_F(GridCommands, WhatWasDoneBeforeDoesNotGoOverWhatOthersHaveWrittenMeanwhile) {

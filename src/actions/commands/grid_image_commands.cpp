@@ -124,6 +124,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
     if (!AutoSaveChanges || name.isEmpty() || name.contains(u"::"))
         return change();
     std::optional<QString> refusal;
+    bool isSaved = false;
     const auto saveIfAllowed = [&](int idx, const TPXBitmap& changed) {
         try {
             if (!CanAutoSaveChanges(&view))
@@ -131,6 +132,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
             if (view.HasFileChanged(idx))
                 throw EPXException("The file has been changed meanwhile.");
             save(idx, changed);
+            isSaved = true;
         } catch (const std::exception& error) {
             refusal = QString::fromUtf8(error.what());
             throw;
@@ -138,7 +140,8 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
     };
     try {
         view.SaveChanges(change, saveIfAllowed);
-        view.UpdateAttachedPixolanView(true);
+        if (isSaved)
+            view.UpdateAttachedPixolanView(true);
     } catch (const std::exception&) {
         if (!refusal)
             throw;
