@@ -484,6 +484,23 @@ TEST_F(GridCommands, WhoeverHearsOfATurnFindsItSaved) {
     }
 }
 
+TEST_F(GridCommands, AnEffectGoesIntoNoOtherFileThanThatItWasChosenFor) {
+    Shell("convert -size 40x30 xc:gray a.png; convert -size 40x30 plasma: b.png");
+    Select("a.png");
+    const QByteArray other = Bytes("b.png");
+    const hand::TInDialog<TfPreviews> user([&](TfPreviews& editor) {
+        editor.PageControl1->currentWidget()->findChild<QDoubleSpinBox*>()->setValue(20);
+        QFile::remove(Path("a.png"));
+        view.RefreshFileList();
+        view.SetSelectedImage(view.FilenameToIndex(Path("b.png")));
+        static_cast<QDialog&>(editor).accept();
+    });
+    For<TPixolanMViewDoAdjustPreviews>(view, true).Execute();
+    EXPECT_EQ(Complaints().size(), 1);
+    EXPECT_EQ(Bytes("b.png"), other);
+    EXPECT_FALSE(view.IsEdited(view.SelectedImage()));
+}
+
 TEST_F(GridCommands, StylesColumnsAndOrder) {
     EXPECT_FALSE(For<TPixolanMViewStyleShowColumns>(view).Enabled());
     Shell("convert -size 30x30 xc:red a.bmp; convert -size 5x5 xc:red b.bmp");

@@ -127,6 +127,8 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
     bool isSaved = false;
     const auto saveIfAllowed = [&](int idx, const TPXBitmap& changed) {
         try {
+            if (view.ImageFileName(idx) != name) // its file may have gone while the user chose an effect
+                throw EPXException("Another picture has been selected meanwhile.");
             if (!CanAutoSaveChanges(&view))
                 RefuseToChange(name);
             if (view.HasFileChanged(idx))
