@@ -417,8 +417,9 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
                         "-XMP:Rating", "-XMP:GPSLatitude"}),
                   QStringList({author, author, "-", "kept", "2024:05:01 09:30:00", "5", "-12.25"}));
         if (hasRecords) {
-            EXPECT_EQ(told({"-IPTC:By-line", "-IPTC:City", "-IPTC:DateCreated", "-IPTC:TimeCreated"}),
-                      QStringList({author, "Zug", "2024:05:01", "09:30:00+02:00"}));
+            EXPECT_EQ(told({"-IPTC:By-line", "-IPTC:City", "-IPTC:DateCreated", "-IPTC:TimeCreated",
+                            "-IPTC:ApplicationRecordVersion"}),
+                      QStringList({author, "Zug", "2024:05:01", "09:30:00+02:00", "4"}));
         }
 
         if (isInjected) { // again, without reading it

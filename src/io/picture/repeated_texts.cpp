@@ -96,7 +96,7 @@ void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool with
                 SetXmpProperty(packet, name, values);
         for (const int dataSet : field.Iptc)
             if (const QStringList old = params.ReadIPTCFieldList(Record, dataSet);
-                !old.isEmpty() && old == before.ReadIPTCFieldList(Record, dataSet))
+                dataSet != 0 && !old.isEmpty() && old == before.ReadIPTCFieldList(Record, dataSet))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, old[0]));
     }
     params.SetXMP_Info(packet);
