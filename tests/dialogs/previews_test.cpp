@@ -253,6 +253,7 @@ TEST_F(EffectEditor, ASquareOnAFaxStaysOneAtEverySlant) {
     };
     const std::function<void()> roads[] = {[&] { proc.Rotate(30); },
                                            [&] { proc.RotateAndCrop(30, pxrFast, 1, pxcaAngledPhoto); },
+                                           [&] { proc.RotateAndCrop(90, pxrFast, 1, pxcaAngledPhoto); },
                                            [&] {
                                                EXPECT_TRUE(Edit({peRotate}, [&](TfPreviews& form) {
                                                    Find<QDoubleSpinBox>(form).setValue(30);

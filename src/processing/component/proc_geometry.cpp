@@ -87,7 +87,13 @@ void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rat
                 bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
             EndSelection(fView.get());
         },
-        TurnedBy({.Angle = angle}), pxtRotating);
+        [&](TPXProcessedView& view, const std::function<void()>& change) {
+            const TControlScope silence = view.HeldNotices();
+            if (algorithm == pxcaAngledPhoto && QuarterTurnsOf(angle) % 2 != 0)
+                view.MakePixelsSquare(); // it is cut in the proportions that it had
+            TurnedBy({.Angle = angle})(view, change);
+        },
+        pxtRotating);
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {
