@@ -34,8 +34,8 @@ public:
         : fDocument(document), fDefinitions(definitions) {}
 
     // With whether it blends.
-    QHash<const TSVGElement*, bool> Run() {
-        Look(fDocument.Root(), {}, {});
+    QHash<const TSVGElement*, bool> Run(const QTransform& shown) {
+        Look(fDocument.Root(), {}, shown);
         return std::move(fFound);
     }
 
@@ -182,7 +182,11 @@ void SetAttribute(TSVGElement& element, const QString& name, const QString& valu
 TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
                            QSizeF page, std::function<bool()> goesOn)
     : fGoesOn(std::move(goesOn)), fPage(page.toSize()) {
-    const QHash<const TSVGElement*, bool> found = TSearch(document, definitions).Run();
+    const QSizeF shown =
+        FitSVGViewBox(viewBox.size(), page, document.Root().Attribute(u"preserveAspectRatio")).size();
+    const QHash<const TSVGElement*, bool> found =
+        TSearch(document, definitions)
+            .Run(QTransform::fromScale(shown.width() / viewBox.width(), shown.height() / viewBox.height()));
     if (found.isEmpty() || !IsEngineAvailable<ISvgEngine>())
         return;
     if (found.contains(&document.Root()))

@@ -233,9 +233,10 @@ QPen TSVGShapeStyle::Pen(double leastWidth) const {
              std::clamp(StrokeWidth, leastWidth, widest), Qt::SolidLine, Caps, Corners);
     pen.setMiterLimit(MiterLimit);
     if (!Dashes.isEmpty()) {
+        const double shortest = Caps == Qt::FlatCap ? 0 : 1e-4; // or dots would be left out
         QList<qreal> inWidths = Dashes;
         for (qreal& length : inWidths)
-            length /= pen.widthF();
+            length = std::max(length / pen.widthF(), shortest);
         pen.setDashPattern(inWidths);
         pen.setDashOffset(DashOffset / pen.widthF());
     }

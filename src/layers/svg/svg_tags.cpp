@@ -293,6 +293,17 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
     return true;
 }
 
+// A line from a point to itself is a dot where its ends reach out, but a pen leaves it out.
+static void LengthenDots(TSVGPathData& path, double length) {
+    const auto begins = [&](size_t i) {
+        return i == path.Points.size() || path.Formats[i].Action == pxpaMoveTo;
+    };
+    for (size_t i = 1; i < path.Points.size(); ++i)
+        if (begins(i - 1) && begins(i + 1) && path.Formats[i].Action == pxpaLineTo &&
+            !path.Formats[i].ClosePath && path.Points[i] == path.Points[i - 1])
+            path.Points[i].X += length;
+}
+
 // What a pen leaves that follows the figure as the file has it: the lines of a stretched figure are
 // stretched, too.
 static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
@@ -304,7 +315,9 @@ static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context,
     // The pen counts on sizes of some pixels.
     const QTransform placed = TTagReader(tag, context).Transform;
     const double scale = std::max(GetSVGTransformScale(placed).Mean(), 1e-9);
-    constexpr double leastWidth = 1e-3;
+    constexpr double leastWidth = 1e-3, dot = 0.01;
+    if (outline.Style.Caps != Qt::FlatCap)
+        LengthenDots(outline.Path, dot / scale);
     QPen pen = outline.Style.Pen(leastWidth / scale);
     pen.setWidthF(pen.widthF() * scale);
     const QPainterPath line =
