@@ -195,7 +195,6 @@ void TPXLineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
         return;
     Require(tag.TagType == pxstLine, "Cannot assign this tag type to a line layer");
     TSVGOutline line{StyleOf(*this)};
-    line.Style.FillColor = clNone;
     RequireRead(ReadSVGLineTag(tag, context, line));
     RequireSize(DPointDistance(line.Path.Points[0], line.Path.Points[1]), line.Style.StrokeWidth);
     SetOpacity(line.Style.Opacity * line.Style.StrokeOpacity);

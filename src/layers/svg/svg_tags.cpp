@@ -268,6 +268,7 @@ bool ReadSVGLineTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutlin
     reader.Read(
         line, {{{reader.Across(u"x1"), reader.Down(u"y1")}, {reader.Across(u"x2"), reader.Down(u"y2")}}, {}});
     line.Closed = false;
+    line.Style.FillColor = clNone; // nothing is inside
     return true;
 }
 
