@@ -65,8 +65,10 @@ protected:
     TPixolanMViewProcAction(const TRow& row, QObject* owner, bool autoSaveChanges)
         : TBasePixolanMViewAction(row, owner), AutoSaveChanges(autoSaveChanges) {}
     // Runs `change`. Where the picture's file is to follow, `save` writes what has become of the picture;
-    // what that raises is reported, and all is as it was.
-    using TSaver = std::function<void(int idx, const TPXBitmap& changed)>;
+    // what that raises is reported, and all is as it was. So it is, without a word, when the user calls the
+    // save off: then `goesOn` answers False.
+    using TSaver = std::function<void(int idx, const TPXBitmap& changed,
+                                      const std::function<bool(int percent)>& goesOn)>;
     void AutoSave(TPixolanMView& view, const std::function<void()>& change, const TSaver& save);
 };
 

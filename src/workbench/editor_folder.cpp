@@ -157,14 +157,23 @@ bool TEditorWindow::TurnSelected(TPixolanMViewTurnAction& turn) {
     QProgressDialog progress("Turning the pictures", "Cancel", 0, int(files.size()), this);
     progress.setWindowModality(Qt::WindowModal);
     int turned = 0;
-    for (; turned < files.size() && !progress.wasCanceled(); progress.setValue(++turned)) {
-        fFolder.SetSelectedImage(fFolder.FilenameToIndex(files[turned]));
-        turn.Execute();
+    {
+        // Or a large one that the window shows would be opened again between them.
+        const TTemporarily notYet(fFolder.OnImageLoaded, {});
+        for (; turned < files.size() && !progress.wasCanceled(); progress.setValue(++turned)) {
+            const TFileStamp before = StampOf(files[turned]);
+            fFolder.SetSelectedImage(fFolder.FilenameToIndex(files[turned]));
+            turn.Execute();
+            if (progress.wasCanceled() && !HasChanged(before))
+                break; // in the middle of this one
+        }
     }
     std::vector<int> selected; // whoever has called it off can go on with the others
     for (const QString& file : progress.wasCanceled() ? files.mid(turned) : files)
         selected.push_back(fFolder.FilenameToIndex(file));
     fFolder.SetMultiSelectedImagesList(selected);
+    if (files.contains(FileName()) && HasChanged(fView.IO().PictureSource.Holder))
+        Open(FileName(), fView.IO().Params().ImageIndex());
     if (!failures.isEmpty())
         ShowMessageBox(this, QMessageBox::Warning, "Workbench",
                        "Not all pictures could be turned.\n\n" + failures.join('\n'), QMessageBox::Ok);

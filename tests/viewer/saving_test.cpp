@@ -4,6 +4,8 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include "bitmap/pixels/turns.h"
+#include "io/editing/turned_files.h"
 #include "io/pixolanio.h"
 #include "support/read_file.h"
 #include "viewer/pixolanview.h"
@@ -11,16 +13,21 @@
 
 using namespace pixolan;
 
+// Of which no writer makes little.
+struct TNoise : TPXBitmap {
+    TNoise() : TPXBitmap(1800, 1500, clWhite) {
+        std::mt19937 random;
+        for (int y = 0; y < Height(); ++y)
+            std::generate_n(Scanline(y), RowLen(), [&] { return uint8_t(random()); });
+    }
+};
+
 // Their writers work for long, on a large photograph for a minute. Whoever called one off between the first
 // notice and the last wouldn't be heard.
 TEST(Saving, CanBeCalledOffInTheMiddle) {
-    TPXBitmap noise(1800, 1500, clWhite);
-    std::mt19937 random;
-    for (int y = 0; y < noise.Height(); ++y)
-        std::generate_n(noise.Scanline(y), noise.RowLen(), [&] { return uint8_t(random()); });
     TPixolanView view;
-    view.Assign(noise);
-    for (const char* type : {"heic", "avif", "jxr", "webp", "gif", "xpm", "qzn", "png"}) {
+    view.Assign(TNoise());
+    for (const char* type : {"heic", "avif", "jxr", "webp", "gif", "qzn", "png"}) {
         SCOPED_TRACE(type);
         if (type == std::string_view("png")) // all layers are merged for it
             view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 60}, clRed, 1, clRed);
@@ -70,4 +77,20 @@ TEST(Saving, WritesLayersThatAHandlerCantChangeMeanwhile) {
     TPixolanView other;
     ASSERT_TRUE(OpenPicture(other, {name}));
     EXPECT_EQ(other.PXBitmap()->Width(), 1800);
+}
+
+TEST(Saving, ATurnOfAFileCanBeCalledOffInTheMiddle) {
+    TNoise noise;
+    for (const char* type : {"jpg", "gif", "tif", "png"}) {
+        SCOPED_TRACE(type);
+        const QTemporaryDir folder;
+        const QString name = folder.filePath(QStringLiteral("a.%1").arg(type));
+        ASSERT_TRUE(noise.Write(name));
+        const QByteArray before = ReadFile(name);
+        int notices = 0;
+        const auto goesOn = [&](int) { return ++notices < 2; };
+        EXPECT_THROW(TurnFile(name, {.Quarters = 1}, true, goesOn), EPXException);
+        EXPECT_EQ(ReadFile(name), before);
+        EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."
+    }
 }

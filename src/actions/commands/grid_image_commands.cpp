@@ -3,6 +3,7 @@
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsMulti.h"
 #include "bitmap/pixels/turns.h"
+#include "dialogs/files/file_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
 #include "io/editing/turned_files.h"
@@ -44,7 +45,8 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcA
 }
 
 // `shown` is what becomes of the grid's picture.
-void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQuality, bool isUpright) {
+void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQuality, bool isUpright,
+              const TGoesOn& goesOn) {
     const auto takeShown = [&](TPixolanIO& io) {
         io.PXBitmap()->AssignEx(shown, false);
         if (const TIOParams* params = view.MIO().Params(idx))
@@ -52,7 +54,7 @@ void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQual
         if (isUpright)
             io.Params().SetEXIF_Orientation(1);
     };
-    ChangeFile(view.ImageFileName(idx), takeShown, jpegQuality);
+    ChangeFile(view.ImageFileName(idx), takeShown, jpegQuality, goesOn);
 }
 
 // What was done to the picture and not saved, as long as it was only turned, say by an undo. One that the
@@ -74,35 +76,41 @@ std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBi
 }
 
 // The file that the grid shows.
-void TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn) {
+void TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn, const TGoesOn& goesOn) {
+    const TIOParams* before = view.MIO().Params(idx);
+    const TIOParams usual;
+    const bool isShownUpright = (before ? before : &usual)->JPEG_EnableAdjustOrientation;
+    // The view has turned it for showing by the file's tag, which becomes 1.
+    if (!TurnFile(view.ImageFileName(idx), turn, isShownUpright, goesOn))
+        return;
+    if (TIOParams* shown = view.MIO().Params(idx))
+        shown->SetEXIF_Orientation(1);
+}
+
+// The grid doesn't look for new files while one is written, and `idx` stays that of the picture.
+TControlScope WithoutRefresh(TPixolanMView& view) {
     auto* folder = dynamic_cast<TPixolanFolderMView*>(&view);
     const bool refreshes = folder && folder->AutoRefresh();
     if (refreshes)
         folder->SetAutoRefresh(false);
-    const TControlScope restore(view, [&] {
+    return TControlScope(view, [=] {
         if (refreshes)
             folder->SetAutoRefresh(true);
     });
-    TIOParams* shown = view.MIO().Params(idx);
-    const TIOParams usual;
-    const bool isShownUpright = (shown ? shown : &usual)->JPEG_EnableAdjustOrientation;
-    // The view has turned it for showing by the file's tag, which becomes 1.
-    if (TurnFile(view.ImageFileName(idx), turn, isShownUpright) && shown)
-        shown->SetEXIF_Orientation(1);
 }
 
-void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture, const TPXTurns& last) {
+void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture, const TPXTurns& last,
+                const TGoesOn& goesOn) {
     const QString name = view.ImageFileName(idx);
     const bool isThere = CheckFileExists(name);
     if (const auto turn = isThere ? TurnSinceSaved(view, idx, picture, last) : std::nullopt)
-        return TurnShownFile(view, idx, *turn);
+        return TurnShownFile(view, idx, *turn, goesOn);
     // It is upright as it is shown.
     const bool isJpeg = isThere && DetectFileFormat(name, dmContent) == ioJPEG;
-    SaveBack(view, idx, picture, 0, isJpeg);
+    SaveBack(view, idx, picture, 0, isJpeg, goesOn);
     if (TIOParams* shown = isJpeg ? view.MIO().Params(idx) : nullptr)
         shown->SetEXIF_Orientation(1);
 }
-
 }
 
 bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
@@ -124,8 +132,10 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
     if (!AutoSaveChanges || name.isEmpty() || name.contains(u"::"))
         return change();
     std::optional<QString> refusal;
-    bool isSaved = false;
+    bool isSaved = false, isCalledOff = false;
     const auto saveIfAllowed = [&](int idx, const TPXBitmap& changed) {
+        const TControlScope still = WithoutRefresh(view);
+        TFileCancel cancel(view.window(), "Saving the picture");
         try {
             if (view.ImageFileName(idx) != name) // its file may have gone while the user chose an effect
                 throw EPXException("Another picture has been selected meanwhile.");
@@ -133,10 +143,11 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
                 RefuseToChange(name);
             if (view.HasFileChanged(idx))
                 throw EPXException("The file has been changed meanwhile.");
-            save(idx, changed);
+            save(idx, changed, [&](int percent) { return cancel.GoesOn(percent); });
             isSaved = true;
         } catch (const std::exception& error) {
             refusal = QString::fromUtf8(error.what());
+            isCalledOff = cancel.WasUsed();
             throw;
         }
     };
@@ -147,6 +158,8 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
     } catch (const std::exception&) {
         if (!refusal)
             throw;
+        if (isCalledOff)
+            return;
         if (OnAutoSaveError)
             CallHandler(OnAutoSaveError, view, name, *refusal);
         else
@@ -162,8 +175,8 @@ bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
         Guarded(view,
                 [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); });
     };
-    AutoSave(*grid, edit, [&](int idx, const TPXBitmap& edited) {
-        SaveBack(*grid, idx, edited, OverrideJpegQuality, false);
+    AutoSave(*grid, edit, [&](int idx, const TPXBitmap& edited, const TGoesOn& goesOn) {
+        SaveBack(*grid, idx, edited, OverrideJpegQuality, false, goesOn);
     });
     return true;
 }
@@ -196,8 +209,9 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     const TControlScope hourglass = WithHourglass(); // a HEIF photograph takes a while to be read, too
     const TPXTurns turn = TurnsOfPicture(fRow.value);
     const auto turnIt = [&] { Guarded(view, [&] { TurnKnowingly(grid->Proc(), turn); }); };
-    AutoSave(*grid, turnIt,
-             [&](int idx, const TPXBitmap& turned) { SaveTurned(*grid, idx, turned, turn); });
+    AutoSave(*grid, turnIt, [&](int idx, const TPXBitmap& turned, const TGoesOn& goesOn) {
+        SaveTurned(*grid, idx, turned, turn, goesOn);
+    });
     return true;
 }
 

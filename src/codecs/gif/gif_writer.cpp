@@ -7,6 +7,7 @@
 #include "codecs/indexed_picture.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "params/watched_stream.h"
 #include "platform/text/text.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/bits.h"
@@ -174,7 +175,8 @@ void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         WriteGraphicControl(stream, params, picture.TransparentIndex);
         if (!NotifyProgress(progress, 70))
             return;
-        WriteImage(stream, bitmap, picture, params, false);
+        TWatchedStream watched(stream, [&](int64_t) { return NotifyProgress(progress, 70); });
+        WriteImage(watched, bitmap, picture, params, false);
         WriteComments(stream, params.GIF_Comments);
         stream.WriteValue(uint8_t(0x3B));
         NotifyProgress(progress, 100);

@@ -1,19 +1,25 @@
 #include "dialogs/files/file_cancel.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 
 #include "io/pixolanio.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
-TFileCancel::TFileCancel(TPixolanView& view, const QString& text)
-    : fView(&view), fProgress(text, "Cancel", 0, 100, view.window()) {
+TFileCancel::TFileCancel(QWidget* window, const QString& text) : fProgress(text, "Cancel", 0, 100, window) {
     fProgress.setWindowModality(Qt::WindowModal);
     fProgress.setAutoReset(false);
     fProgress.reset(); // or it would show itself
     fSince.start();
-    view.SetOnProgress([this](void*, int percent) { Show(percent); });
+}
+
+TFileCancel::TFileCancel(TPixolanView& view, const QString& text) : TFileCancel(view.window(), text) {
+    fView = &view;
+    view.SetOnProgress([this](void*, int percent) {
+        if (!fWasUsed && !GoesOn(percent) && fView)
+            fView->IO().SetAborting(true);
+    });
 }
 
 TFileCancel::~TFileCancel() {
@@ -21,15 +27,18 @@ TFileCancel::~TFileCancel() {
         fView->SetOnProgress({});
 }
 
-void TFileCancel::Show(int percent) {
+bool TFileCancel::GoesOn(int percent) {
     constexpr int Patience = 1000; // milliseconds
-    if (fSince.elapsed() < Patience || fProgress.wasCanceled())
-        return;
-    fProgress.show();
-    fProgress.setValue(percent);
+    const QPointer open = qobject_cast<QProgressDialog*>(QApplication::activeModalWidget());
+    const bool isOne = !open || open == &fProgress;
+    if (fWasUsed || (isOne && fSince.elapsed() < Patience))
+        return !fWasUsed;
+    if (isOne) {
+        fProgress.show();
+        fProgress.setValue(percent);
+    }
     QCoreApplication::processEvents();
-    if (fView && fProgress.wasCanceled())
-        fView->IO().SetAborting(true);
+    fWasUsed = isOne ? fProgress.wasCanceled() : open && open->wasCanceled();
+    return !fWasUsed;
 }
-
 }

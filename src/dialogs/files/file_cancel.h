@@ -11,23 +11,26 @@ namespace pixolan {
 
 class TPixolanView;
 
-// While it lives, a load or save of the view that takes long shows its progress, and can be called off.
+// While it lives, a load or save that takes long shows its progress, and can be called off.
 class TFileCancel {
 public:
     explicit TFileCancel(TPixolanView& view, const QString& text = "Opening the picture");
+    // For work without a view, which asks itself.
+    TFileCancel(QWidget* window, const QString& text);
     ~TFileCancel();
     TFileCancel(const TFileCancel&) = delete;
     TFileCancel& operator=(const TFileCancel&) = delete;
 
-    bool WasUsed() const { return fProgress.wasCanceled(); }
+    // False once it was called off. A dialog that is open already, for many files, speaks for this one.
+    bool GoesOn(int percent);
+    bool WasUsed() const { return fWasUsed; }
 
 private:
-    void Show(int percent);
-
     QPointer<TPixolanView> fView;
     QProgressDialog fProgress;
     TParentGuard fGuard{fProgress};
     QElapsedTimer fSince;
+    bool fWasUsed = false;
 };
 
 }

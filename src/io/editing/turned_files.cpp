@@ -34,6 +34,7 @@
 #include "io/picture/picture_metadata.h"
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
+#include "params/watched_stream.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "processing/geometry/exif_orientation.h"
@@ -187,6 +188,14 @@ QString AsSentence(const QString& part) {
     return part.isEmpty() ? QString() : part[0].toUpper() + part.mid(1) + '.';
 }
 
+void Watch(TPixolanIO& io, const TGoesOn& goesOn) {
+    if (goesOn)
+        io.OnProgress = [&](void*, int percent) {
+            if (!goesOn(percent))
+                io.SetAborting(true);
+        };
+}
+
 TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayBeDeep,
                       const std::function<void(TPixolanIO&)>& change) {
     // To draw a metafile once more takes seconds.
@@ -247,10 +256,12 @@ private:
 };
 
 // As if it were a file of its own.
-std::shared_ptr<TStream> TurnedPage(const TTIFFTree& tree, int index, const TPXTurns& turn) {
+std::shared_ptr<TStream> TurnedPage(const TTIFFTree& tree, int index, const TPXTurns& turn,
+                                    const TGoesOn& goesOn) {
     TTemporaryFile page(PXGlobalSettings().TempPath(), "page", ".tif");
     WriteTIFFTree(page, tree, std::span(tree.Pages).subspan(size_t(index), 1));
     TPixolanIO io;
+    Watch(io, goesOn);
     Require(TakesWholeFile(OpenToChange(io, page.FileName(), true, Turning(turn))),
             "The file holds more than its pages.");
     KeepQualityOfFile(page.FileName(), io.Params());
@@ -262,8 +273,9 @@ std::shared_ptr<TStream> TurnedPage(const TTIFFTree& tree, int index, const TPXT
     return turned;
 }
 
-void TurnPages(const QString& fileName, const TPXTurns& turn) {
+void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goesOn) {
     TPixolanIO first;
+    Watch(first, goesOn);
     const TWayBack way = OpenToChange(first, fileName, true, Turning(turn));
     const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fileName, fmOpenRead));
     Require(way == TWayBack::TiffPage && tree, AsSentence(ObstacleOfMore(fileName)));
@@ -273,8 +285,11 @@ void TurnPages(const QString& fileName, const TPXTurns& turn) {
     TIOParams place;
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    const TGoesOn pageGoesOn = [&](int) {
+        return !goesOn || goesOn(place.ImageIndex() * 100 / int(tree->Pages.size()));
+    };
     for (int i = 0; i < std::ssize(tree->Pages); ++i) {
-        std::optional<TTIFFTree> turned = ReadTIFFTree(TurnedPage(*tree, i, turn));
+        std::optional<TTIFFTree> turned = ReadTIFFTree(TurnedPage(*tree, i, turn, pageGoesOn));
         Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
         shared.Share(tree->Pages[size_t(i)], turned->Pages[0]);
         place.SetImageIndex(i);
@@ -286,20 +301,30 @@ void TurnPages(const QString& fileName, const TPXTurns& turn) {
     file.Commit();
 }
 
-void TurnByCodingAnew(const QString& fileName, const TPXTurns& turn) {
+void TurnByCodingAnew(const QString& fileName, const TPXTurns& turn, const TGoesOn& goesOn) {
     TPixolanIO io;
+    Watch(io, goesOn);
     const TWayBack way = OpenToChange(io, fileName, true, Turning(turn));
     SaveChanged(fileName, io, way, 0);
 }
 
 // False, and an unchanged file, where it can't be done, or readers couldn't follow.
-bool TurnWithoutLoss(const QString& fileName, TIOFileType type, const TPXTurns& turn, bool isShownUpright) {
-    return (type == ioJPEG || type == ioHEIF || type == ioGIF) &&
-           RewriteFile(fileName, [&](TStream& input, TStream& output) {
-               return TurnStream(type, input, output, turn, isShownUpright);
-           });
+bool TurnWithoutLoss(const QString& fileName, TIOFileType type, const TPXTurns& turn, bool isShownUpright,
+                     const TGoesOn& goesOn) {
+    if (type != ioJPEG && type != ioHEIF && type != ioGIF)
+        return false;
+    return RewriteFile(fileName, [&](TStream& input, TStream& output) {
+        // As many bytes go out as come in.
+        const double all = 2 * double(input.Size());
+        double done = 0;
+        const auto count = [&](int64_t bytes) {
+            done += double(bytes);
+            return !goesOn || goesOn(int(std::min(done / all, 1.0) * 100));
+        };
+        TWatchedStream from(input, count), to(output, count);
+        return TurnStream(type, from, to, turn, isShownUpright);
+    });
 }
-
 }
 
 void RefuseToChange(const QString& fileName) {
@@ -314,8 +339,10 @@ bool HoldsPagesToTurn(const QString& fileName) {
     return (type == ioTIFF || type == ioHEIF || type == ioGIF) && GetFileImageCount(fileName) > 1;
 }
 
-void ChangeFile(const QString& fileName, const std::function<void(TPixolanIO&)>& change, int jpegQuality) {
+void ChangeFile(const QString& fileName, const std::function<void(TPixolanIO&)>& change, int jpegQuality,
+                const TGoesOn& goesOn) {
     TPixolanIO io;
+    Watch(io, goesOn);
     TWayBack way = TWayBack::WholeFile;
     if (CheckFileExists(fileName))
         way = OpenToChange(io, fileName, false, change);
@@ -341,21 +368,21 @@ bool DiffersByTurn(const TPXBitmap& picture, const TPXTurns& turn, size_t look) 
     return HashOfLook(before) == look;
 }
 
-bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright) {
+bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright, const TGoesOn& goesOn) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     const bool hasPages = HoldsPagesToTurn(fileName);
     if (hasPages && type == ioTIFF) {
-        TurnPages(fileName, turn);
+        TurnPages(fileName, turn, goesOn);
         return false;
     }
-    const auto turnIt = [&] { return TurnWithoutLoss(fileName, type, turn, isShownUpright); };
+    const auto turnIt = [&] { return TurnWithoutLoss(fileName, type, turn, isShownUpright, goesOn); };
     if (type == ioJPEG || hasPages) {
         RequireSaved(turnIt, "Error performing lossless transformation");
         return true;
     }
     const bool isTurned = turnIt();
     if (!isTurned)
-        TurnByCodingAnew(fileName, turn);
+        TurnByCodingAnew(fileName, turn, goesOn);
     return isTurned;
 }
 

@@ -12,7 +12,7 @@
 #include "io/picture/picture_metadata.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
-#include "params/shifted_stream.h"
+#include "params/watched_stream.h"
 #include "platform/files/files.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_file.h"
@@ -87,28 +87,6 @@ TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
             throw EPXException("It was called off");
     };
 }
-
-// The picture of one layer may take long, and its writer tells nothing in between. So each megabyte does.
-class TWatchedStream final : public TShiftedStream {
-public:
-    TWatchedStream(TStream& stream, std::function<void()> tell)
-        : TShiftedStream(stream, 0), fTell(std::move(tell)) {}
-
-    int64_t Write(const void* buffer, int64_t count) override {
-        constexpr int64_t Megabyte = 1 << 20;
-        fUntold += count;
-        if (fUntold >= Megabyte) {
-            fUntold = 0;
-            fTell();
-        }
-        return TShiftedStream::Write(buffer, count);
-    }
-
-private:
-    const std::function<void()> fTell;
-    int64_t fUntold = 0;
-};
-
 }
 
 bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append) {
@@ -196,7 +174,11 @@ void TPixolanIO::SaveToStreamQZN(TStream& stream, bool selectedOnly) {
             percent = now;
             tell(sender, now);
         };
-        TWatchedStream watched(stream, [&] { report(this, percent); });
+        // The picture of one layer may take long, and its writer tells nothing in between.
+        TWatchedStream watched(stream, [&](int64_t) {
+            report(this, percent);
+            return true;
+        });
         view->LayersSaveToStream(watched, Params().QZN_Compression, selectedOnly,
                                  !Params().QZN_StoreBackground, false, true, report,
                                  Params().QZN_SaveAsVersion);
