@@ -26,11 +26,14 @@ TPicture Mirrored(TPicture picture) {
 
 // Counter-clockwise.
 TPicture TurnedByQuarter(const TPicture& picture) {
+    constexpr int Strip = 64; // columns, so that the rows they become stay in the processor's cache
     TPicture turned{picture.Height, picture.Width, std::vector<uint8_t>(picture.Pixels.size())};
-    const uint8_t* pixel = picture.Pixels.data();
-    for (int y = 0; y < picture.Height; ++y)
-        for (int x = picture.Width - 1; x >= 0; --x)
-            turned.Pixels[size_t(x) * size_t(turned.Width) + size_t(y)] = *pixel++;
+    for (int left = 0; left < picture.Width; left += Strip)
+        for (int y = 0; y < picture.Height; ++y) {
+            const uint8_t* row = picture.Pixels.data() + size_t(y) * size_t(picture.Width);
+            for (int x = left; x < std::min(left + Strip, picture.Width); ++x)
+                turned.Pixels[size_t(picture.Width - 1 - x) * size_t(turned.Width) + size_t(y)] = row[x];
+        }
     return turned;
 }
 
@@ -65,7 +68,9 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
         throw EImageDataError("GIF", "a frame is damaged, or lies outside the picture");
     if (turn.IsMirrored)
         picture = Mirrored(std::move(picture));
-    for (int i = 0; i < turn.Quarters; ++i)
+    if (turn.Quarters >= 2)
+        std::ranges::reverse(picture.Pixels);
+    if (turn.Quarters % 2 != 0)
         picture = TurnedByQuarter(picture);
     const int turned[] = {place.Left, place.Top, picture.Width, picture.Height};
     for (int i = 0; i < 4; ++i)
