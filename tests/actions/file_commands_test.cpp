@@ -436,6 +436,38 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
     PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false;
 }
 
+TEST_F(FileCommands, AWebPPictureKeepsItsPixelsUnderNewTexts) {
+    Shell(R"(
+        convert -size 63x47 plasma: -quality 60 photo.webp
+        convert photo.webp -alpha set -channel A -evaluate set 50% -quality 60 clear.webp
+        convert photo.webp -define webp:lossless=true whole.webp
+        convert photo.webp -quality 60 lying.webp
+        exiftool -q -overwrite_original -Orientation#=6 lying.webp)");
+    const auto look = [this](const QString& name) {
+        return Shell("convert " + name + " -auto-orient rgba:- | md5sum; exiftool -warning " + name);
+    };
+    PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
+    for (const QString name : {"photo.webp", "clear.webp", "whole.webp", "lying.webp"}) {
+        SCOPED_TRACE(qPrintable(name));
+        const QString before = look(name);
+        ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
+        for (const QString artist : {"Somebody", "Somebody else", ""}) {
+            view.IO().Params().EXIF_Artist = artist.toLatin1();
+            view.SetModified(true);
+            EXPECT_EQ(Choose(save, {}), 0);
+            EXPECT_EQ(Shell("exiftool -s3 -Artist " + name), artist);
+            EXPECT_EQ(Shell("identify -format '%wx%h' " + name), name == "lying.webp" ? "47x63" : "63x47");
+            if (name != "lying.webp") { // which is coded anew
+                EXPECT_EQ(look(name), before);
+            }
+        }
+        view.Proc().Rotate(90);
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_EQ(Shell("identify -format '%wx%h' " + name), name == "lying.webp" ? "63x47" : "47x63");
+    }
+    PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false;
+}
+
 TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
     Shell("convert -size 30x20 plasma: photo.jpg; convert photo.jpg photo.png\n"
           "convert photo.jpg -rotate 90 +repage photo.jpg pages.tif");

@@ -156,4 +156,14 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
     NotifyProgress(progress, 100);
 }
 
+void WebPCopyWithTexts(TStream& source, TStream& target, TIOParams& params) {
+    const QByteArray file = source.ReadBytes(BytesLeft(source));
+    const std::optional<TWebPFacts> facts = Engine<IWebPEngine>().Identify(file);
+    if (!facts)
+        throw EPXException("WebP read error");
+    const TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");
+    target.WriteBytes(
+        WithWebPTexts(file, {facts->Width, facts->Height}, facts->HasAlpha, metadata.Exif, metadata.Xmp));
+}
+
 }

@@ -16,6 +16,8 @@ bool IsWebPStream(TStream& stream);
 void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 // Lossless, or with ImageQuality. Raises EPXException when it fails.
 void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+// Copies the file with the texts that the parameters have. The picture isn't coded anew.
+void WebPCopyWithTexts(TStream& source, TStream& target, TIOParams& params);
 
 // The engine is the plug-in pxpiWebP. These load it; with `raiseError` a missing one raises EPXException.
 bool WebPLibAvailable(bool useExeFolder = false, bool raiseError = false);

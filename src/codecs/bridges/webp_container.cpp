@@ -39,14 +39,8 @@ static QByteArray Chunk(const char* name, const QByteArray& data) {
     return name + TiffBytes(uint32_t(data.size()), true) + data + QByteArray(data.size() % 2, '\0');
 }
 
-QByteArray AddWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
-                           const TMetadataBlocks& metadata) {
-    if (metadata.Exif.isEmpty() && metadata.Xmp.isEmpty() && metadata.Profile.isEmpty())
-        return file;
-    // The header of an extended file, which the encoder writes itself where it needs one.
-    constexpr int ExtendedHeaderSize = ChunkHeaderSize + 10;
-    const bool isExtended = file.mid(FileHeaderSize, 4) == "VP8X";
-    const QByteArray pixels = file.mid(FileHeaderSize + (isExtended ? ExtendedHeaderSize : 0));
+static QByteArray ExtendedFile(const QByteArray& pixels, TSize picture, bool hasAlpha,
+                               const TMetadataBlocks& metadata) {
     const int flags = (metadata.Profile.isEmpty() ? 0 : 0x20) | (hasAlpha ? 0x10 : 0) |
                       (metadata.Exif.isEmpty() ? 0 : 0x08) | (metadata.Xmp.isEmpty() ? 0 : 0x04);
     const QByteArray header = TiffBytes(uint32_t(flags), true) +
@@ -55,6 +49,32 @@ QByteArray AddWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
     const QByteArray content = "WEBP" + Chunk("VP8X", header) + Chunk("ICCP", metadata.Profile) + pixels +
                                Chunk("EXIF", metadata.Exif) + Chunk("XMP ", metadata.Xmp);
     return "RIFF" + TiffBytes(uint32_t(content.size()), true) + content;
+}
+
+QByteArray AddWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
+                           const TMetadataBlocks& metadata) {
+    if (metadata.Exif.isEmpty() && metadata.Xmp.isEmpty() && metadata.Profile.isEmpty())
+        return file;
+    // The header of an extended file, which the encoder writes itself where it needs one.
+    constexpr int ExtendedHeaderSize = ChunkHeaderSize + 10;
+    const bool isExtended = file.mid(FileHeaderSize, 4) == "VP8X";
+    return ExtendedFile(file.mid(FileHeaderSize + (isExtended ? ExtendedHeaderSize : 0)), picture, hasAlpha,
+                        metadata);
+}
+
+QByteArray WithWebPTexts(const QByteArray& file, TSize picture, bool hasAlpha, const QByteArray& exif,
+                         const QByteArray& xmp) {
+    TMemoryStream stream(file);
+    const QByteArray profile = ReadWebPMetadata(stream).Profile;
+    QByteArray others;
+    for (qsizetype at = FileHeaderSize; at + ChunkHeaderSize <= file.size();) {
+        const int64_t size = TiffNumber<uint32_t>(file.constData() + at + 4, true);
+        const QByteArray chunk = file.mid(at, ChunkHeaderSize + size + size % 2);
+        if (!QByteArrayList{"VP8X", "ICCP", "EXIF", "XMP "}.contains(chunk.left(4)))
+            others += chunk;
+        at += chunk.size();
+    }
+    return ExtendedFile(others, picture, hasAlpha, {exif, xmp, profile});
 }
 
 }

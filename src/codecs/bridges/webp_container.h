@@ -12,4 +12,8 @@ TMetadataBlocks ReadWebPMetadata(TStream& stream);
 QByteArray AddWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
                            const TMetadataBlocks& metadata);
 
+// Any file, with other EXIF data and another packet. All else stays.
+QByteArray WithWebPTexts(const QByteArray& file, TSize picture, bool hasAlpha, const QByteArray& exif,
+                         const QByteArray& xmp);
+
 }

@@ -5,6 +5,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/bridges/webp.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/failure_reasons.h"
@@ -187,6 +188,10 @@ bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, TIOParams&
         input, fileType, 0, params, {.XMP = true, .IPTC = true}, [&](TIOParams& written, const TBesideEXIF&) {
             if (fileType == ioJPEG)
                 return InjectAllIntoJpeg(input, output, written);
+            if (fileType == ioWEBP) {
+                WebPCopyWithTexts(input, output, written);
+                return true;
+            }
             const TMetadataBlocks blocks = MetadataWithDpi(written, "RGB ");
             output.WriteBytes(WithHeifMetadata(input.ReadBytes(BytesLeft(input)), blocks.Exif, blocks.Xmp));
             return true;

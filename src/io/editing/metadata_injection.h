@@ -8,8 +8,8 @@ namespace pixolan {
 class TIOParams;
 class TStream;
 
-// All that a save would write beside the pixels, but for the color profile, into a JPEG, HEIF or AVIF file
-// with that picture. Raises EImageDataError where the file is damaged.
+// All that a save would write beside the pixels, but for the color profile, into a JPEG, HEIF, AVIF or
+// WebP file with that picture. Raises EImageDataError where the file is damaged.
 bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, TIOParams& params);
 
 }

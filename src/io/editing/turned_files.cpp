@@ -397,12 +397,15 @@ bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
         return false;
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     const TPXTurns turn = TurnSinceHeld(io);
-    if ((type != ioJPEG && type != ioHEIF) || type != TypeToWrite(fileName, io) || !IsPictureOfFile(io, turn))
+    const bool canFollow = type == ioJPEG || type == ioHEIF || (type == ioWEBP && turn.IsAsLoaded());
+    if (!canFollow || type != TypeToWrite(fileName, io) || !IsPictureOfFile(io, turn))
         return false;
     if (type == ioHEIF && !CanTurnHeif(fileName, turn))
         return false;
     TIOParams file;
-    return file.Read(fileName, type) && file.ImageCount() <= 1 && ProfileOf(io.Params()) == ProfileOf(file);
+    if (!file.Read(fileName, type) || file.ImageCount() > 1 || ProfileOf(io.Params()) != ProfileOf(file))
+        return false;
+    return type != ioWEBP || file.EXIF_Orientation() <= 1; // the picture was turned upright when it was read
 }
 
 void SaveByTurning(const QString& fileName, TPixolanIO& io) {
