@@ -233,10 +233,16 @@ QPen TSVGShapeStyle::Pen(double leastWidth) const {
              std::clamp(StrokeWidth, leastWidth, widest), Qt::SolidLine, Caps, Corners);
     pen.setMiterLimit(MiterLimit);
     if (!Dashes.isEmpty()) {
-        const double shortest = Caps == Qt::FlatCap ? 0 : 1e-4; // or dots would be left out
         QList<qreal> inWidths = Dashes;
         for (qreal& length : inWidths)
-            length = std::max(length / pen.widthF(), shortest);
+            length /= pen.widthF();
+        // The painter leaves out dots, and one at the very end of a line.
+        constexpr double dot = 1e-4;
+        for (qsizetype i = 1; i < inWidths.size() && Caps != Qt::FlatCap; i += 2)
+            if (inWidths[i - 1] < dot && inWidths[i] > 2 * dot) {
+                inWidths[i - 1] = dot;
+                inWidths[i] -= 2 * dot;
+            }
         pen.setDashPattern(inWidths);
         pen.setDashOffset(DashOffset / pen.widthF());
     }
