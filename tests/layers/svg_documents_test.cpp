@@ -355,6 +355,23 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
     }
 }
 
+// Pointed corners reach out further or less far when a figure is stretched.
+TEST(LayersFromSvg, AreAsLargeWhenTheDrawingIsTurned) {
+    TPixolanView view;
+    ASSERT_EQ(Import(view, "<path d='M216 67L145 48L54 126L214 135L193 47' fill='none' stroke='blue' "
+                           "stroke-width='8'/>"),
+              1);
+    const auto look = [&] {
+        TBitmap stack;
+        view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+        return stack.AsImage().copy();
+    };
+    const QImage expected = look().transformed(QTransform().rotate(-90));
+    view.SetLayersCurrent(0);
+    view.Proc().Rotate(90);
+    EXPECT_LE(ShareWithoutLike(look(), expected), 0.0005);
+}
+
 TEST(LayersFromSvg, ATextIsStretchedWithItsDrawing) {
     TPixolanView view;
     ASSERT_EQ(TPXSVGParser().ParseSVG(

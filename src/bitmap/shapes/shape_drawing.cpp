@@ -341,8 +341,13 @@ int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style) {
         return width;
     QPen pen(Qt::black, width, Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
     pen.setMiterLimit(kPathMiterLimit);
-    const QPainterPath path =
-        QTransform().rotate(-style.Angle).map(FormattedPath(points.Points(), points.Formats()));
+    QTransform turned = QTransform().rotate(-style.Angle);
+    if (style.AspectRatio == 0 && std::abs(style.Angle) % 180 == 90) { // it fills the box that it had
+        const TDRect range = points.GetPointsRange();
+        const double zoom = std::max(range.Width(), 1.0) / std::max(range.Height(), 1.0);
+        turned *= QTransform::fromScale(zoom, 1 / zoom);
+    }
+    const QPainterPath path = turned.map(FormattedPath(points.Points(), points.Formats()));
     const QRectF line = QPainterPathStroker(pen).createStroke(path).boundingRect(), own = path.boundingRect();
     const double reach = std::max({own.left() - line.left(), own.top() - line.top(),
                                    line.right() - own.right(), line.bottom() - own.bottom()});
