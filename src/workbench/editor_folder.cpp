@@ -154,6 +154,7 @@ bool TEditorWindow::TurnSelected(TPixolanMViewTurnAction& turn) {
         failures += ExtractFileName(file) + ": " + reason;
     };
     const TTemporarily collecting(turn.OnAutoSaveError, collect); // not a message for each
+    const QString marked = fFolder.SelectedFilename();
     QProgressDialog progress("Turning the pictures", "Cancel", 0, int(files.size()), this);
     progress.setWindowModality(Qt::WindowModal);
     int turned = 0;
@@ -168,6 +169,8 @@ bool TEditorWindow::TurnSelected(TPixolanMViewTurnAction& turn) {
                 break; // in the middle of this one
         }
     }
+    if (!progress.wasCanceled())
+        fFolder.SetSelectedImage(fFolder.FilenameToIndex(marked)); // the folder scrolls back to it
     std::vector<int> selected; // whoever has called it off can go on with the others
     for (const QString& file : progress.wasCanceled() ? files.mid(turned) : files)
         selected.push_back(fFolder.FilenameToIndex(file));

@@ -371,6 +371,7 @@ TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
         EXPECT_TRUE(stored.IsSize(2000, 3000)) << name;
     }
     EXPECT_EQ(files.MultiSelectedImagesCount(), 2);
+    EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png")) << "the folder has scrolled away";
     EXPECT_TRUE(WaitUntil([&] { return view.PXBitmap()->Width() == 2000; }));
 }
 
