@@ -10,9 +10,10 @@ namespace pixolan {
 
 namespace {
 
-constexpr std::array<std::array<const char*, 2>, 5> Namespaces{{
+constexpr std::array<std::array<const char*, 2>, 6> Namespaces{{
     {"dc", "http://purl.org/dc/elements/1.1/"},
     {"exif", "http://ns.adobe.com/exif/1.0/"},
+    {"MicrosoftPhoto", "http://ns.microsoft.com/photo/1.0/"},
     {"photoshop", "http://ns.adobe.com/photoshop/1.0/"},
     {"tiff", "http://ns.adobe.com/tiff/1.0/"},
     {"xmp", "http://ns.adobe.com/xap/1.0/"},
@@ -30,6 +31,9 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
     if (!packet.contains(name)) // it may be millions of characters to read, with a depth map
         return std::nullopt;
     QString space;
+    const auto isSpace = [&](QStringView uri) { // some programs leave its last slash out
+        return space.startsWith(uri) && space.size() - uri.size() <= 1;
+    };
     QXmlStreamReader reader(packet);
     for (const auto& [usual, address] : Namespaces) {
         reader.addExtraNamespaceDeclaration({usual, address}); // some cameras forget them
@@ -43,7 +47,7 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
         const QStringView in = reader.namespaceUri();
         if (in == u"adobe:ns:meta/" || in == u"http://www.w3.org/1999/02/22-rdf-syntax-ns#") {
             for (const QXmlStreamAttribute& each : reader.attributes())
-                if (each.namespaceUri() == space && each.name() == name) {
+                if (isSpace(each.namespaceUri()) && each.name() == name) {
                     const QRegularExpression attribute(
                         QStringLiteral(R"(\s%1\s*=\s*(["'])(.*?)\1)").arg(each.qualifiedName()),
                         QRegularExpression::DotMatchesEverythingOption);
@@ -53,7 +57,7 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
                 }
             continue;
         }
-        const bool isWanted = in == space && reader.name() == name;
+        const bool isWanted = isSpace(in) && reader.name() == name;
         reader.skipCurrentElement();
         const qsizetype end = reader.characterOffset();
         if (isWanted && end > text && !reader.hasError())

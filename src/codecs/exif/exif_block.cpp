@@ -228,6 +228,8 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
                                             std::pair(ImageHeight, params.EXIF_ExifImageHeight())})
                 if (tree.Pages[0].Find(tag))
                     tree.Pages[0].Put({tag, tdLong, TiffBytes(uint32_t(side), tree.LittleEndian)});
+        if (before.EXIF_XPRating != params.EXIF_XPRating)
+            tree.Pages[0].Remove(RatingInPercent);
     }
     if (PXGlobalSettings().EXIFMakerNotesHandling() == pxmhDiscard)
         if (TTIFFDirectory* exif = Target(Find(tree.Pages[0], ExifPointer)); exif && exif->Find(MakerNote)) {

@@ -10,6 +10,9 @@ namespace pixolan {
 class TIOParams;
 class TPXTIFFIFDReader;
 
+// Some programs go by this tag, and by the stars only where there is none. It goes when these change.
+constexpr uint16_t RatingInPercent = 18249;
+
 // The first directory, with all that hangs on it, in the byte order that is wanted.
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian);
 

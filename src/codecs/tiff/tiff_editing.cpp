@@ -124,12 +124,19 @@ static void RemoveEmptiedFields(TTIFFDirectory& page, const TIOParams& params) {
 
 void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian) {
     constexpr uint16_t Orientation = 274, ExifTag = 34665, GPSTag = 34853;
+    const auto rating = [&] {
+        const TTIFFEntry* const stars = page.Find(18246);
+        return stars ? stars->Values : QByteArray();
+    };
+    const QByteArray oldRating = rating();
     // A position that was cleared must not stay in the file. The usual orientation isn't written.
     for (const uint16_t tag : {Orientation, ExifTag, GPSTag})
         page.Remove(tag);
     RemoveEmptiedFields(page, params);
     for (TTIFFEntry& entry : ExifDirectory(params, littleEndian).Entries)
         page.Put(std::move(entry));
+    if (rating() != oldRating)
+        page.Remove(RatingInPercent);
 }
 
 QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc) {

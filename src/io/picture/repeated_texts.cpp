@@ -35,7 +35,7 @@ struct TRepeatedField {
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 
-constexpr std::array<TRepeatedField, 11> RepeatedFields = {{
+constexpr std::array<TRepeatedField, 12> RepeatedFields = {{
     {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_Artist); },
      {"dc:creator", "tiff:Artist"},
      {80},
@@ -52,6 +52,12 @@ constexpr std::array<TRepeatedField, 11> RepeatedFields = {{
          return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
      },
      {"xmp:Rating"}},
+    {[](const TIOExifFields& exif) {
+         constexpr const char* Percent[] = {"0", "1", "25", "50", "75", "99"};
+         const int stars = exif.EXIF_XPRating;
+         return QString(stars < 0 || stars > 5 ? "" : Percent[stars]);
+     },
+     {"MicrosoftPhoto:Rating"}},
     {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
      {"exif:DateTimeOriginal", "photoshop:DateCreated"},
      {DateCreated, TimeCreated}},
