@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/pxsettings.h"
+#include "foundation/pxxThemes.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -16,7 +17,8 @@ inline TPixolanView* NewPreviewView() {
     view->SetChessboardStyle(12);
     view->SetBackground(settings.PreviewImageBackgroundColor());
     view->SetBackgroundStyle(settings.PreviewImageBackgroundStyle());
-    view->SetBackgroundOuter(clBtnFace); // beside the picture the dialog goes on
+    // Beside the picture the dialog goes on.
+    view->SetBackgroundOuter(GetThemedColor(view->palette(), tcrPanel, clBtnFace));
     return view;
 }
 
