@@ -122,12 +122,19 @@ private:
 
 // The end of the data ends the pixels, as the end code does. False when a code is impossible, there is none,
 // or the file ends first.
-static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count) {
+static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count,
+                         const std::function<bool(int percent)>& goesOn) {
+    constexpr int64_t Step = 1 << 24; // pixels, which take a tenth of a second
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
     int width = rootBits + 1, next = end + 1, previous = -1;
-    int64_t done = 0;
+    int64_t done = 0, told = 0;
     while (done < count) {
+        if (goesOn && done - told >= Step) {
+            told = done;
+            if (!goesOn(int(done * 100 / count)))
+                return false;
+        }
         const int code = reader.Read(width);
         if (code < 0 || code == end)
             return code == end || (done > 0 && !reader.IsCutOff());
@@ -160,13 +167,14 @@ static void MoveRowsToTheirPlace(const TGifPixels& size, uint8_t* pixels) {
     }
 }
 
-bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels) {
+bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels,
+                  const std::function<bool(int percent)>& goesOn) {
     uint8_t rootBits = 0;
     if (!stream.TryReadValue(rootBits) || rootBits < 1 || rootBits >= LongestCode)
         return false;
     TCodeReader reader(stream);
     const int64_t count = int64_t(size.Width) * size.Height;
-    const bool isWhole = DecodePixels(reader, rootBits, pixels, count);
+    const bool isWhole = DecodePixels(reader, rootBits, pixels, count, goesOn);
     reader.SkipRest();
     if (size.Interlaced)
         MoveRowsToTheirPlace(size, pixels);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 namespace pixolan {
 
@@ -14,8 +15,9 @@ struct TGifPixels {
 };
 
 // False when the data is damaged, cut off before the last pixel, or missing; the pixels decoded until then
-// stand in `pixels`.
-bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels);
+// stand in `pixels`. So they do when `goesOn`, which hears of the progress of large pictures, answers False.
+bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels,
+                  const std::function<bool(int percent)>& goesOn = {});
 void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels);
 
 }

@@ -211,9 +211,12 @@ void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
     // What the data leaves out shows nothing, if that is possible.
     const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
     std::vector<uint8_t> pixels(size_t(frame.Width) * size_t(frame.Height), missing);
-    fIsDamaged = !DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.data());
+    const auto goesOn = [&](int percent) { return NotifyProgress(fProgress, 30 + percent * 2 / 5); };
+    const bool isWhole =
+        DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.data(), goesOn);
     if (!NotifyProgress(fProgress, 70))
         return;
+    fIsDamaged = !isWhole;
     StorePixels(pixels.data(), table);
     if (fAlphaMask && fControl.IsTransparent)
         StoreTransparency(pixels.data());
