@@ -204,7 +204,7 @@ void TPixolanMView::TakeChange() {
     const int idx = IndexOf(fEditedCell);
     const bool isSaved = fSave && idx >= 0;
     if (isSaved)
-        fSave(idx, *fEdited);
+        Fire(fSave, idx, *fEdited); // whoever watches the progress may end this view
     TakeEdited();
     fIsSaved = isSaved;
 }

@@ -1,5 +1,7 @@
+#include <QProgressDialog>
 #include <QSpinBox>
 #include <QStackedWidget>
+#include <QTimer>
 
 #include "actions/command_fixture.h"
 #include "actions/pxxActionsFolder.h"
@@ -499,6 +501,29 @@ TEST_F(GridCommands, AnEffectGoesIntoNoOtherFileThanThatItWasChosenFor) {
     EXPECT_EQ(Complaints().size(), 1);
     EXPECT_EQ(Bytes("b.png"), other);
     EXPECT_FALSE(view.IsEdited(view.SelectedImage()));
+}
+
+// The dialog for many files lets events come in while each is read and written.
+TEST_F(GridCommands, AHandlerMayEndTheFolderOrGoOnInItWhileAPictureIsSaved) {
+    Shell("convert -size 40x30 plasma: -depth 8 a.png; convert -size 9x9 xc:red b.png");
+    QProgressDialog many;
+    many.setWindowModality(Qt::ApplicationModal);
+    many.show();
+    for (const bool ends : {false, true}) {
+        auto grid = std::make_unique<TPixolanFolderMView>();
+        grid->SetFolder(folder.path());
+        grid->SetSelectedImage(grid->FilenameToIndex(Path("a.png")));
+        grid->Proc().Negative(); // so that the file needs more than a turn
+        QTimer::singleShot(0, grid.get(), [&] {
+            if (ends)
+                return grid.reset();
+            grid->SetSelectedImage(grid->FilenameToIndex(Path("b.png")));
+            EXPECT_THROW(grid->GetPXBitmap(), EPXException);
+        });
+        For<TPixolanMViewRotateRight>(*grid, true).Execute();
+        EXPECT_EQ(grid == nullptr, ends);
+        EXPECT_EQ(Shell("identify -format %wx%h a.png"), "30x40"); // turned once
+    }
 }
 
 TEST_F(GridCommands, StylesColumnsAndOrder) {

@@ -47,7 +47,10 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcA
 // `shown` is what becomes of the grid's picture.
 void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQuality, bool isUpright,
               const TGoesOn& goesOn) {
+    const QPointer<QObject> alive(&view);
     const auto takeShown = [&](TPixolanIO& io) {
+        if (!alive) // whoever watches the progress may end it
+            throw EControlDestroyed();
         io.PXBitmap()->AssignEx(shown, false);
         if (const TIOParams* params = view.MIO().Params(idx))
             io.Params().AssignWithPicture(*params);
@@ -75,16 +78,12 @@ std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBi
     return isAllThereWas || DiffersByTurn(picture, turn, file.Look) ? std::optional(turn) : std::nullopt;
 }
 
-// The file that the grid shows.
-void TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn, const TGoesOn& goesOn) {
-    const TIOParams* before = view.MIO().Params(idx);
+// True when the file's tag is 1 then, by which the view has turned the picture for showing.
+bool TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn, const TGoesOn& goesOn) {
+    const TIOParams* shown = view.MIO().Params(idx);
     const TIOParams usual;
-    const bool isShownUpright = (before ? before : &usual)->JPEG_EnableAdjustOrientation;
-    // The view has turned it for showing by the file's tag, which becomes 1.
-    if (!TurnFile(view.ImageFileName(idx), turn, isShownUpright, goesOn))
-        return;
-    if (TIOParams* shown = view.MIO().Params(idx))
-        shown->SetEXIF_Orientation(1);
+    const bool isShownUpright = (shown ? shown : &usual)->JPEG_EnableAdjustOrientation;
+    return TurnFile(view.ImageFileName(idx), turn, isShownUpright, goesOn);
 }
 
 // The grid doesn't look for new files while one is written, and `idx` stays that of the picture.
@@ -101,16 +100,19 @@ TControlScope WithoutRefresh(TPixolanMView& view) {
 
 void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture, const TPXTurns& last,
                 const TGoesOn& goesOn) {
+    const QPointer<QObject> alive(&view);
     const QString name = view.ImageFileName(idx);
     const bool isThere = CheckFileExists(name);
-    if (const auto turn = isThere ? TurnSinceSaved(view, idx, picture, last) : std::nullopt)
-        return TurnShownFile(view, idx, *turn, goesOn);
     // It is upright as it is shown.
-    const bool isJpeg = isThere && DetectFileFormat(name, dmContent) == ioJPEG;
-    SaveBack(view, idx, picture, 0, isJpeg, goesOn);
-    if (TIOParams* shown = isJpeg ? view.MIO().Params(idx) : nullptr)
+    bool isUpright = isThere && DetectFileFormat(name, dmContent) == ioJPEG;
+    if (const auto turn = isThere ? TurnSinceSaved(view, idx, picture, last) : std::nullopt)
+        isUpright = TurnShownFile(view, idx, *turn, goesOn);
+    else
+        SaveBack(view, idx, picture, 0, isUpright, goesOn);
+    if (TIOParams* shown = alive && isUpright ? view.MIO().Params(idx) : nullptr)
         shown->SetEXIF_Orientation(1);
 }
+
 }
 
 bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
