@@ -1,5 +1,6 @@
 #include "platform/files/wastebasket.h"
 
+#include <array>
 #include <optional>
 
 #include <fcntl.h>
@@ -23,9 +24,12 @@ struct TWastebasket {
     fs::path Base; // what the recorded names are relative to; empty: the root
 };
 
-std::optional<dev_t> DeviceOf(const fs::path& path) {
-    struct stat status;
-    return stat(path.c_str(), &status) == 0 ? std::optional(status.st_dev) : std::nullopt;
+// Where they are the same, a file can be moved. A part of a disk may be mounted in a second place.
+std::optional<std::array<uint64_t, 3>> MountOf(const fs::path& path) {
+    struct statx status {};
+    if (statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_MNT_ID, &status) != 0)
+        return std::nullopt;
+    return {{status.stx_dev_major, status.stx_dev_minor, status.stx_mnt_id}};
 }
 
 bool MakeShelves(const fs::path& basket) {
@@ -45,18 +49,18 @@ bool MakeOwnBasket(const fs::path& basket) {
 }
 
 std::optional<TWastebasket> FindWastebasket(const fs::path& folder) {
-    const std::optional<dev_t> device = DeviceOf(folder);
+    const auto mount = MountOf(folder);
     const fs::path data =
         NativeName(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)).constData();
     std::error_code error;
     fs::create_directories(data, error);
     if (!MakeShelves(data / "Trash"))
         return std::nullopt;
-    if (DeviceOf(data / "Trash") == device)
+    if (MountOf(data / "Trash") == mount)
         return TWastebasket{data / "Trash", {}};
 
     fs::path top = folder;
-    while (top.has_relative_path() && DeviceOf(top.parent_path()) == device)
+    while (top.has_relative_path() && MountOf(top.parent_path()) == mount)
         top = top.parent_path();
     const std::string user = std::to_string(getuid());
     struct stat shared;
