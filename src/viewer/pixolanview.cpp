@@ -18,6 +18,7 @@
 #include "viewer/painting/background.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/layer_points.h"
 
 namespace pixolan {
@@ -152,6 +153,7 @@ int TPixolanView::PXBitmap_Height() {
 
 void TPixolanView::Clear() {
     WaitForImageReady();
+    CheckNotWritten(fPixolanIO.get(), fPXBitmap);
     if (fPXBitmapValid) {
         fPXBitmap->Fill(double(ColorToRGB(fBackground)));
         fPXBitmap->RemoveAlphaChannel();

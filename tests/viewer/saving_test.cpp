@@ -8,6 +8,7 @@
 #include "io/editing/turned_files.h"
 #include "io/pixolanio.h"
 #include "support/read_file.h"
+#include "support/waiting.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 
@@ -93,4 +94,45 @@ TEST(Saving, ATurnOfAFileCanBeCalledOffInTheMiddle) {
         EXPECT_EQ(ReadFile(name), before);
         EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."
     }
+}
+
+TEST(Saving, WritesAPictureThatAHandlerCantEmptyMeanwhile) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(300, 200, clRed));
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("a.png");
+    int refusals = 0;
+    const std::function<void()> emptiesView[] = {[&] { view.LayersClear(true); }, [&] { view.Clear(); }};
+    view.SetOnProgress([&](void*, int percent) {
+        for (const auto& empty : emptiesView)
+            try {
+                if (percent > 0 && percent < 100)
+                    empty();
+            } catch (const EPXException&) {
+                ++refusals;
+            }
+    });
+    EXPECT_TRUE(SavePicture(view, name));
+    EXPECT_GT(refusals, 0);
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(name, true));
+    EXPECT_EQ(io.PXBitmap()->Row<TRGB>(199)[0].g, 0);
+}
+
+// The program has stopped working in the background since.
+TEST(Saving, InTheBackgroundGoesOnWhenTheNextPictureIsOpened) {
+    const QTemporaryDir folder;
+    const QString next = folder.filePath("next.png"), name = folder.filePath("a.png");
+    TPixolanView view;
+    view.Assign(TPXBitmap(20, 10, clRed));
+    ASSERT_TRUE(SavePicture(view, next));
+    view.Assign(TPXBitmap(3000, 2000, clRed));
+    view.SetAsyncLoading(true);
+    view.IO().AsyncMode = true;
+    std::optional<TPXWorkOutcome> outcome;
+    SavePicture(view, name, true, [&](TPXWorkOutcome ended) { outcome = ended; });
+    view.IO().AsyncMode = false;
+    OpenPicture(view, {next});
+    EXPECT_TRUE(WaitUntil([&] { return outcome.has_value(); }));
+    EXPECT_EQ(outcome, TPXWorkOutcome::Done);
 }

@@ -145,8 +145,8 @@ bool TPixolanIO::LoadLater(std::function<void()> load, bool opensDocument) {
         fPixolanView && fPixolanView->AsyncLoading() && (opensDocument || fPixolanView->LayersCurrent() == 0);
     if (!AsyncMode && !inBackground)
         return false;
-    if (!AsyncMode)
-        WaitThreads(true);
+    if (!AsyncMode) // a save may still be in line from when it was on
+        WaitThreads(fOperation->SaveInLine.use_count() == 1);
     const TTemporarily async(AsyncMode, true);
     CheckBitmapAvailable(false);
     return Queued(std::move(load));

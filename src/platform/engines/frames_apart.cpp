@@ -106,7 +106,7 @@ std::unique_ptr<IFrameDecoder> OpenFramesApart(TEngineName reader, const QByteAr
 }
 
 QByteArray EncodeFrameApart(TEngineName reader, const QImage& pixels, const TFrameFacts& facts,
-                            const TFrameEncoding& encoding, const std::function<bool()>& goesOn) try {
+                            const TFrameEncoding& encoding, const std::function<bool()>& goesOn) {
     constexpr TReaderLimits AsMuchAsItNeeds{0, INT64_MAX};
     const QByteArray request = BytesOf(TRequest{TQuestion::Encode}) +
                                Pack(facts.IsCMYK, facts.DpiX, facts.DpiY, facts.Profile, facts.Exif,
@@ -114,9 +114,14 @@ QByteArray EncodeFrameApart(TEngineName reader, const QImage& pixels, const TFra
                                BytesOf(HeadOf(pixels));
     const auto rows =
         QByteArray::fromRawData(reinterpret_cast<const char*>(pixels.constBits()), pixels.sizeInBytes());
-    return TReaderProcess(reader).Ask(request, AsMuchAsItNeeds, goesOn, rows);
-} catch (const EReaderEnded& error) {
-    throw EPlatformError("The picture can't be encoded: " + error.Text());
+    TReaderProcess process(reader);
+    try {
+        return process.Ask(request, AsMuchAsItNeeds, goesOn, rows);
+    } catch (const EReaderMissing& error) {
+        throw EPlatformError("The picture can't be encoded: " + error.Text());
+    } catch (const EReaderEnded&) { // it speaks of damaged files
+        throw EPlatformError("The picture can't be encoded: the encoder has failed, or lacks memory");
+    }
 }
 
 QByteArray TFrameReader::EncodeFrame(const QByteArray& request) {

@@ -8,6 +8,7 @@
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -117,8 +118,10 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
 
 void TPixolanView::LayersClear(bool clearLayer0) {
     WaitForImageReady();
-    if (clearLayer0)
+    if (clearLayer0) {
         CheckFree(&Proc()); // a filter would go on with what is left
+        CheckNotWritten(fPixolanIO.get(), LayerAt(0).Bitmap());
+    }
     LayersCancelEditor(false);
     std::vector<int> upper = LayersOf(pxliAll);
     upper.erase(upper.begin());

@@ -340,6 +340,11 @@ static void SaveLayersElsewhere(TPixolanView& view, const std::function<void(TPi
     });
 }
 
+void CheckNotWritten(const TPixolanIO* io, const TPXBitmap* picture) {
+    if (io && !IsFree(io))
+        CheckFree(picture);
+}
+
 static void RefuseToSaveNothing(TPixolanView& view, const QString& fileName) {
     TPixolanIO& io = view.IO();
     io.SaveView([&] {

@@ -11,6 +11,7 @@
 namespace pixolan {
 
 class TIOParams;
+class TPixolanIO;
 class TPixolanView;
 class TPXBitmap;
 struct TFileStamp;
@@ -63,6 +64,10 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers =
 // all others with it into a new file, which is the picture's own then.
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {},
                      const QString& newName = {});
+
+// For what empties a picture: raises in a handler of the save that is writing it. One that is only painted
+// may go.
+void CheckNotWritten(const TPixolanIO* io, const TPXBitmap* picture);
 
 // Has the writer compress no harder than the picture's file is compressed now, until the result is called.
 std::function<void()> KeepQualityOfPicture(TPixolanView& view);
