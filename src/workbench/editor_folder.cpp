@@ -222,8 +222,8 @@ void TEditorWindow::TryAgain() {
         OpenSoon(fFailedFile);
 }
 
-// Whoever goes to and fro while the program is busy chooses a file several times, and is asked once whether to
-// save the one before.
+// Whoever goes to and fro while the program is busy chooses a file several times, and is asked once whether
+// to save the one before.
 void TEditorWindow::OpenSoon(const QString& fileName) {
     fChosenFile = fileName;
     const auto open = [this] {

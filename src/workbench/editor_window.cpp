@@ -174,7 +174,7 @@ void TEditorWindow::AddToolbars() {
         fView.setFocus();
     });
     add("Tools", tools + TPixolanViewButtons{ivbMouseLayerEditing});
-    add("Layers",
+    add("Layer Tools",
         {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
 }
 
@@ -496,4 +496,5 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     if (fView.Cursor() != cursor)
         fView.SetCursor(cursor);
 }
+
 }

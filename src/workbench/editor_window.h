@@ -188,10 +188,10 @@ private:
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
     std::optional<TFileCancel> fSaving;
-    int fLastStep = 0;       // that could be undone
-    TPXRectangle fCopied;    // what was selected when it was copied, as long as it is in the clipboard
-    bool fMayWrite = false;  // the last press hasn't ended a text
-    bool fMayLeave = false;  // the user has answered all questions at the logout that goes on
+    int fLastStep = 0;      // that could be undone
+    TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
+    bool fMayWrite = false; // the last press hasn't ended a text
+    bool fMayLeave = false; // the user has answered all questions at the logout that goes on
 };
 
 }

@@ -96,7 +96,8 @@ TEST_F(GridCommands, ATurnLeavesWhatIsPaintedInTheViewer) {
     viewer.Proc().SetAutoUndo(true);
     viewer.Proc().Negative();
     viewer.SetModified(false);
-    const hand::TInDialog<TfPreviews> user([](TfPreviews& editor) { static_cast<QDialog&>(editor).reject(); });
+    const hand::TInDialog<TfPreviews> user(
+        [](TfPreviews& editor) { static_cast<QDialog&>(editor).reject(); });
     For<TPixolanMViewDoAdjustPreviews>(view, true).Execute();
     EXPECT_EQ(user.Count, 1);
     EXPECT_TRUE(viewer.Proc().CanUndo());

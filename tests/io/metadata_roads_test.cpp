@@ -395,9 +395,9 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
         Exiftool(QStringList{"-overwrite_original", "-EXIF:Artist=Old", "-XMP-dc:Creator=Old",
                              "-XMP-dc:Creator=Older", "-XMP-dc:Rights=theirs", "-EXIF:Copyright=theirs",
                              "-XMP-dc:Title=kept", "-XMP-photoshop:DateCreated=2020:01:01 10:00:00",
-                             "-XMP-xmp:Rating=2", "-XMP-microsoft:RatingPercent=25",
-                             "-IFD0:Rating=2", "-IFD0:RatingPercent=25", "-XMP-exif:GPSLatitude=47.5",
-                             "-EXIF:GPSLatitude=47.5", "-EXIF:GPSLatitudeRef=N", file} +
+                             "-XMP-xmp:Rating=2", "-XMP-microsoft:RatingPercent=25", "-IFD0:Rating=2",
+                             "-IFD0:RatingPercent=25", "-XMP-exif:GPSLatitude=47.5", "-EXIF:GPSLatitude=47.5",
+                             "-EXIF:GPSLatitudeRef=N", file} +
                  (hasRecords ? records : QStringList()));
         ASSERT_TRUE(io.LoadFromFile(file, false));
         TIOParams& params = io.Params();
@@ -414,10 +414,10 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
             return Exiftool(QStringList{"-s3", "-n", "-f"} + tags + QStringList{file})
                 .split('\n', Qt::SkipEmptyParts);
         };
-        EXPECT_EQ(told({"-EXIF:Artist", "-XMP:Creator", "-XMP:Rights", "-XMP:Title", "-XMP:DateCreated",
-                        "-XMP:Rating", "-XMP:RatingPercent", "-EXIF:RatingPercent", "-XMP:GPSLatitude"}),
-                  QStringList({author, author, "-", "kept", "2024:05:01 09:30:00", "5", "99", "-",
-                               "-12.25"}));
+        EXPECT_EQ(
+            told({"-EXIF:Artist", "-XMP:Creator", "-XMP:Rights", "-XMP:Title", "-XMP:DateCreated",
+                  "-XMP:Rating", "-XMP:RatingPercent", "-EXIF:RatingPercent", "-XMP:GPSLatitude"}),
+            QStringList({author, author, "-", "kept", "2024:05:01 09:30:00", "5", "99", "-", "-12.25"}));
         if (hasRecords) {
             EXPECT_EQ(told({"-IPTC:By-line", "-IPTC:City", "-IPTC:DateCreated", "-IPTC:TimeCreated",
                             "-IPTC:ApplicationRecordVersion"}),

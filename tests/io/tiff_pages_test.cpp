@@ -320,5 +320,4 @@ TEST_F(TiffPages, CarryEditedExifToJpegAndBack) {
     EXPECT_FALSE(ReadFile(jpeg).contains(degreesAndMinutes));
     ASSERT_TRUE(fIO.LoadFromFile(jpeg, false));
     EXPECT_EQ(fIO.PXBitmap()->Width(), 8) << "turned once, not again";
-
 }

@@ -123,7 +123,8 @@ TEST(LayersFromSvg, ImportCountsWhatItAddsAndIsOneUndoStep) {
     EXPECT_EQ(view.LayersCount(), 5);
     EXPECT_EQ(view.GetLayer(0).Width(), 300);
     EXPECT_EQ(view.Proc().UndoCount(), 3);
-    for (const char* look : {"stroke-width='5'", "stroke-width='4' stroke-opacity='.5'"}) // a line isn't filled
+    for (const char* look :
+         {"stroke-width='5'", "stroke-width='4' stroke-opacity='.5'"}) // a line isn't filled
         EXPECT_EQ(Import(view, QString("<line x2='90' y2='70' stroke='red' %1/>").arg(look)), 1) << look;
 }
 

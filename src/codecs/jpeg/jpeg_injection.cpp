@@ -357,4 +357,5 @@ bool HasFurtherJpegViews(const QByteArray& jpeg) try {
 } catch (const EImageDataError&) { // what is cut off has none behind it
     return false;
 }
+
 }

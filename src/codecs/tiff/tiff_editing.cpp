@@ -184,4 +184,5 @@ bool InjectMetadataIntoTIFF(TStream& source, TStream& destination, TIOParams& pa
 bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex) {
     return InjectMetadataIntoTIFF(source, destination, params, {}, pageIndex);
 }
+
 }

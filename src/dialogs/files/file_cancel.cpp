@@ -41,4 +41,5 @@ bool TFileCancel::GoesOn(int percent) {
     fWasUsed = isOne ? fProgress.wasCanceled() : open && open->wasCanceled();
     return !fWasUsed;
 }
+
 }

@@ -63,7 +63,8 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
         if (ended && fPixolanView) {
             TPXIOOutcome outcome = fOperation->Outcome();
             outcome.HasFailed = !done; // what others have set since isn't meant
-            fHandOver->PostNotice({{}, {fOperation->Number(), outcome}, [=, kind = outcome.Kind()] { ended(kind); }});
+            fHandOver->PostNotice(
+                {{}, {fOperation->Number(), outcome}, [=, kind = outcome.Kind()] { ended(kind); }});
         }
     });
     return true;

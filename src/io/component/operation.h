@@ -135,7 +135,7 @@ private:
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
-    bool fWasCalledOff = false; // the last one
+    bool fWasCalledOff = false;       // the last one
     TInterlude* fInterlude = nullptr; // the innermost
     QString fFailureText;
 };

@@ -175,7 +175,9 @@ QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
         copy.SynchronizeRGBA(true, true);
     const bool isOpaque = !copy.HasAlphaChannel() || copy.AlphaChannel()->SyncFull();
     // JPEG would lose the transparency.
-    const TIOFileType type = format > 0 && (isOpaque || format != ioJPEG) ? format : isOpaque ? ioJPEG : ioPNG;
+    const TIOFileType type = format > 0 && (isOpaque || format != ioJPEG) ? format
+                             : isOpaque                                   ? ioJPEG
+                                                                          : ioPNG;
     TMemoryStream file;
     if (!copy.Write(file, type))
         throw EPXException(FormatPXError(pxerWrite));

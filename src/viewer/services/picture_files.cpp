@@ -96,10 +96,11 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     for (int i = 1; i < reader.LayersCount(); ++i)
         reader.GetLayer(i).SetCropped(true);
     if (!isWhole && type == ioSVG && !reader.IO().Aborting())
-        ReportFailureReason(fileName +
-                            FormatText(": SVG: the drawing is damaged, or has more than the %d figures that can be "
-                                       "layers. It may still open as a picture.",
-                                       PXGlobalSettings().SVGParams().MaxTagCount));
+        ReportFailureReason(
+            fileName +
+            FormatText(": SVG: the drawing is damaged, or has more than the %d figures that can be "
+                       "layers. It may still open as a picture.",
+                       PXGlobalSettings().SVGParams().MaxTagCount));
     return isWhole;
 }
 
