@@ -293,13 +293,17 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
          0},
         {"<ellipse cx='50' cy='50' rx='40.4' ry='22.7' transform='rotate(30 50 50)' fill='orange'/>", 0},
         {"<g fill='none' stroke='black' stroke-width='9' stroke-linecap='round'>"
-         "<path d='M50 70V45M50 25h.01M30 50h0'/><circle cx='50' cy='50' r='43.3'/></g>",
+         "<path d='M50 70V45M50 25h.01M30 50h0M30 70h0v0'/><path d='M70 50z'/>"
+         "<circle cx='50' cy='50' r='43.3'/></g>",
          0},
         {"<path d='M20 20H80V70' fill='none' stroke='black' stroke-width='12' stroke-linecap='square' "
          "stroke-linejoin='bevel'/>",
          0},
         {"<path d='M10 20H90' stroke='red' stroke-width='7' stroke-dasharray='12 5 3'/>", 0},
         {"<path d='M10 20H90' stroke='red' stroke-width='7' stroke-dasharray='0 12' stroke-linecap='round'/>",
+         0},
+        {"<path d='M10 20H90' stroke='red' stroke-width='7' stroke-dasharray='0 10' stroke-dashoffset='30' "
+         "stroke-linecap='round'/>",
          0},
         {"<path d='M10 10L90 13M10 40.2H90M20.6 50V99' stroke='black' stroke-width='.4'/>", 0},
         {"<polygon points='50,5 80,95 5,40 95,40 20,95' fill-rule='evenodd'/>", 0},

@@ -28,17 +28,6 @@ QImage Filled(QPainterPath figure, Qt::FillRule rule) {
     return image;
 }
 
-std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path) {
-    std::vector<TSVGPathData> parts;
-    for (size_t i = 0; i < path.Points.size(); ++i) {
-        if (i == 0 || path.Formats[i].Action == pxpaMoveTo)
-            parts.emplace_back();
-        parts.back().Points.push_back(path.Points[i]);
-        parts.back().Formats.push_back(path.Formats[i]);
-    }
-    return parts;
-}
-
 // A format describes the way to its point, so each moves on to the point at the other end of its segment.
 void Reverse(TSVGPathData& part) {
     const bool closed = std::exchange(part.Formats.back().ClosePath, false);
@@ -94,6 +83,17 @@ TSVGPathData TurnedRound(const TSVGPathData& path) {
     }
     return wound;
 }
+}
+
+std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path) {
+    std::vector<TSVGPathData> parts;
+    for (size_t i = 0; i < path.Points.size(); ++i) {
+        if (i == 0 || path.Formats[i].Action == pxpaMoveTo)
+            parts.emplace_back();
+        parts.back().Points.push_back(path.Points[i]);
+        parts.back().Formats.push_back(path.Formats[i]);
+    }
+    return parts;
 }
 
 TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed) {

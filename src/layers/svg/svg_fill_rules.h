@@ -8,6 +8,9 @@ namespace pixolan {
 // Whether the rule makes a difference that can be seen. Without formats the points are one polygon.
 bool DependsOnFillRule(const TSVGPathData& figure);
 
+// Of a path with formats; each begins with its pxpaMoveTo.
+std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path);
+
 // The same points as a path of straight lines.
 TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed);
 

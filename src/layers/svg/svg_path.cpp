@@ -78,7 +78,7 @@ private:
                        {pxpaArcTo, false, n[0], n[1], std::fmod(n[2], 360), 0, large, clockwise});
         }
         default:
-            if (fPath.Points.size() >= 2)
+            if (!fPath.Points.empty())
                 fPath.Formats.back().ClosePath = true;
             fCurrent = fStart;
             fIsClosed = true;

@@ -236,15 +236,21 @@ QPen TSVGShapeStyle::Pen(double leastWidth) const {
         QList<qreal> inWidths = Dashes;
         for (qreal& length : inWidths)
             length /= pen.widthF();
-        // The painter leaves out dots, and one at the very end of a line.
-        constexpr double dot = 1e-4;
+        double offset = DashOffset / pen.widthF();
+        // The painter leaves out dots. Each is lengthened to both sides, or one at an end of a line would be
+        // left out, too.
+        constexpr double dot = 2e-4;
+        bool hasDots = false;
         for (qsizetype i = 1; i < inWidths.size() && Caps != Qt::FlatCap; i += 2)
-            if (inWidths[i - 1] < dot && inWidths[i] > 2 * dot) {
+            if (inWidths[i - 1] < dot && inWidths[i] > dot) {
+                inWidths[i] -= dot - inWidths[i - 1];
                 inWidths[i - 1] = dot;
-                inWidths[i] -= 2 * dot;
+                hasDots = true;
             }
+        if (hasDots)
+            offset += dot / 2;
         pen.setDashPattern(inWidths);
-        pen.setDashOffset(DashOffset / pen.widthF());
+        pen.setDashOffset(offset);
     }
     return pen;
 }

@@ -294,17 +294,6 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
     return true;
 }
 
-// A line from a point to itself is a dot where its ends reach out, but a pen leaves it out.
-static void LengthenDots(TSVGPathData& path, double length) {
-    const auto begins = [&](size_t i) {
-        return i == path.Points.size() || path.Formats[i].Action == pxpaMoveTo;
-    };
-    for (size_t i = 1; i < path.Points.size(); ++i)
-        if (begins(i - 1) && begins(i + 1) && path.Formats[i].Action == pxpaLineTo &&
-            !path.Formats[i].ClosePath && path.Points[i] == path.Points[i - 1])
-            path.Points[i].X += length;
-}
-
 // What a pen leaves that follows the figure as the file has it: the lines of a stretched figure are
 // stretched, too.
 static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
@@ -316,9 +305,7 @@ static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context,
     // The pen counts on sizes of some pixels.
     const QTransform placed = TTagReader(tag, context).Transform;
     const double scale = std::max(GetSVGTransformScale(placed).Mean(), 1e-9);
-    constexpr double leastWidth = 1e-3, dot = 0.01;
-    if (outline.Style.Caps != Qt::FlatCap)
-        LengthenDots(outline.Path, dot / scale);
+    constexpr double leastWidth = 1e-3;
     QPen pen = outline.Style.Pen(leastWidth / scale);
     pen.setWidthF(pen.widthF() * scale);
     const QPainterPath line =
@@ -329,6 +316,18 @@ static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context,
     outline.Style = {
         .Opacity = style.Opacity, .FillOpacity = style.StrokeOpacity, .FillColor = style.StrokeColor};
     return !outline.Path.Points.empty();
+}
+
+// A line that stays where it begins is a dot where its ends reach out, but a pen leaves it out.
+static void LengthenDots(TSVGPathData& path, double length) {
+    for (TSVGPathData& part : SubPathsOf(std::exchange(path, {}))) {
+        const TDPoint first = part.Points.front();
+        if ((part.Points.size() > 1 || part.Formats.front().ClosePath) &&
+            FormattedPath(part.Points, part.Formats).controlPointRect().isNull())
+            part = AsStraightPath({first, {first.X + length, first.Y}}, false);
+        path.Points.insert(path.Points.end(), part.Points.begin(), part.Points.end());
+        path.Formats.insert(path.Formats.end(), part.Formats.begin(), part.Formats.end());
+    }
 }
 
 bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
@@ -349,6 +348,9 @@ bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline
         if (outline.Path.Formats.empty())
             outline.Path = AsStraightPath(outline.Path.Points, outline.Closed);
     }
+    constexpr double dotInWidths = 0.002;
+    if (outline.Style.IsOutlined() && outline.Style.Caps != Qt::FlatCap)
+        LengthenDots(outline.Path, dotInWidths * outline.Style.StrokeWidth);
     constexpr double mostDashes = 5000;
     QList<qreal>& dashes = outline.Style.Dashes;
     if (!dashes.isEmpty() && FormattedPath(outline.Path.Points, outline.Path.Formats).length() >
