@@ -76,6 +76,39 @@ TEST(DrawingEngine, ShapesFillTheirBox) {
     EXPECT_TRUE(sheet.Ink().IsEmpty());
 }
 
+TEST(DrawingEngine, FiguresWithoutRoomInsideTheirLineAreFilledByIt) {
+    const auto expectSpot = [](const char* what, const std::function<void(TPXCanvas&, const TRect&)>& draw) {
+        for (const TSize size : {TSize{10, 10}, TSize{6, 8}}) {
+            TSheet sheet;
+            const TRect box = Bounds(20, 30, size.Width, size.Height);
+            draw(sheet.Canvas, box);
+            ExpectNear(sheet.Ink(), box, 1, what);
+            EXPECT_EQ(sheet.At(20 + size.Width / 2, 30 + size.Height / 2), clNavy) << what;
+        }
+    };
+    for (const TPXShape shape : {pxsRectangle, pxsEllipse, pxsRoundRect, pxsStar5})
+        for (const int angle : {0, 90})
+            expectSpot("shape", [&](TPXCanvas& canvas, const TRect& box) {
+                TPXFrameStyle figure = Filled(shape, 10);
+                figure.Angle = angle;
+                DrawShapeOnCanvas(canvas, box, figure, {});
+            });
+    for (const bool isPath : {false, true})
+        expectSpot(isPath ? "path" : "polyline", [&](TPXCanvas& canvas, const TRect& box) {
+            TPXDPointsList zigzag(true);
+            zigzag.SetPoints(TPXDPointArray{{0, 0}, {50, 9}, {0, 20}, {50, 30}});
+            zigzag.SetPointFormattingActive(isPath);
+            DrawPolylineOnCanvas(canvas, box, zigzag, {.Line = {.Color = clNavy, .Width = 10}}, {});
+        });
+
+    // The first point of a line that is being drawn isn't one.
+    TSheet sheet;
+    TPXDPointsList first;
+    first.SetPoints(TPXDPointArray{{5, 5}});
+    DrawPolylineOnCanvas(sheet.Canvas, {0, 0, 100, 100}, first, {.Line = {.Color = clNavy, .Width = 10}}, {});
+    EXPECT_TRUE(sheet.Ink().IsEmpty());
+}
+
 TEST(DrawingEngine, PolylinesScaleWithTheZoomAndKeepTheirPoints) {
     TSheet sheet;
     TPXDPointsList points, drawn;

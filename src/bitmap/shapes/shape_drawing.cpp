@@ -91,8 +91,12 @@ struct TPolylineRoom {
     TPolylineRoom(const TRect& box, double ratio, int lineWidth)
         : Whole{box.Left, box.Top, box.Right - 1, box.Bottom - 1}, Place(Whole), LineWidth(lineWidth) {
         if (ratio != 0)
-            Place = CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, Whole,
-                                     {.CenterH = true, .CenterV = true});
+            Place = WithProportions(Whole, ratio);
+    }
+
+    static TRect WithProportions(const TRect& box, double ratio) {
+        return CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, box,
+                                {.CenterH = true, .CenterV = true});
     }
 
     TSize Inner(const TRect& r) const {
@@ -199,6 +203,16 @@ bool FillRunsTogether(TPXCanvas& canvas, std::span<const TDPoint> points, const 
     return true;
 }
 
+// What is seen of a figure that has no room inside its line.
+TPXFrameStyle FilledByLine(TPXShape shape, const TPXLineStyle& line) {
+    return {.Shape = shape, .Fill = {.Color = line.Color, .Opacity = line.Opacity}};
+}
+
+bool IsOnePoint(const TPXDPointsList& figure) {
+    const TDRect range = figure.GetPointsRange();
+    return range.Width() == 0 && range.Height() == 0;
+}
+
 TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                  const TPXPolylineStyle& style, const TPXDrawing& drawing) {
     if (points.PointCount() == 0)
@@ -209,6 +223,12 @@ TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& poin
     KeepDrawnPoints(figure, drawing);
     if (!drawing.Draws())
         return box;
+    if (lineWidth >= 1 && IsOnePoint(figure) && !IsOnePoint(points)) {
+        const double ratio = style.AspectRatio;
+        DrawBasicShapeOnCanvas(canvas, ratio == 0 ? box : TPolylineRoom::WithProportions(box, ratio),
+                               FilledByLine(pxsRectangle, style.Line), 0, drawing.AntiAlias);
+        return box;
+    }
 
     TKeepQuality keep(canvas);
     SetSmoothing(canvas, drawing.AntiAlias);
@@ -265,8 +285,12 @@ void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameS
     int x = box.Left + border / 2, y = box.Top + border / 2;
     int width = box.Width() - border, height = box.Height() - border;
     SetBrush(canvas, figure.Fill, Bounds(x, y, width, height));
-    if (width <= 0 || height <= 0)
+    if (width <= 0 || height <= 0) {
+        if (border > 0)
+            DrawBasicShapeOnCanvas(canvas, box, FilledByLine(figure.Shape, figure.Border), roundSize,
+                                   antiAlias);
         return;
+    }
     if (shape == pxsEllipse)
         canvas.Ellipse(x, y, x + std::max(width, 2), y + std::max(height, 2));
     else if (shape == pxsRectangle)
