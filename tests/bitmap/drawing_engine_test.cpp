@@ -92,6 +92,7 @@ TEST(DrawingEngine, FiguresWithoutRoomInsideTheirLineAreFilledByIt) {
                 TPXFrameStyle figure = Filled(shape, 10);
                 figure.Angle = angle;
                 DrawShapeOnCanvas(canvas, box, figure, {});
+                EXPECT_GT(GetDPointsBounds(PlaceShape(box, figure)).Width(), 0) << "files would miss it";
             });
     for (const bool isPath : {false, true})
         expectSpot(isPath ? "path" : "polyline", [&](TPXCanvas& canvas, const TRect& box) {

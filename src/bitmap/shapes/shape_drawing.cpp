@@ -328,7 +328,8 @@ TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
         TPXDPointsList points;
         points.SetPoints(outline);
         points = PlacePolyline(box, points, PolylineStyleOf(figure));
-        return {points.Points().begin(), points.Points().end()};
+        if (!IsOnePoint(points))
+            return {points.Points().begin(), points.Points().end()};
     }
     int border = figure.HasBorder() ? figure.Border.Width : 0;
     TDRect place = Bounds(box.Left + border / 2, box.Top + border / 2, std::max(box.Width() - border, 1),
