@@ -442,20 +442,35 @@ TEST_F(FileCommands, AWebPPictureKeepsItsPixelsUnderNewTexts) {
         convert photo.webp -alpha set -channel A -evaluate set 50% -quality 60 clear.webp
         convert photo.webp -define webp:lossless=true whole.webp
         convert photo.webp -quality 60 lying.webp
-        exiftool -q -overwrite_original -Orientation#=6 lying.webp)");
+        exiftool -q -overwrite_original -Orientation#=6 lying.webp
+        (cat photo.webp; echo "more data") > followed.webp)");
+    // A chunk of odd length, whose last byte a program has left out.
+    QByteArray odd = Bytes("photo.webp") + '\0';
+    for (const int length : {4, 16})
+        ++odd[length];
+    TFileStream(Path("odd.webp"), fmCreate).WriteBytes(odd);
     const auto look = [this](const QString& name) {
-        return Shell("convert " + name + " -auto-orient rgba:- | md5sum; exiftool -warning " + name);
+        return Shell("convert " + name + " -auto-orient rgba:- | md5sum");
     };
     PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
-    for (const QString name : {"photo.webp", "clear.webp", "whole.webp", "lying.webp"}) {
+    for (const QString name :
+         {"photo.webp", "clear.webp", "whole.webp", "followed.webp", "odd.webp", "lying.webp"}) {
         SCOPED_TRACE(qPrintable(name));
         const QString before = look(name);
         ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
+        const int usualDpi = view.IO().Params().DpiX(); // of which most of the files tell nothing
+        view.IO().Params().SetDpi(usualDpi);
+        view.SetModified(true);
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_EQ(Shell("exiftool -s3 -XResolution " + name), QString::number(usualDpi));
         for (const QString artist : {"Somebody", "Somebody else", ""}) {
             view.IO().Params().EXIF_Artist = artist.toLatin1();
             view.SetModified(true);
             EXPECT_EQ(Choose(save, {}), 0);
             EXPECT_EQ(Shell("exiftool -s3 -Artist " + name), artist);
+            if (name != "followed.webp") {
+                EXPECT_EQ(Shell("exiftool -warning " + name), "");
+            }
             EXPECT_EQ(Shell("identify -format '%wx%h' " + name), name == "lying.webp" ? "47x63" : "63x47");
             if (name != "lying.webp") { // which is coded anew
                 EXPECT_EQ(look(name), before);

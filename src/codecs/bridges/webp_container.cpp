@@ -33,7 +33,7 @@ TMetadataBlocks ReadWebPMetadata(TStream& stream) {
     });
 }
 
-static QByteArray Chunk(const char* name, const QByteArray& data) {
+static QByteArray Chunk(const QByteArray& name, const QByteArray& data) {
     if (data.isEmpty())
         return {};
     return name + TiffBytes(uint32_t(data.size()), true) + data + QByteArray(data.size() % 2, '\0');
@@ -66,15 +66,20 @@ QByteArray WithWebPTexts(const QByteArray& file, TSize picture, bool hasAlpha, c
                          const QByteArray& xmp) {
     TMemoryStream stream(file);
     const QByteArray profile = ReadWebPMetadata(stream).Profile;
+    // Other data may follow the length that the first chunk tells. Some programs count the last byte, which
+    // makes a length even, and don't write it.
+    const int64_t length = TiffNumber<uint32_t>(file.constData() + 4, true),
+                  end = std::min<int64_t>(ChunkHeaderSize + length + length % 2, file.size());
     QByteArray others;
-    for (qsizetype at = FileHeaderSize; at + ChunkHeaderSize <= file.size();) {
-        const int64_t size = TiffNumber<uint32_t>(file.constData() + at + 4, true);
-        const QByteArray chunk = file.mid(at, ChunkHeaderSize + size + size % 2);
-        if (!QByteArrayList{"VP8X", "ICCP", "EXIF", "XMP "}.contains(chunk.left(4)))
-            others += chunk;
-        at += chunk.size();
+    for (int64_t at = FileHeaderSize; at + ChunkHeaderSize <= end;) {
+        const QByteArray name = file.mid(at, 4);
+        const int64_t size = TiffNumber<uint32_t>(file.constData() + at + 4, true),
+                      data = at + ChunkHeaderSize;
+        if (!QByteArrayList{"VP8X", "ICCP", "EXIF", "XMP "}.contains(name))
+            others += Chunk(name, file.mid(data, std::min(size, end - data)));
+        at = data + size + size % 2;
     }
-    return ExtendedFile(others, picture, hasAlpha, {exif, xmp, profile});
+    return ExtendedFile(others, picture, hasAlpha, {exif, xmp, profile}) + file.mid(end);
 }
 
 }

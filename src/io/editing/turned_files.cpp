@@ -154,7 +154,8 @@ bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
     if (turn.Quarters % 2 != 0)
         file.SwapResolutions();
     params.FollowTurns(*io.PXBitmap());
-    if (params.ExactDpiX() != file.ExactDpiX() || params.ExactDpiY() != file.ExactDpiY() ||
+    if (HasDpiToWrite(params) != HasDpiToWrite(file) || params.ExactDpiX() != file.ExactDpiX() ||
+        params.ExactDpiY() != file.ExactDpiY() ||
         ReplaceIPTCResource({}, params.IPTC_Info()) != ReplaceIPTCResource({}, file.IPTC_Info()) ||
         !params.PixolanAnnot().SaveToBuffer().isEmpty() ||
         params.JPEG_MarkerList().DataOfAll(jmCOM) != file.JPEG_MarkerList().DataOfAll(jmCOM))
