@@ -91,6 +91,16 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
     EXPECT_EQ(Drawn(Document("<rect width='100' height='50' fill='green'/>")).pixel(9, 9), Green);
 }
 
+TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {
+    const QByteArray text = "<text y='30' font-size='40'>Hill</text>";
+    Drawn(Document(text));
+    try {
+        Drawn(Document("<g transform='scale(100)'>" + text + "</g>"));
+    } catch (const EPlatformError&) { // not in a new process
+    }
+    EXPECT_NO_THROW(Drawn(Document(text)));
+}
+
 // They take turns with few processes, while one of them keeps its own busy.
 TEST(SvgEngine, ThreadsGetTheirOwnDrawingsAndDontWaitForOneWithoutEnd) {
     const auto draw = [](const QByteArray& document) {

@@ -47,7 +47,7 @@ RsvgHandleFlags FlagsFor(const QByteArray& document) {
 
 class TSvgReader final : public IReader {
 public:
-    QByteArray Answer(const QByteArray& request) override {
+    QByteArray Answer(const QByteArray& request) override try {
         QDataStream stream(request);
         const auto question = Unpack<TSvgQuestion>(stream);
         const QByteArray element = Unpack<QByteArray>(stream);
@@ -64,6 +64,9 @@ public:
             return Pack(PaintedArea(element));
         }
         return {};
+    } catch (const EPlatformError&) {
+        fHasFailed = true;
+        throw;
     }
 
     QByteArrayView Unfinished() const override {
@@ -78,10 +81,11 @@ public:
         Forget();
     }
 
+    // After a letter that is too large for it, the library draws none of that font any more.
     bool Forget() override {
         fDocument.reset();
         fPixels.clear();
-        return true;
+        return !fHasFailed;
     }
 
 private:
@@ -157,6 +161,7 @@ private:
     std::unique_ptr<RsvgHandle, TRelease<g_object_unref>> fDocument;
     QByteArray fPixels;
     QByteArrayView fDrawn; // those that are being drawn
+    bool fHasFailed = false;
 };
 
 }
