@@ -47,13 +47,17 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcA
 // `shown` is what becomes of the grid's picture.
 void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQuality, bool isUpright,
               const TGoesOn& goesOn) {
-    const QPointer<QObject> alive(&view);
-    const auto takeShown = [&](TPixolanIO& io) {
-        if (!alive) // whoever watches the progress may end it
+    const QPointer<QObject> alive(&view); // whoever watches the progress may change the grid, or end it
+    TIOParams params;
+    const TIOParams* const known = view.MIO().Params(idx);
+    if (known)
+        params.AssignWithPicture(*known);
+    const auto takeShown = [&, isKnown = known != nullptr](TPixolanIO& io) {
+        if (!alive)
             throw EControlDestroyed();
         io.PXBitmap()->AssignEx(shown, false);
-        if (const TIOParams* params = view.MIO().Params(idx))
-            io.Params().AssignWithPicture(*params);
+        if (isKnown)
+            io.Params().AssignWithPicture(params);
         if (isUpright)
             io.Params().SetEXIF_Orientation(1);
     };
@@ -109,7 +113,8 @@ void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture, const TP
         isUpright = TurnShownFile(view, idx, *turn, goesOn);
     else
         SaveBack(view, idx, picture, 0, isUpright, goesOn);
-    if (TIOParams* shown = alive && isUpright ? view.MIO().Params(idx) : nullptr)
+    const bool isStillThere = alive && view.ImageFileName(idx) == name;
+    if (TIOParams* shown = isStillThere && isUpright ? view.MIO().Params(idx) : nullptr)
         shown->SetEXIF_Orientation(1);
 }
 

@@ -65,7 +65,7 @@ public:
         }
         return {};
     } catch (const EPlatformError&) {
-        fHasFailed = true;
+        fHasFailed = fHasFailed || fDocument; // one that can't be opened does no harm
         throw;
     }
 
