@@ -65,8 +65,8 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers =
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {},
                      const QString& newName = {});
 
-// For what empties a picture: raises in a handler of the save that is writing it. One that is only painted
-// may go.
+// For what empties a picture: raises in a handler of the load or save that works on it. One that is only
+// painted may go.
 void CheckNotWritten(const TPixolanIO* io, const TPXBitmap* picture);
 
 // Has the writer compress no harder than the picture's file is compressed now, until the result is called.
