@@ -55,6 +55,13 @@ protected:
         view.LayersAdd(QStringLiteral("Words"), 14, clBlack, QStringLiteral("Arial"), TFontStyles{}, 220,
                        120);
     }
+    void SaveAndOpenLayers() {
+        TMemoryStream file;
+        view.LayersSaveToStream(file, -1, false, false, false, false, {});
+        file.SetPosition(0);
+        ASSERT_TRUE(view.LayersLoadFromStream(file, false));
+        view.Update();
+    }
     // Order, identity, place and pixels.
     QStringList Stack() {
         QStringList lines;
@@ -805,11 +812,7 @@ TEST_F(LayerStack, AResizedPathComesBackFromAFileAsLargeAsItWas) {
         path.SetHeight(71);
         view.Update();
         const TRect before = path.LayerRect();
-        TMemoryStream file;
-        view.LayersSaveToStream(file, -1, false, false, false, false, {});
-        file.SetPosition(0);
-        ASSERT_TRUE(view.LayersLoadFromStream(file, false));
-        view.Update();
+        SaveAndOpenLayers();
         EXPECT_EQ(view.GetLayer(1).LayerRect(), before) << border;
         view.LayersClear(true);
     }
@@ -850,10 +853,7 @@ TEST_F(LayerStack, APathThatIsMadeSmallerThanItsLineIsSeenAndKeepsItsSizeInFiles
     path.SetLineWidth(7);
     view.Update();
     EXPECT_EQ(path.LayerRect(), before);
-    TMemoryStream file;
-    view.LayersSaveToStream(file, -1, false, false, false, false, {});
-    file.SetPosition(0);
-    ASSERT_TRUE(view.LayersLoadFromStream(file, false));
+    SaveAndOpenLayers();
     EXPECT_EQ(view.GetLayer(1).LayerRect(), before);
     EXPECT_EQ(look(), seen);
 }
@@ -875,11 +875,7 @@ TEST_F(LayerStack, ADrawingsPathThatIsMadeSmallKeepsItsSizeInFilesAndUnderOtherL
         path.SetLineStyle(pxgpDash);
         view.Update();
         EXPECT_EQ(path.LayerRect(), before) << isLocked;
-        TMemoryStream file;
-        view.LayersSaveToStream(file, -1, false, false, false, false, {});
-        file.SetPosition(0);
-        ASSERT_TRUE(view.LayersLoadFromStream(file, false));
-        view.Update();
+        SaveAndOpenLayers();
         EXPECT_EQ(view.GetLayer(1).LayerRect(), before) << isLocked;
     }
 }

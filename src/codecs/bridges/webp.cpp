@@ -151,8 +151,11 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         [&](int percent) { return NotifyProgress(progress, percent); });
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
-    stream.WriteBytes(AddWebPMetadata(file, {picture.Width(), picture.Height()},
-                                      picture.PixelFormat() == px32RGB, MetadataWithDpi(params, "RGB ")));
+    const TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");
+    const bool isBare = metadata.Exif.isEmpty() && metadata.Xmp.isEmpty() && metadata.Profile.isEmpty();
+    stream.WriteBytes(isBare ? file
+                             : WithWebPMetadata(file, {picture.Width(), picture.Height()},
+                                                picture.PixelFormat() == px32RGB, metadata));
     NotifyProgress(progress, 100);
 }
 
@@ -161,9 +164,10 @@ void WebPCopyWithTexts(TStream& source, TStream& target, TIOParams& params) {
     const std::optional<TWebPFacts> facts = Engine<IWebPEngine>().Identify(file);
     if (!facts)
         throw EPXException("WebP read error");
-    const TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");
-    target.WriteBytes(
-        WithWebPTexts(file, {facts->Width, facts->Height}, facts->HasAlpha, metadata.Exif, metadata.Xmp));
+    TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");
+    TMemoryStream own(file);
+    metadata.Profile = ReadWebPMetadata(own).Profile;
+    target.WriteBytes(WithWebPMetadata(file, {facts->Width, facts->Height}, facts->HasAlpha, metadata));
 }
 
 }

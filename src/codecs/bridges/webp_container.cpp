@@ -39,33 +39,8 @@ static QByteArray Chunk(const QByteArray& name, const QByteArray& data) {
     return name + TiffBytes(uint32_t(data.size()), true) + data + QByteArray(data.size() % 2, '\0');
 }
 
-static QByteArray ExtendedFile(const QByteArray& pixels, TSize picture, bool hasAlpha,
-                               const TMetadataBlocks& metadata) {
-    const int flags = (metadata.Profile.isEmpty() ? 0 : 0x20) | (hasAlpha ? 0x10 : 0) |
-                      (metadata.Exif.isEmpty() ? 0 : 0x08) | (metadata.Xmp.isEmpty() ? 0 : 0x04);
-    const QByteArray header = TiffBytes(uint32_t(flags), true) +
-                              TiffBytes(uint32_t(picture.Width - 1), true).left(3) +
-                              TiffBytes(uint32_t(picture.Height - 1), true).left(3);
-    const QByteArray content = "WEBP" + Chunk("VP8X", header) + Chunk("ICCP", metadata.Profile) + pixels +
-                               Chunk("EXIF", metadata.Exif) + Chunk("XMP ", metadata.Xmp);
-    return "RIFF" + TiffBytes(uint32_t(content.size()), true) + content;
-}
-
-QByteArray AddWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
-                           const TMetadataBlocks& metadata) {
-    if (metadata.Exif.isEmpty() && metadata.Xmp.isEmpty() && metadata.Profile.isEmpty())
-        return file;
-    // The header of an extended file, which the encoder writes itself where it needs one.
-    constexpr int ExtendedHeaderSize = ChunkHeaderSize + 10;
-    const bool isExtended = file.mid(FileHeaderSize, 4) == "VP8X";
-    return ExtendedFile(file.mid(FileHeaderSize + (isExtended ? ExtendedHeaderSize : 0)), picture, hasAlpha,
-                        metadata);
-}
-
-QByteArray WithWebPTexts(const QByteArray& file, TSize picture, bool hasAlpha, const QByteArray& exif,
-                         const QByteArray& xmp) {
-    TMemoryStream stream(file);
-    const QByteArray profile = ReadWebPMetadata(stream).Profile;
+QByteArray WithWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
+                            const TMetadataBlocks& metadata) {
     // Other data may follow the length that the first chunk tells. Some programs count the last byte, which
     // makes a length even, and don't write it.
     const int64_t length = TiffNumber<uint32_t>(file.constData() + 4, true),
@@ -79,7 +54,14 @@ QByteArray WithWebPTexts(const QByteArray& file, TSize picture, bool hasAlpha, c
             others += Chunk(name, file.mid(data, std::min(size, end - data)));
         at = data + size + size % 2;
     }
-    return ExtendedFile(others, picture, hasAlpha, {exif, xmp, profile}) + file.mid(end);
+    const int flags = (metadata.Profile.isEmpty() ? 0 : 0x20) | (hasAlpha ? 0x10 : 0) |
+                      (metadata.Exif.isEmpty() ? 0 : 0x08) | (metadata.Xmp.isEmpty() ? 0 : 0x04);
+    const QByteArray header = TiffBytes(uint32_t(flags), true) +
+                              TiffBytes(uint32_t(picture.Width - 1), true).left(3) +
+                              TiffBytes(uint32_t(picture.Height - 1), true).left(3);
+    const QByteArray content = "WEBP" + Chunk("VP8X", header) + Chunk("ICCP", metadata.Profile) + others +
+                               Chunk("EXIF", metadata.Exif) + Chunk("XMP ", metadata.Xmp);
+    return "RIFF" + TiffBytes(uint32_t(content.size()), true) + content + file.mid(end);
 }
 
 }

@@ -8,12 +8,8 @@ namespace pixolan {
 // From the stream's position, which stays. No picture data is read.
 TMetadataBlocks ReadWebPMetadata(TStream& stream);
 
-// A file with one picture and nothing else, with the pieces put into it.
-QByteArray AddWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
-                           const TMetadataBlocks& metadata);
-
-// Any file, with other EXIF data and another packet. All else stays.
-QByteArray WithWebPTexts(const QByteArray& file, TSize picture, bool hasAlpha, const QByteArray& exif,
-                         const QByteArray& xmp);
+// The file with these pieces in place of its own. All else stays.
+QByteArray WithWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
+                            const TMetadataBlocks& metadata);
 
 }
