@@ -205,7 +205,13 @@ void TPixolanMView::TakeChange() {
     const bool isSaved = fSave && idx >= 0;
     if (isSaved)
         Fire(fSave, idx, *fEdited); // whoever watches the progress may end this view
-    TakeEdited();
+    try {
+        TakeEdited();
+    } catch (const std::bad_alloc&) {
+        if (!isSaved)
+            throw;
+        PXMBitmap().DropPixels(IndexOf(fEditedCell)); // the file has them
+    }
     fIsSaved = isSaved;
 }
 

@@ -11,6 +11,8 @@
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_metadata.h"
+#include "io/pxmio.h"
+#include "support/full_disk.h"
 #include "support/test_data.h"
 
 namespace pixolan {
@@ -525,6 +527,36 @@ TEST_F(GridCommands, AHandlerMayEndTheFolderOrGoOnInItWhileAPictureIsSaved) {
         EXPECT_EQ(grid == nullptr, ends);
         EXPECT_EQ(Shell("identify -format %wx%h a.png"), "30x40"); // turned once
     }
+}
+
+TEST_F(GridCommands, ATextThatIsSetWhileThePictureIsSavedGoesAlong) {
+    Shell("convert -size 40x30 plasma: a.jpg");
+    QProgressDialog many;
+    many.setWindowModality(Qt::ApplicationModal);
+    many.show();
+    Select("a.jpg");
+    view.Proc().Negative();
+    QTimer::singleShot(0, &view, [&] { view.MIO().Params(0)->EXIF_Artist = "Ada"; });
+    For<TPixolanMViewRotateRight>(view, true).Execute();
+    EXPECT_EQ(Shell("exiftool -s3 -Artist a.jpg"), "Ada");
+}
+
+TEST_F(GridCommands, ASavedPictureThatTheGridHasNoRoomForIsReadFromItsFile) {
+    Shell("convert -size 40x30 plasma: -depth 8 a.png; convert a.png -negate b.png");
+    view.PXMBitmap().SetImageCacheUseDisk(true);
+    Select("a.png");
+    view.GetPXBitmap();
+    std::optional<TFullDisk> disk;
+    const auto save = [&](int, const TPXBitmap&) {
+        Shell("cp b.png a.png");
+        disk.emplace(1);
+    };
+    EXPECT_NO_THROW(view.SaveChanges([&] { view.Proc().Negative(); }, save));
+    disk.reset();
+    EXPECT_FALSE(view.IsEdited(view.SelectedImage()));
+    ASSERT_TRUE(view.PXMBitmap().GetTPXBitmap(view.SelectedImage()));
+    EXPECT_EQ(HashOfLook(*view.PXMBitmap().GetTPXBitmap(view.SelectedImage())),
+              HashOfLook(*view.GetPXBitmap()));
 }
 
 TEST_F(GridCommands, StylesColumnsAndOrder) {

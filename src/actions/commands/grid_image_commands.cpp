@@ -48,6 +48,7 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcA
 void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQuality, bool isUpright,
               const TGoesOn& goesOn) {
     const QPointer<QObject> alive(&view); // whoever watches the progress may change the grid, or end it
+    const QString name = view.ImageFileName(idx);
     TIOParams params;
     const TIOParams* const known = view.MIO().Params(idx);
     if (known)
@@ -56,12 +57,14 @@ void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQual
         if (!alive)
             throw EControlDestroyed();
         io.PXBitmap()->AssignEx(shown, false);
-        if (isKnown)
-            io.Params().AssignWithPicture(params);
+        // A text may have been set meanwhile.
+        const TIOParams* const present = view.ImageFileName(idx) == name ? view.MIO().Params(idx) : nullptr;
+        if (present || isKnown)
+            io.Params().AssignWithPicture(present ? *present : params);
         if (isUpright)
             io.Params().SetEXIF_Orientation(1);
     };
-    ChangeFile(view.ImageFileName(idx), takeShown, jpegQuality, goesOn);
+    ChangeFile(name, takeShown, jpegQuality, goesOn);
 }
 
 // What was done to the picture and not saved, as long as it was only turned, say by an undo. One that the
