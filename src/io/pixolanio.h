@@ -166,12 +166,12 @@ public:
     // Whether the last operation failed; in a finish handler, the one that it is called for. While one runs
     // on another thread: whether it was asked to stop.
     bool Aborting() const;
-    // True stops the operation that is running, or else the first one in line, at its next step.
+    // True calls off the first operation whose end wasn't told yet. It stops at its next step, or is done.
     void SetAborting(bool value);
     // Why the last one failed, with the file's name, as it stands in the log. Empty when that isn't known.
     QString FailureText() const;
     TPXTask ProgressTask() const { return fProgressTask; }
-    // With a view attached, both are called on the GUI thread.
+    // With a view, both come on the GUI thread. Who draws on a picture that is being saved changes the file.
     TPXProgressEvent OnProgress;
     TNotifyEvent OnFinishWork;
     // Shows the view or the bitmap's owner that the picture is a new one, which counts as a change.

@@ -165,6 +165,53 @@ TEST_F(Async, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
     EXPECT_FALSE(io.Aborting());
 }
 
+// The screen still says "loading".
+TEST_F(Async, WhoCallsOffALoadThatHasEndedDoesNotStopTheSaveBehindIt) {
+    const QString saved = fFolder.filePath("saved.tny");
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    std::vector<bool> failed;
+    io.OnFinishWork = [&](void*) { failed.push_back(io.Aborting()); };
+    std::atomic<int> rows = 0;
+    for (const bool isHeardOf : {false, true}) {
+        TGate gate;
+        rows = 0;
+        fTiny.OnRow = [&](int) {
+            if (++rows > 20)
+                gate.Pass();
+        };
+        io.LoadFromFile(fRed, true);
+        io.SaveToFile(saved, 0);
+        gate.WaitForSomebody();
+        if (isHeardOf)
+            QCoreApplication::processEvents();
+        io.SetAborting(true);
+        gate.Open();
+        io.WaitThreads(false);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(QFile::exists(saved), !isHeardOf);
+        EXPECT_EQ(failed, (std::vector{false, isHeardOf}));
+        failed.clear();
+        QFile::remove(saved);
+    }
+}
+
+TEST_F(Async, WhatIsDoneCannotBeCalledOff) {
+    const QString pages = fFolder.filePath("pages.tif");
+    TPixolanIO io;
+    const auto isDone = [&](const std::function<void()>& work) {
+        return io.RunOperation([&] {
+            work();
+            std::thread([&] { io.SetAborting(true); }).join();
+        });
+    };
+    EXPECT_TRUE(isDone([&] { io.LoadFromFile(fRed, true); }));
+    EXPECT_TRUE(isDone([&] { io.SaveToFile(pages, 0); }));
+    EXPECT_TRUE(isDone([&] { io.InsertToFileTIFF(pages); }));
+    EXPECT_FALSE(isDone([] {}));
+}
+
 TEST_F(Async, ASaveBehindALoadThatFailedFailsToo) {
     const QString bad = fFolder.filePath("bad.tny"), first = fFolder.filePath("first.tny"),
                   second = fFolder.filePath("second.tny"), third = fFolder.filePath("third.tny");

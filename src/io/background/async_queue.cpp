@@ -95,9 +95,9 @@ int TPXIOQueue::Count() const {
     return int(fLine.size()) + (fRunning ? 1 : 0);
 }
 
-void TPXIOQueue::DropFirst() {
+void TPXIOQueue::StopFirst(const std::function<bool()>& stop) {
     std::lock_guard lock(fMutex);
-    if (!IsEmpty())
+    if (stop() && !IsEmpty())
         fDropped = std::max(fDropped, fBegun + (fRunning ? 0 : 1));
 }
 

@@ -41,8 +41,9 @@ public:
     bool IsWorker() const { return std::this_thread::get_id() == fWorker.load(); }
 
     // Whoever calls off a work that has just been put in line doesn't know whether it has begun. If not, it
-    // will be over before its first step.
-    void DropFirst();
+    // will be over before its first step. `stop` stops the one that runs, and answers whether the first one
+    // is meant at all; none begins or ends meanwhile.
+    void StopFirst(const std::function<bool()>& stop);
     // Tells a work that begins whether one of these, or a `Wait` with `abortAll`, means it. None can come in
     // between.
     void Begin(const std::function<void(bool stopped)>& begin);

@@ -1,5 +1,7 @@
 #include "io/background/hand_over.h"
 
+#include <algorithm>
+
 #include <QTimer>
 
 #include "bitmap/pxxBitmaps.h"
@@ -16,6 +18,8 @@ TPXHandOver::~TPXHandOver() = default;
 
 void TPXHandOver::PostNotice(TPXIONotice notice) {
     std::lock_guard lock(fMutex);
+    if (notice.Report.Outcome)
+        fLastEnd = notice.Report.Number;
     fNotices.push_back(std::move(notice));
     PostControlMessage(fReceiver.Number(), {});
 }
@@ -31,6 +35,8 @@ void TPXHandOver::DeliverNext() {
     const TPXIONotice notice = std::move(fNotices.front());
     fNotices.pop_front();
     lock.unlock();
+    if (notice.Report.Outcome)
+        fKnownEnd = std::max(fKnownEnd, notice.Report.Number);
     // A handler may destroy the component, and this with it.
     const auto deliver = fDeliver;
     deliver(notice);

@@ -2,6 +2,7 @@
 // work goes on, so the thread touches neither the view nor its bitmap.
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -32,6 +33,10 @@ public:
     void PostNotice(TPXIONotice notice);
     // Those that have not arrived yet, and now never will.
     std::deque<TPXIONotice> TakeNotices();
+    // Whether the GUI thread knows of all works that have ended: it has got their notices, or has seen that
+    // nothing is left.
+    bool EndsAreKnown() const { return fKnownEnd == fLastEnd; }
+    void KnowEnds() { fKnownEnd = fLastEnd; }
 
     // A picture that was loaded. It takes the place of one that nobody has fetched yet.
     struct TPicture {
@@ -55,6 +60,8 @@ private:
     TMessageReceiver fReceiver;
     std::mutex fMutex;
     std::deque<TPXIONotice> fNotices;
+    std::atomic<uint64_t> fLastEnd = 0; // the number of the operation
+    uint64_t fKnownEnd = 0;
     TPicture fPicture;
     std::vector<TBooking::weak_type> fBookings;
 };

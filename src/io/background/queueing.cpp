@@ -176,14 +176,18 @@ std::optional<QString> TPixolanIO::AskForWork(const TPXQuestion& question) {
 
 // False in the handler of such a question.
 bool TPixolanIO::FinishLine(bool abortAll) {
-    if (fQueue->Count() == 0)
-        return true;
-    const std::weak_ptr<const void> life = Life();
-    const TPXUse kept = Keep(this);
-    const bool isFinished = fQueue->Wait(abortAll);
-    if (life.expired() || IsAbandoned(this))
-        throw EControlDestroyed();
-    return isFinished;
+    if (fQueue->Count() > 0) {
+        const std::weak_ptr<const void> life = Life();
+        const TPXUse kept = Keep(this);
+        const bool isFinished = fQueue->Wait(abortAll);
+        if (life.expired() || IsAbandoned(this))
+            throw EControlDestroyed();
+        if (!isFinished)
+            return false;
+    }
+    if (fHandOver && IsGuiThread())
+        fHandOver->KnowEnds();
+    return true;
 }
 
 void TPixolanIO::WaitThreads(bool abortAll) {
@@ -205,7 +209,7 @@ void TPixolanIO::ResumeThreads() {
 int TPixolanIO::ThreadsCount() {
     const int count = fQueue->Count();
     // Who sees that nothing is left may look at the picture.
-    if (count == 0)
+    if (count == 0 && FinishLine(false))
         TakeLoadedPicture();
     return count;
 }

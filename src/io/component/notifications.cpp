@@ -158,7 +158,7 @@ void TPixolanIO::ShowLoaded() {
             throw;
         fOperation->Run.RaisedAfterLoad = std::current_exception();
     }
-    ClearAborting(); // whoever has called it off since it was put in was too late
+    fOperation->SetAborting(false);
 }
 
 void TPixolanIO::Refresh(bool isLoaded) {

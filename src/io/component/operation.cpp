@@ -9,6 +9,7 @@
 #include "foundation/tasks/progress.h"
 #include "foundation/tasks/questions.h"
 #include "io/background/async_queue.h"
+#include "io/background/hand_over.h"
 #include "io/picture/image_index.h"
 #include "io/pixolanio.h"
 #include "platform/controls/messages.h"
@@ -85,6 +86,10 @@ void TPXIOOperation::SetAborting(bool value) {
         Run.HandlersFailure.reset();
     if (fThread == std::thread::id() || RunsOnThisThread())
         fFailed = value;
+    if (!value && RunsOnThisThread() && !HasCalledHandler()) {
+        fStopRequested = false;
+        Run.IsDone = true;
+    }
     if (value)
         StopOthers();
 }
@@ -96,10 +101,10 @@ void TPXIOOperation::Stop() {
 
 // Who asks from another thread means all that runs, not only what a handler is doing.
 void TPXIOOperation::StopOthers() {
-    if (fThread != std::thread::id() && !RunsOnThisThread())
+    if (fThread != std::thread::id() && !RunsOnThisThread() && !Run.IsDone)
         fFailed = fStopRequested = true;
     for (TInterlude* each = fInterlude; each; each = each->fOuter)
-        if (each->fThread != std::this_thread::get_id())
+        if (each->fThread != std::this_thread::get_id() && !each->fRun.IsDone)
             each->fFailed = each->fStopRequested = true;
 }
 
@@ -111,6 +116,7 @@ void TPXIOOperation::SetFailureText(const QString& text) {
 void TPXIOOperation::ForgetFailure() {
     std::lock_guard lock(fMutex);
     fFailed = fStopRequested.load();
+    Run.IsDone = false;
 }
 
 QString TPixolanIO::FailureText() const {
@@ -140,11 +146,21 @@ bool TPixolanIO::Aborting() const {
 }
 
 void TPixolanIO::SetAborting(bool value) {
+    const auto set = [&] {
+        fOperation->SetAborting(value);
+        fAcquisition.SetAborting(value);
+    };
     const bool hearsLate = IsGuiThread() && fOperation->Reported;
-    if (value && !hearsLate && !IsInsideWork())
-        fQueue->DropFirst();
-    fOperation->SetAborting(value);
-    fAcquisition.SetAborting(value);
+    if (!value || hearsLate || IsInsideWork())
+        return set();
+    // The user still sees a work that has ended since. He doesn't mean the next one, unless that is asking
+    // him something.
+    fQueue->StopFirst([&] {
+        const bool isMeant = !IsGuiThread() || !IsFree(this) || !fHandOver || fHandOver->EndsAreKnown();
+        if (isMeant)
+            set();
+        return isMeant;
+    });
 }
 
 void TPixolanIO::ClearAborting() {

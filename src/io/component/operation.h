@@ -47,8 +47,8 @@ public:
     bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
 
     bool Aborting() const;
-    // The operation's own thread says that it has failed; any other asks it to stop. While none runs, it sets
-    // the outcome.
+    // The operation itself says whether it has failed; with False all is done, and whoever calls it off from
+    // now on is too late. Any other thread asks it to stop. While none runs, it sets the outcome.
     void SetAborting(bool value);
     // Of whatever runs on other threads.
     void Stop();
@@ -90,6 +90,8 @@ public:
         bool OpensDocument = false;
         // Or lies over a background that has this profile, or an empty one.
         std::shared_ptr<const TPXICC> ProfileBelow = {};
+        // Nobody can call it off any more. Guarded as the requests to stop are.
+        bool IsDone = false;
         // The file that it reads, for the log.
         QString FileName;
         // For the handler that it is calling: whether that one's own last operation has failed.

@@ -3,6 +3,7 @@
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
 #include "io/component/attached_view.h"
+#include "io/component/operation.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
@@ -66,6 +67,7 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
         PictureSource.IsReduced = false;
         PictureSource.Warnings = 0;
     }
+    fOperation->SetAborting(false);
 }
 
 void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {

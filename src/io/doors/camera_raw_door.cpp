@@ -16,7 +16,7 @@ static void Read(TCodecLoad& load) {
     const int64_t start = load.Stream.Position();
     if (CameraRawReadStream(load.Stream, load.Bitmap, load.Params, load.Progress) == roFailed &&
         load.Bitmap && MayFallBack(load.Params)) {
-        load.IO.SetAborting(false);
+        load.IO.ClearAborting();
         const TTemporarily preview(load.Params.RAW_GetEmbeddedJpeg, true);
         load.Stream.SetPosition(start);
         CameraRawReadStream(load.Stream, load.Bitmap, load.Params, load.Progress,

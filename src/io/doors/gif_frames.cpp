@@ -281,8 +281,9 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 return place >= *others ? target.WriteBytes(changed.Bytes()),
                        true : CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1);
             }))
-            io.SetAborting(true);
-        else if (replaces)
+            return io.SetAborting(true);
+        io.SetAborting(false);
+        if (replaces)
             NoteOwnChange(io, fileName);
     });
     return isDone ? frames : 0;

@@ -61,14 +61,13 @@ void TPixolanIO::InsertToFileDCX(const QString& fileName) {
         return;
     RunWork(pxftBeforeOther, [&] {
         TWrittenPicture picture(*PXBitmap(), Params(), ioDCX);
-        if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
-                TMemoryStream container(source.ReadBytes(source.Size()));
-                TProgressRec progress = ProgressRecord();
-                DcxWritePage(container, picture.Bitmap(), picture.Params(), progress);
-                target.WriteBytes(container.Bytes());
-                return !Aborting();
-            }))
-            SetAborting(true);
+        SetAborting(!RewriteFile(fileName, [&](TStream& source, TStream& target) {
+            TMemoryStream container(source.ReadBytes(source.Size()));
+            TProgressRec progress = ProgressRecord();
+            DcxWritePage(container, picture.Bitmap(), picture.Params(), progress);
+            target.WriteBytes(container.Bytes());
+            return !Aborting();
+        }));
     });
 }
 

@@ -85,11 +85,10 @@ int TPixolanIO::InsertToFileTIFF(const QString& fileName) {
         return -1;
     int pages = 0;
     const bool isDone = RunWork(pxftBeforeOther, [&] {
-        if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
-                pages = InsertIntoCopy(*this, source, target);
-                return pages > 0;
-            }))
-            SetAborting(true);
+        SetAborting(!RewriteFile(fileName, [&](TStream& source, TStream& target) {
+            pages = InsertIntoCopy(*this, source, target);
+            return pages > 0;
+        }));
     });
     return isDone ? pages : 0;
 }
@@ -161,12 +160,11 @@ static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
 static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite) {
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
-        if (!rewrite([&](TStream& source, TStream& target) {
-                if (CopyTIFFWithoutPages(source, target, PagesToReplace(source, io), tcoLittleEndian))
-                    pages = InsertPicture(io, target);
-                return pages > 0;
-            }))
-            io.SetAborting(true);
+        io.SetAborting(!rewrite([&](TStream& source, TStream& target) {
+            if (CopyTIFFWithoutPages(source, target, PagesToReplace(source, io), tcoLittleEndian))
+                pages = InsertPicture(io, target);
+            return pages > 0;
+        }));
     });
     return isDone ? pages : -1;
 }

@@ -41,9 +41,8 @@ static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const Q
             isDone = false;
             ReportFailureReason(error.Text());
         }
-        if (!isDone)
-            io.SetAborting(true);
-        else if (inputFileName == outputFileName)
+        io.SetAborting(!isDone);
+        if (isDone && inputFileName == outputFileName)
             NoteOwnChange(io, outputFileName);
     });
 }

@@ -262,8 +262,7 @@ bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TP
         // From here on the view may go, and the save still gets to its file.
         if (!io.Aborting())
             save(io);
-        if (io.Aborting())
-            own.SetAborting(true);
+        own.SetAborting(io.Aborting());
     });
 }
 

@@ -321,8 +321,7 @@ static void SavePage(TPixolanView& view, const std::function<void(TPixolanIO&)>&
         const double dpi = document->MakePicture(*io.PXBitmap());
         io.Params().UpdateDpi(dpi, dpi);
         save(io);
-        if (io.Aborting())
-            own.SetAborting(true);
+        own.SetAborting(io.Aborting());
     });
 }
 
