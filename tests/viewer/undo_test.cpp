@@ -665,6 +665,18 @@ TEST_F(UndoSteps, TheStepBehindASaveLeadsToWhatNoFileHolds) {
     }
 }
 
+TEST_F(UndoSteps, TheStepBehindASaveThatHasFailedLeadsToWhatTheFileHolds) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("photo.png");
+    ASSERT_TRUE(TPXBitmap(9, 9, px24RGB).Write(name));
+    ASSERT_TRUE(OpenPicture(view, {name}));
+    view.Proc().Negative();
+    EXPECT_FALSE(SavePicture(view, folder.filePath("none/photo.png"), false));
+    EXPECT_TRUE(view.Modified());
+    view.Proc().Undo();
+    EXPECT_FALSE(view.Modified());
+}
+
 TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
     const QTemporaryDir folder;
     const QString name = folder.filePath("hand.dcm");

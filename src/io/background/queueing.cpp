@@ -104,8 +104,6 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
 bool TPixolanIO::QueuedSave(std::function<void()> save) {
     if (IsInsideWork())
         return false;
-    if (fPixolanView)
-        fPixolanView->SaveBegins();
     // The picture from before a load that has failed must not get the new one's name.
     const auto loadFailed = [load = fLoadInLine] { return load && *load; };
     const QString reason = "The picture that was to be saved couldn't be loaded";
@@ -119,7 +117,8 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
         const auto load = fLoadInLine;
         WaitThreads(false);
         AwaitsSave = true;
-        if (!loadFailed())
+        fOperation->SaveIsNext = !loadFailed();
+        if (fOperation->SaveIsNext)
             return false;
         RefuseWork(reason);
         fLoadInLine = load; // until its notice arrives
@@ -127,6 +126,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     }
     if (!fPixolanView || !fPXBitmap)
         return PutInLine(work);
+    fPixolanView->SaveBegins(); // whether it has failed, the view would hear too late
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();
     HandOver().FillIn(booking, *fPXBitmap);

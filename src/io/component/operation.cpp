@@ -225,6 +225,10 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     const TPXIOOutcome outcome = operation->End();
     if (!outcome.HasFailed)
         AwaitsSave = false;
+    // Until now, undoing could still lead back to what the file holds.
+    if (!CalledFromWorkerThread() && std::exchange(operation->SaveIsNext, false) && !outcome.HasFailed &&
+        fPixolanView)
+        fPixolanView->SaveBegins();
     const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });
     try {
         if (finish)

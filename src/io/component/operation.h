@@ -73,6 +73,8 @@ public:
     }
     // The view's current layer has changed since.
     bool HasMissedChange = false;
+    // What the GUI thread does next writes the picture.
+    bool SaveIsNext = false;
     // Shared by the saves in line: they may need what the loads before them bring.
     const std::shared_ptr<const void> SaveInLine = std::make_shared<char>();
     // The view is going: what is loaded now has nowhere to go.
