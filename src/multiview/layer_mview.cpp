@@ -15,6 +15,11 @@ namespace {
 // Milliseconds. A stroke of the brush is many changes.
 constexpr int RefreshDelay = 100;
 
+// The uppermost layer, which grows with each move of the mouse, and may go again.
+bool IsBeingMade(TPXInteractionState state) {
+    return state == pxisMeasuring || state == pxisCreatingLayer || state == pxisCreatingLineLayer;
+}
+
 }
 
 TPixolanLayerMView::TPixolanLayerMView(QWidget* parent) : TPXCustomMView(parent) {
@@ -65,8 +70,10 @@ void TPixolanLayerMView::ViewerChanged(TPXChangeType change) {
 }
 
 void TPixolanLayerMView::RefreshLayers() {
-    fRefreshTimer.SetEnabled(false);
     TPixolanView* viewer = AttachedPixolanView();
+    if (viewer && IsBeingMade(viewer->InteractionState()))
+        return; // the timer goes on asking
+    fRefreshTimer.SetEnabled(false);
     if (!viewer)
         return;
     const TControlScope following = Temporarily(fFollowing, true);

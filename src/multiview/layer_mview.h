@@ -9,8 +9,8 @@ namespace pixolan {
 
 class TPXLayer;
 
-// Lists the layers of its `AttachedPixolanView`, the topmost first. Selecting here selects there, and the
-// other way round.
+// Lists the layers of its `AttachedPixolanView`, the topmost first, but none while it is being drawn.
+// Selecting here selects there, and the other way round.
 class TPixolanLayerMView : public TPXCustomMView {
 public:
     explicit TPixolanLayerMView(QWidget* parent = nullptr);

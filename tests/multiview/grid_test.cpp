@@ -19,6 +19,7 @@
 #include "support/shell.h"
 #include "support/test_data.h"
 #include "support/test_server.h"
+#include "support/view_driver.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -1196,6 +1197,26 @@ TEST_F(LayerList, APictureIsTurnedAndMirroredThereAsOneSeesIt) {
     const QRect red = BoxOfColor(shown, Qt::red), blue = BoxOfColor(shown, Qt::blue);
     EXPECT_EQ(red.size(), QSize(10, 15));
     EXPECT_EQ(blue, QRect(red.left(), red.top() - 5, 10, 5));
+}
+
+TEST_F(LayerList, TellsOfALayerWhenItStays) {
+    TPixolanView viewer;
+    viewer.resize(100, 100);
+    viewer.Assign(TPXBitmap(100, 100, clWhite));
+    view.SetAttachedPixolanView(&viewer);
+    THand hand(viewer);
+    for (const bool measures : {true, false}) {
+        viewer.SetMouseInteractGeneral(measures ? TPXMouseInteract{miMeasureLength} : TPXMouseInteract{});
+        viewer.SetMouseInteractLayers(measures ? TPXMouseInteractLayers{}
+                                               : TPXMouseInteractLayers{mlCreateShapeLayers});
+        hand.Press({10, 10});
+        hand.Move({50, 50});
+        ASSERT_EQ(viewer.LayersCount(), 2);
+        view.RefreshLayers();
+        EXPECT_EQ(view.ImageCount(), 1) << measures;
+        hand.Release({50, 50});
+    }
+    EXPECT_TRUE(WaitUntil([&] { return view.ImageCount() == 2; }));
 }
 
 TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
