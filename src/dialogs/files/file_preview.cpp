@@ -12,6 +12,7 @@
 
 #include "dialogs/files/preview_window.h"
 #include "dialogs/forms/dialog_form.h"
+#include "dialogs/forms/preview_view.h"
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
@@ -94,7 +95,7 @@ void TPXFilePreview::MakePicturePanel() {
     fPixolanView = Named(new TPixolanView, "PixolanView");
     fPixolanView->SetCursor(crDefault);
     fPixolanView->SetMouseInteractGeneral({miScroll});
-    fPixolanView->SetKeyInteract(fPixolanView->KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
+    ForbidEditing(*fPixolanView);
     fPixolanView->SetAsyncLoading(false);
     fPixolanView->SetOnProgress([this](void*, int percent) { ShowProgress(percent); });
     // Later, or the window swallows the release of the button.

@@ -3,6 +3,7 @@
 #include <QHBoxLayout>
 
 #include "dialogs/forms/dialog_form.h"
+#include "dialogs/forms/preview_view.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxxThemes.h"
 #include "multiview/pxmview.h"
@@ -31,7 +32,7 @@ public:
         View.setObjectName("PXV");
         View.SetCursor(crDefault);
         View.SetMouseInteractGeneral({miScroll, miDblClickZoom});
-        View.SetKeyInteract(View.KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
+        ForbidEditing(View);
         UsePreviewBackground(View);
         View.SetAutoShrink(options.AutoShrink);
         View.SetAutoStretch(options.AutoStretch);

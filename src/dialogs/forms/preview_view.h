@@ -1,4 +1,4 @@
-// The views in which dialogs show a source and a result.
+// The views in which dialogs show pictures, such as a source and a result.
 #pragma once
 
 #include "foundation/pxsettings.h"
@@ -7,12 +7,17 @@
 
 namespace pixolan {
 
+// Keys would otherwise paste into it, and it would show that.
+inline void ForbidEditing(TPixolanView& preview) {
+    preview.SetKeyInteract(preview.KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
+}
+
 // With the look that the settings have for previews; for a layout to take over.
 inline TPixolanView* NewPreviewView() {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     auto* view = new TPixolanView;
     view->setMinimumSize(226, 140);
-    view->SetKeyInteract(view->KeyInteract() - TPXVKeyInteract{vkiLayerEditing}); // such as Paste
+    ForbidEditing(*view);
     view->SetZoomFilter(settings.DefaultPreviewsZoomFilter());
     view->SetChessboardStyle(12);
     view->SetBackground(settings.PreviewImageBackgroundColor());

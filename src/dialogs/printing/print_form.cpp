@@ -9,6 +9,7 @@
 #include <QStyle>
 #include <QVBoxLayout>
 
+#include "dialogs/forms/preview_view.h"
 #include "platform/desktop/windows.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/text/text.h"
@@ -25,8 +26,7 @@ TPXPrintForm::TPXPrintForm(TIOPrintPreviewParams& params, QWidget* over, int del
     qznPreview->SetBackgroundStyle(PXGlobalSettings().PreviewImageBackgroundStyle());
     qznPreview->SetZoomFilter(PXGlobalSettings().DefaultPreviewsZoomFilter());
     qznPreview->SetMouseInteractGeneral({miZoom, miScroll});
-    // It would show what is pasted, and not what is printed.
-    qznPreview->SetKeyInteract(qznPreview->KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
+    ForbidEditing(*qznPreview);
     qznPreview->ButtonParams().FillColor = clSilver;
     qznPreview->OnButtonClick = [this](TPixolanView&, TPXVButton button, TMouseButton mouseButton,
                                        TShiftState, bool& handled) {
