@@ -1,8 +1,8 @@
 // Whole SVG documents from the layers of a view, and into them.
-#include <QElapsedTimer>
 #include <QPainter>
 #include <QXmlStreamReader>
 
+#include "codecs/failure_reasons.h"
 #include "foundation/colors/color_spaces.h"
 #include "io/pixolanio.h"
 #include "layer_samples.h"
@@ -412,10 +412,15 @@ TEST(LayersFromSvg, AreAsLargeAsInTheFileAtEveryZoom) {
 // Its figures would take too long as layers.
 TEST(LayersAsSvg, CanBeCalledOffWhileTheDrawingBecomesAPicture) {
     TPixolanView view;
-    QElapsedTimer time;
-    time.start();
-    view.IO().OnProgress = [&](void*, int) { view.IO().SetAborting(time.elapsed() > 200); };
+    // The first steps only look at the figures. It would go on for hundreds, and then say that it takes too
+    // long.
+    constexpr int last = 8;
+    int steps = 0;
+    view.IO().OnProgress = [&](void*, int) { view.IO().SetAborting(++steps >= last); };
+    const TFailureReasons reasons;
     TFileStream file(TestData("svg/bad/circles.svg"), fmOpenRead);
     EXPECT_LT(view.LayersImport(file, ioSVG, false), 0);
-    EXPECT_LT(time.elapsed(), 3500) << "as long as it may take in all";
+    EXPECT_GE(steps, last);
+    EXPECT_LT(steps, 2 * last);
+    EXPECT_EQ(reasons.Texts, QStringList());
 }
