@@ -12,7 +12,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_tree.h"
-#include "io/editing/turned_files.h"
+#include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "params/exif/maker_note.h"

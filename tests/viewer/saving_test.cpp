@@ -5,7 +5,7 @@
 #include <QTemporaryDir>
 
 #include "bitmap/pixels/turns.h"
-#include "io/editing/turned_files.h"
+#include "io/editing/unopened_files.h"
 #include "io/pixolanio.h"
 #include "support/read_file.h"
 #include "support/waiting.h"

@@ -6,7 +6,8 @@
 #include "dialogs/files/file_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
-#include "io/editing/turned_files.h"
+#include "io/editing/lossless_turns.h"
+#include "io/editing/unopened_files.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -78,8 +79,7 @@ std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBi
             return {};
         file = {HashOfLook(stored), PictureNumber(stored.Turns())};
     }
-    const TPXTurns turn =
-        Then(Inverse(TurnsOfPicture(file.Number)), TurnsOfPicture(PictureNumber(picture.Turns())));
+    const TPXTurns turn = TurnBetween(file.Number, PictureNumber(picture.Turns()));
     // The view still has what was there before, so that a large picture needn't be compared.
     const bool isAllThereWas = !view.IsEdited(idx) && PictureNumber(turn) == PictureNumber(last);
     return isAllThereWas || DiffersByTurn(picture, turn, file.Look) ? std::optional(turn) : std::nullopt;

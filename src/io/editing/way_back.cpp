@@ -19,7 +19,7 @@
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
-#include "io/editing/turned_files.h"
+#include "io/editing/lossless_turns.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/image_index.h"

@@ -12,7 +12,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/component/operation.h"
 #include "io/editing/fineness.h"
-#include "io/editing/turned_files.h"
+#include "io/editing/lossless_turns.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/picture/image_index.h"
