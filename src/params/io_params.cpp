@@ -46,7 +46,8 @@ TPXBitmap* TIOParams::PXBitmap() const {
 
 // ---- Resolution ----
 
-static constexpr int NoUnit = 1, Inch = 2; // of EXIF data
+// The units of EXIF data. These needn't tell a resolution that their file tells beside them.
+static constexpr int ToldElsewhere = 0, NoUnit = 1, Inch = 2;
 
 // What a resolution from a file or a user becomes; nonsense becomes 0, and then the default.
 static int RoundDpi(double value) {
@@ -88,6 +89,8 @@ void TIOParams::SetFileDpi(double xRes, double yRes) {
     saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
     if (saysNothing)
         EXIF_ResolutionUnit = unit; // which may be none
+    else if (EXIF_HasEXIFData && unit == NoUnit && EXIF_ResolutionUnit == Inch)
+        EXIF_ResolutionUnit = ToldElsewhere;
     if (EXIF_HasEXIFData || RoundDpi(xRes) == fDpiX)
         fXResolution = EXIF_HasEXIFData ? x : xRes;
     if (EXIF_HasEXIFData || RoundDpi(yRes) == fDpiY)
@@ -116,7 +119,8 @@ void TIOParams::SetExactDpi(double xRes, double yRes) {
 void TIOParams::PutDpiIntoExif() {
     fXResolution = ExactDpiX();
     fYResolution = ExactDpiY();
-    EXIF_ResolutionUnit = Inch;
+    if (EXIF_ResolutionUnit != NoUnit || EXIF_Block.isEmpty()) // one that tells only a shape goes on so
+        EXIF_ResolutionUnit = Inch;
 }
 
 bool TIOParams::IsOfMicroscope() const {

@@ -750,6 +750,58 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
 }
 
 // Programs of laboratories write how many pixels a micron has, or only their shape.
+// Before that, the default stands for the resolution that the file doesn't tell.
+TEST_F(MetadataRoads, TheDefaultResolutionIsWrittenOnceItIsSet) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "300 300 2"}, {"1 1 1", "300 300 2"}, {"1 2 1", "150 300 2"}};
+    for (const char* name : {"a.jpg", "a.tif", "a.heic"})
+        for (const auto& [silent, told] : cases) {
+            const QString file = Path(name);
+            const QStringList old = QString(silent).split(' '), wanted = QString(told).split(' ');
+            if (file.endsWith("heic") && wanted[0] != wanted[1])
+                continue; // there all pixels are square
+            SCOPED_TRACE(std::string(name) + ": " + silent);
+            TPixolanIO io;
+            io.PXBitmap()->Allocate(64, 64, clRed);
+            io.Params().EXIF_Make = "Maker";
+            io.SaveToFile(file, 0);
+            Exiftool({"-overwrite_original", "-n", "-JFIF:ResolutionUnit=0", "-JFIF:XResolution=1",
+                      "-JFIF:YResolution=1", "-IFD0:XResolution=" + old.value(0),
+                      "-IFD0:YResolution=" + old.value(1), "-IFD0:ResolutionUnit=" + old.value(2), file});
+            for (const bool isSet : {false, true}) {
+                ASSERT_TRUE(io.LoadFromFile(file, false));
+                if (isSet) {
+                    io.Params().SetDpiX(wanted[0].toInt());
+                    io.Params().SetDpiY(wanted[1].toInt());
+                }
+                io.SaveToFile(file, 0);
+                EXPECT_EQ(Exiftool({"-s3", "-n", "-IFD0:XResolution", "-IFD0:YResolution",
+                                    "-IFD0:ResolutionUnit", file})
+                              .simplified(),
+                          isSet ? told : silent);
+            }
+        }
+}
+
+// EXIF data needn't tell a resolution.
+TEST_F(MetadataRoads, TheResolutionInTheHeaderOfAJpegStays) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"1 300 300", "1 300 300"}, {"2 118 118", "1 300 300"}, {"0 4 3", "0 60 45"}};
+    for (const auto& [before, after] : cases) {
+        const QStringList header = QString(before).split(' ');
+        Exiftool({"-overwrite_original", "-n", "-IFD0:XResolution=", "-IFD0:YResolution=",
+                  "-IFD0:ResolutionUnit=", "-IFD0:Orientation=1", "-JFIF:ResolutionUnit=" + header[0],
+                  "-JFIF:XResolution=" + header[1], "-JFIF:YResolution=" + header[2], fPhoto});
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+        io.SaveToFile(Path("saved.jpg"), ioJPEG);
+        EXPECT_EQ(Exiftool({"-s3", "-n", "-JFIF:ResolutionUnit", "-JFIF:XResolution", "-JFIF:YResolution",
+                            "-IFD0:XResolution", Path("saved.jpg")})
+                      .simplified(),
+                  after);
+    }
+}
+
 TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
     const struct {
         const char *Tags, *Dpi;

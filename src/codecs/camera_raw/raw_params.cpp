@@ -164,7 +164,7 @@ void ReadRawMetadata(TStream& file, TIOParams& params) {
         file.SetPosition(block);
         // The block's reader has made inches of centimetres.
         if (ReadExifTiffBlock(file, params, true))
-            params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
+            params.SetFileDpi(0, 0);
     }
     file.SetPosition(0);
     if (IsTIFFStream(file))

@@ -47,6 +47,7 @@ enum : uint16_t {
 };
 
 constexpr qsizetype MarkerHeaderSize = 6;
+constexpr int NoUnit = 1, Inch = 2; // of resolutions
 
 QByteArray WithMarkerHeader(const QByteArray& block) {
     return QByteArray("Exif\0\0", MarkerHeaderSize) + block;
@@ -182,7 +183,7 @@ TTIFFDirectory ThumbnailDirectory(const TPXBitmap& upright, int orientation, boo
     const auto jpeg = std::make_shared<TMemoryStream>(ThumbnailAsJpeg(stored));
     auto word = [=](int value) { return TiffBytes(uint16_t(value), littleEndian); };
     auto number = [=](int64_t value) { return TiffBytes(uint32_t(value), littleEndian); };
-    constexpr int JPEG = 6, Inch = 2;
+    constexpr int JPEG = 6;
     std::erase_if(old.Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
     if (old.Find(Orientation))
         old.Put({Orientation, tdShort, word(orientation)});
@@ -209,7 +210,7 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         tree = {};
         tree.Pages = {FieldsOf(params)};
         TTIFFDirectory& page = tree.Pages[0];
-        if (constexpr int None = 1; params.EXIF_ResolutionUnit == None)
+        if (params.EXIF_ResolutionUnit == NoUnit)
             for (const uint16_t tag : {XResolution, YResolution, ResolutionUnit})
                 page.Remove(tag);
         // A few words about a picture need neither the usual orientation nor an empty directory.
@@ -221,6 +222,9 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         }
     } else {
         ParseExifBlock(oldBlock, before, false);
+        // What stands for a resolution that the block doesn't tell would hide the wish for the same.
+        if (before.EXIF_ResolutionUnit == NoUnit && params.EXIF_ResolutionUnit == Inch)
+            before.SetExactDpi(0, 0);
         isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]);
         if (before.EXIF_ExifImageWidth() != params.EXIF_ExifImageWidth() ||
             before.EXIF_ExifImageHeight() != params.EXIF_ExifImageHeight())

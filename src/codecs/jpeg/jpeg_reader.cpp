@@ -41,7 +41,8 @@ private:
     void ReadMarkers();
     void ReadResolution();
     void ReadMetadata();
-    void ReadExif();
+    void ReadExif(TDPoint headerDpi, int headerUnit);
+    static constexpr int NoUnit = 1;        // of EXIF data
     static constexpr int PerCentimetre = 2; // unit of the density
     static constexpr double CentimetresPerInch = 2.54;
     // A density of 1 x 1 is the shape of the pixels, no resolution.
@@ -145,7 +146,7 @@ void TJpegReader::ReadResolution() {
                                                  : 1;
     fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
     if (isAspect)
-        fParams.EXIF_ResolutionUnit = 1;     // none
+        fParams.EXIF_ResolutionUnit = NoUnit;
     if (unit == PerCentimetre && most > 1) { // with decimals
         fParams.SetEXIF_XResolution(x * scale);
         fParams.SetEXIF_YResolution(y * scale);
@@ -181,10 +182,12 @@ static bool ReadFirst(const TPXMarkerList& markers, uint8_t type, F&& read) {
 
 void TJpegReader::ReadMetadata() {
     const TPXMarkerList& markers = fParams.JPEG_MarkerList();
+    const TDPoint headerDpi(fParams.ExactDpiX(), fParams.ExactDpiY());
+    const int headerUnit = fParams.EXIF_ResolutionUnit;
     ReadIPTCResource(markers.DataOfAll(jmAPP13), fParams.IPTC_Info());
     if (ReadFirst(markers, jmAPP1,
                   [&](const QByteArray& data) { return ParseExifBlock(data, fParams, true); })) {
-        ReadExif();
+        ReadExif(headerDpi, headerUnit);
     } else if (SaysOnlySquare()) {
         const TDPoint resolution = ReadResolutionResource(markers.DataOfAll(jmAPP13));
         fParams.UpdateDpi(std::trunc(resolution.X), std::trunc(resolution.Y));
@@ -196,17 +199,17 @@ void TJpegReader::ReadMetadata() {
     });
 }
 
-void TJpegReader::ReadExif() {
+void TJpegReader::ReadExif(TDPoint headerDpi, int headerUnit) {
     const int unit = fParams.EXIF_ResolutionUnit;
     // In whole dots a centimetre, the header has 299 dpi for 300.
-    const bool isRounded = fEngine->Decomp_GetDensityUnit() == PerCentimetre &&
-                           std::abs(fParams.EXIF_XResolution() - fParams.DpiX()) < CentimetresPerInch;
-    if (!SaysOnlySquare() && !isRounded) {
-        fParams.SetFileDpi(fParams.DpiX(), fParams.DpiY());
-    } else {
+    const bool isRounded = unit != NoUnit && fEngine->Decomp_GetDensityUnit() == PerCentimetre &&
+                           std::abs(fParams.EXIF_XResolution() - headerDpi.X) < CentimetresPerInch;
+    if (SaysOnlySquare() || isRounded)
         fParams.SetFileDpi(std::trunc(fParams.EXIF_XResolution()), std::trunc(fParams.EXIF_YResolution()));
+    else
+        fParams.SetFileDpi(headerDpi.X, headerDpi.Y);
+    if (SaysOnlySquare() || isRounded || headerUnit == NoUnit)
         fParams.EXIF_ResolutionUnit = unit; // which may be none
-    }
     fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
 }
 

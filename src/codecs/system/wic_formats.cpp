@@ -156,7 +156,7 @@ static void ReadMetadata(const TFrameFacts& facts, TIOParams& params) {
     if (params.GetMetaData && params.FileType == ioHDP)
         blocks = MetadataOfFile(facts.Exif);
     if (params.GetMetaData && !blocks.Exif.isEmpty() && ParseExifBlock(blocks.Exif, params, false)) {
-        params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
+        params.SetFileDpi(0, 0);
         params.RAW_Camera = params.EXIF_Model.trimmed();
         if (facts.IsUpright)
             params.SetEXIF_Orientation(1);
