@@ -13,6 +13,7 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_resources.h"
+#include "codecs/repeated_texts.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/xmp_properties.h"
 #include "foundation/tasks/progress.h"
@@ -144,13 +145,17 @@ static QByteArray FindXmpPacket(const QByteArray& markerData) {
     return markerData.startsWith(XmpIdentifier) ? markerData.mid(XmpIdentifier.size()) : QByteArray();
 }
 
+static bool IsPieceOf(const QByteArray& digest, const QByteArray& marker) {
+    return marker.startsWith(PieceIdentifier) && marker.size() >= PieceHeaderSize &&
+           marker.mid(PieceIdentifier.size(), DigestSize) == digest;
+}
+
 // What stands in the pieces with this digest; empty when they aren't all there.
-static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& wantedDigest) {
+static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& digest) {
     std::map<qsizetype, QByteArray> pieces; // by their offsets
     qsizetype size = 0;
     for (const QByteArray& marker : markers) {
-        const QByteArray digest = marker.mid(PieceIdentifier.size(), DigestSize);
-        if (!marker.startsWith(PieceIdentifier) || marker.size() < PieceHeaderSize || digest != wantedDigest)
+        if (!IsPieceOf(digest, marker))
             continue;
         const char* numbers = marker.constData() + PieceIdentifier.size() + DigestSize;
         size = qFromBigEndian<uint32_t>(numbers);
@@ -201,11 +206,36 @@ static QByteArray AroundDescriptions(const QByteArray& packet) {
     return end < 0 ? packet : packet.left(end);
 }
 
+static QByteArray DigestOf(const QByteArray& packet) {
+    return QCryptographicHash::hash(packet, QCryptographicHash::Md5).toHex().toUpper();
+}
+
+static QList<QByteArray> PiecesOf(const QByteArray& packet) {
+    const QByteArray start =
+        PieceIdentifier.toByteArray() + DigestOf(packet) + TiffBytes(uint32_t(packet.size()), false);
+    QList<QByteArray> pieces;
+    constexpr qsizetype PieceSize = 65400;
+    for (qsizetype at = 0; at < packet.size(); at += PieceSize)
+        pieces += start + TiffBytes(uint32_t(at), false) + packet.mid(at, PieceSize);
+    return pieces;
+}
+
+QByteArray RestOfXmpPacket(const TIOParams& params) {
+    const QByteArray digest = DigestNamedIn(params.XMP_Info());
+    return digest.isEmpty() ? digest : JoinPieces(params.JPEG_MarkerList().DataOfAll(jmAPP1), digest);
+}
+
+void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest) {
+    if (rest == RestOfXmpPacket(params))
+        return;
+    QByteArray packet = params.XMP_Info();
+    params.SetXMP_Info(packet.replace(DigestNamedIn(packet), DigestOf(rest)));
+    for (const QByteArray& piece : PiecesOf(rest)) // the old ones go when the file is written
+        params.JPEG_MarkerList().AddMarker(jmAPP1, piece);
+}
+
 QByteArray WholeXmpPacket(const TIOParams& params) {
-    const QByteArray& packet = params.XMP_Info();
-    const QByteArray digest = DigestNamedIn(packet);
-    const QByteArray rest =
-        digest.isEmpty() ? QByteArray() : JoinPieces(params.JPEG_MarkerList().DataOfAll(jmAPP1), digest);
+    const QByteArray &packet = params.XMP_Info(), rest = RestOfXmpPacket(params);
     // Its descriptions go behind those of the packet, which learns the names that they use.
     const qsizetype from = rest.indexOf("<rdf:Description"), to = rest.lastIndexOf("</rdf:RDF>");
     constexpr QByteArrayView Start = "<rdf:RDF", End = "</rdf:RDF>";
@@ -236,56 +266,48 @@ void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params) {
         params.SetXMP_Info(packet);
 }
 
+static bool FitsMarker(const QByteArray& packet) {
+    return XmpIdentifier.size() + packet.size() <= LongestMarkerData;
+}
+
 static QList<QByteArray> BuildXmpMarkers(const QByteArray& packet) {
     if (packet.isEmpty())
         return {};
-    if (XmpIdentifier.size() + packet.size() <= LongestMarkerData)
+    if (FitsMarker(packet))
         return {XmpIdentifier.toByteArray() + packet};
-    const QByteArray digest = QCryptographicHash::hash(packet, QCryptographicHash::Md5).toHex().toUpper();
-    QList<QByteArray> markers{XmpIdentifier.toByteArray() + PacketNaming(digest)};
-    constexpr qsizetype PieceSize = 65400;
-    for (qsizetype at = 0; at < packet.size(); at += PieceSize)
-        markers += PieceIdentifier.toByteArray() + digest + TiffBytes(uint32_t(packet.size()), false) +
-                   TiffBytes(uint32_t(at), false) + packet.mid(at, PieceSize);
-    return markers;
+    return QList{XmpIdentifier.toByteArray() + PacketNaming(DigestOf(packet))} + PiecesOf(packet);
 }
 
 void SetXmpOrientation(QByteArray& packet, int orientation) {
     SetXmpProperty(packet, "tiff:Orientation", {QString::number(std::max(orientation, 1))});
 }
 
-// Programs that read a second packet, too, would show the text or the place that the first one had before.
-static void DropWhatChanged(QByteArray& second, const QByteArray& before, const QByteArray& now) {
-    for (const char* name :
-         {"dc:title", "dc:description", "dc:subject", "dc:creator", "dc:rights", "tiff:ImageDescription",
-          "tiff:Artist", "tiff:Copyright", "tiff:DateTime", "exif:DateTimeOriginal", "exif:DateTimeDigitized",
-          "exif:GPSLatitude", "exif:GPSLongitude", "photoshop:DateCreated", "xmp:CreateDate",
-          "xmp:ModifyDate", "xmp:Rating"})
-        if (XmpProperty(before, name) != XmpProperty(now, name))
-            SetXmpProperty(second, name, {});
-}
-
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
-    QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
-    // The pieces of a packet that goes, or no longer names them, go too.
+    // Readers know no pieces besides those that a marker names.
+    const QByteArray before = FirstPacket(markers),
+                     now = FitsMarker(params.XMP_Info()) ? params.XMP_Info() : WholeXmpPacket(params),
+                     digest = DigestNamedIn(now);
+    QList<QByteArray> fresh = BuildXmpMarkers(now), result;
+    // The pieces of a packet that goes, or names others now, go too.
     const auto old = std::ranges::find_if(
         markers, [](const QByteArray& marker) { return marker.startsWith(XmpIdentifier); });
-    const QByteArray digest = old == markers.end() ? QByteArray() : DigestNamedIn(*old);
-    const bool dropsPieces =
-        fresh.size() != 1 || (!digest.isEmpty() && digest != DigestNamedIn(params.XMP_Info()));
-    const QByteArray before = FirstPacket(markers), now = params.XMP_Info();
+    const bool keepsPieces =
+        fresh.size() == 1 && digest == (old == markers.end() ? QByteArray() : DigestNamedIn(*old));
+    if (!keepsPieces)
+        std::ranges::copy_if(params.JPEG_MarkerList().DataOfAll(jmAPP1), std::back_inserter(fresh),
+                             [&](const QByteArray& marker) { return IsPieceOf(digest, marker); });
     bool isFirst = true;
     for (const QByteArray& marker : markers) {
         QByteArray packet = FindXmpPacket(marker);
         if (packet.isEmpty()) {
-            if (!dropsPieces || !marker.startsWith(PieceIdentifier))
+            if (keepsPieces || !marker.startsWith(PieceIdentifier))
                 result += marker;
         } else if (std::exchange(isFirst, false)) {
             result += std::exchange(fresh, {});
         } else if (!now.isEmpty()) {
             // A second one has other properties. Of these, a turn concerns the orientation.
             if (before != now) {
-                DropWhatChanged(packet, before, now);
+                DropChangedTexts(packet, before, now);
                 SetXmpOrientation(packet, params.EXIF_Orientation());
             }
             result += XmpIdentifier.toByteArray() + packet;

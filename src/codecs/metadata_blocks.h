@@ -68,6 +68,10 @@ bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP);
 // parameters' packet in its place.
 void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params);
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params);
+// What a JPEG file keeps of the parameters' packet in markers of its own, as the first one has no room for
+// it. Empty when there is none, and none can be added.
+QByteArray RestOfXmpPacket(const TIOParams& params);
+void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest);
 // The parameters' packet for formats that have room for all of it: with the rest that a JPEG file keeps in
 // markers of its own.
 QByteArray WholeXmpPacket(const TIOParams& params);

@@ -25,6 +25,17 @@ struct TPlace {
     bool IsAttribute;
 };
 
+// One after the other, as a text between quotes can look like a further one.
+std::optional<TPlace> FindAttribute(const QString& packet, qsizetype tag, QStringView name) {
+    static const QRegularExpression attribute(R"(\s([^\s=]+)\s*=\s*(["'])(.*?)\2)",
+                                              QRegularExpression::DotMatchesEverythingOption);
+    for (auto all = attribute.globalMatch(packet, tag); all.hasNext();)
+        if (const auto found = all.next(); found.capturedView(1) == name)
+            return TPlace{found.capturedStart(), found.capturedEnd(), found.capturedStart(3),
+                          found.capturedEnd(3), true};
+    return std::nullopt;
+}
+
 // `packet` has a character for each byte.
 std::optional<TPlace> Find(const QString& packet, const QString& property) {
     const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
@@ -47,21 +58,16 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
         const QStringView in = reader.namespaceUri();
         if (in == u"adobe:ns:meta/" || in == u"http://www.w3.org/1999/02/22-rdf-syntax-ns#") {
             for (const QXmlStreamAttribute& each : reader.attributes())
-                if (isSpace(each.namespaceUri()) && each.name() == name) {
-                    const QRegularExpression attribute(
-                        QStringLiteral(R"(\s%1\s*=\s*(["'])(.*?)\1)").arg(each.qualifiedName()),
-                        QRegularExpression::DotMatchesEverythingOption);
-                    const auto found = attribute.match(packet, start);
-                    return TPlace{found.capturedStart(), found.capturedEnd(), found.capturedStart(2),
-                                  found.capturedEnd(2), true};
-                }
+                if (isSpace(each.namespaceUri()) && each.name() == name)
+                    return FindAttribute(packet, start, each.qualifiedName());
             continue;
         }
         const bool isWanted = isSpace(in) && reader.name() == name;
         reader.skipCurrentElement();
         const qsizetype end = reader.characterOffset();
-        if (isWanted && end > text && !reader.hasError())
-            return TPlace{start, end, text, packet.lastIndexOf(QLatin1String("</"), end - 1), false};
+        if (isWanted && !reader.hasError())
+            return TPlace{start, end, text,
+                          end > text ? packet.lastIndexOf(QLatin1String("</"), end - 1) : end, false};
     }
     return std::nullopt;
 }
@@ -70,8 +76,10 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
 QString InFormOf(const QString& element, const QStringList& texts) {
     static const QRegularExpression start(R"(^\s*<(([\w.-]+):(Alt|Bag|Seq))(\s[^<>]*?)?/?>)");
     const auto found = start.match(element);
-    if (!found.hasMatch())
-        return texts.join("; ");
+    if (!found.hasMatch() && texts.size() == 1)
+        return texts[0];
+    if (!found.hasMatch()) // the packet may have another name for RDF
+        return InFormOf("<rdf:Bag xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"/>", texts);
     const QString list = found.captured(1), entry = found.captured(2) + ":li",
                   language = found.captured(3) == "Alt" ? " xml:lang=\"x-default\"" : "",
                   between = "</" + entry + "><" + entry + language + '>';
@@ -79,6 +87,13 @@ QString InFormOf(const QString& element, const QStringList& texts) {
            entry + "></" + list + '>';
 }
 
+// Without what was said of the old text, such as its language.
+QString NewElement(QString start, const QString& content) {
+    static const QRegularExpression notes(R"(\s(?!xmlns)[^\s=]+\s*=\s*("[^"]*"|'[^']*'))"), end(R"([\s>])");
+    start.chop(start.endsWith(QLatin1String("/>")) ? 2 : 1);
+    start = start.remove(notes) + '>';
+    return start + content + "</" + start.mid(1, start.indexOf(end) - 1) + '>';
+}
 }
 
 QString XmpProperty(const QByteArray& packet, const char* property) {
@@ -95,12 +110,12 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
     QStringList escaped;
     for (const QString& text : texts)
         escaped += QString::fromLatin1(text.toHtmlEscaped().replace('\'', "&#39;").toUtf8());
-    const QString present = old.mid(place->TextStart, place->TextEnd - place->TextStart);
-    if (texts.isEmpty())
-        packet.remove(place->Start, place->End - place->Start);
-    else
-        packet.replace(place->TextStart, present.size(),
-                       (place->IsAttribute ? escaped.join("; ") : InFormOf(present, escaped)).toLatin1());
+    const auto part = [&](qsizetype from, qsizetype to) { return old.mid(from, to - from); };
+    const QString start = part(place->Start, place->TextStart), text = part(place->TextStart, place->TextEnd);
+    const QString fresh = texts.isEmpty()      ? QString()
+                          : place->IsAttribute ? start + escaped.join("; ") + part(place->TextEnd, place->End)
+                                               : NewElement(start, InFormOf(text, escaped));
+    packet.replace(place->Start, place->End - place->Start, fresh.toLatin1());
 }
 
 }

@@ -263,7 +263,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
     for (const TCase& each : std::initializer_list<TCase>{
              {" dc:title = 'old' dc:format='a'>", " dc:title = 'new &amp; &#39;true&#39;' dc:format='a'>"},
              {"><dc:title\n>old</dc:title >Z\xC3\xA9",
-              "><dc:title\n>new &amp; &#39;true&#39;</dc:title >Z\xC3\xA9"},
+              "><dc:title\n>new &amp; &#39;true&#39;</dc:title>Z\xC3\xA9"},
              {"><dc:title><r:Alt> <r:li xml:lang='de'>alt</r:li><r:li xml:lang='x-default'>old</r:li> "
               "</r:Alt></dc:title>",
               "><dc:title><r:Alt><r:li xml:lang=\"x-default\">new &amp; &#39;true&#39;</r:li></r:Alt>"
@@ -292,7 +292,23 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               "dc:title",
               {}},
              {" dc:title='old' dc:format='a'>", " dc:format='a'>", "dc:title", {}},
-             {"><dc:title/><dc:format>a</dc:format>", "><dc:title/><dc:format>a</dc:format>"},
+             // Empty ones, and those that say more of the old text.
+             {"><dc:title/><dc:format>a</dc:format>",
+              "><dc:title>new &amp; &#39;true&#39;</dc:title><dc:format>a</dc:format>"},
+             {"><dc:title></dc:title>", "><dc:title>new &amp; &#39;true&#39;</dc:title>"},
+             {"><dc:title><r:Alt/></dc:title>",
+              "><dc:title><r:Alt><r:li xml:lang=\"x-default\">new &amp; &#39;true&#39;</r:li></r:Alt>"
+              "</dc:title>"},
+             {"><t:title r:value='a > b' xml:lang='de' xmlns:t='http://purl.org/dc/elements/1.1/' />",
+              "><t:title xmlns:t='http://purl.org/dc/elements/1.1/' >new &amp; &#39;true&#39;</t:title>"},
+             {"><dc:title/>", ">", "dc:title", {}},
+             {"><dc:subject/>",
+              "><dc:subject><rdf:Bag xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"><rdf:li>a"
+              "</rdf:li><rdf:li>b</rdf:li></rdf:Bag></dc:subject>",
+              "dc:subject",
+              {"a", "b"}},
+             {" dc:format=\" dc:title='a'\" dc:title=''>",
+              " dc:format=\" dc:title='a'\" dc:title='new &amp; &#39;true&#39;'>"},
              {"><dc:format></dc:title>", "><dc:format></dc:title>"}, // damaged
              {"><dc:title>a<q:b/></dc:title><dc:format>b</dc:format>",
               "><dc:title>a<q:b/></dc:title><dc:format>b</dc:format>"},
@@ -314,6 +330,9 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
         start + "<dc:title><!--" + QByteArray("<r:li>").repeated(150'000) + "--></dc:title>" + end;
     SetXmpProperty(packet, "dc:title", {"new"});
     EXPECT_EQ(packet, start + "<dc:title>new</dc:title>" + end);
+    packet = start + "<dc:title" + QByteArray(300'000, ' ') + "a='b'/>" + end;
+    SetXmpProperty(packet, "dc:title", {"new"});
+    EXPECT_TRUE(packet.endsWith(" >new</dc:title>" + end));
     packet = start + QByteArray("<Container:Directory>").repeated(100'000) + end;
     EXPECT_EQ(XmpOfPictureAlone(packet), packet);
     EXPECT_LT(time.elapsed(), 5000);

@@ -1511,6 +1511,54 @@ TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
     }
 }
 
+// There a photo manager puts the longest of them.
+TEST_F(MetadataRoads, ATextInTheMarkersForTheRestOfAPacketChangesToo) {
+    QFile text(Path("text"));
+    ASSERT_TRUE(text.open(QIODevice::WriteOnly));
+    text.write(QByteArray(50000, 'x'));
+    text.close();
+    Exiftool({"-overwrite_original", "-XMP-dc:Description<=" + text.fileName(), "-EXIF:ImageDescription=old",
+              "-XMP-photoshop:History=" + QString(30000, 'y'), fPhoto});
+    const auto told = [&](const QString& name) {
+        return Exiftool(
+                   {"-p", "$XMP-dc:Description $XMP-dc:Title ${XMP-photoshop:History;$_=length}", "-f", name})
+            .trimmed();
+    };
+    for (const char* name : {"a.jpg", "a.png", "a.tif", "injected.jpg", "stranger.jpg"})
+        for (const char* description : {"new", ""}) {
+            const QString file = Path(name);
+            TPixolanIO io;
+            if (!file.endsWith("stranger.jpg")) {
+                ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+            }
+            for (const char* each : {"newer", description}) { // the second time without reading it
+                io.Params().EXIF_ImageDescription = each;
+                if (file.contains("/a."))
+                    io.SaveToFile(file, 0);
+                else
+                    EXPECT_TRUE(io.InjectJpegEXIF(fPhoto, file));
+            }
+            if (*description || !file.endsWith("stranger.jpg")) { // who says nothing changes nothing
+                EXPECT_EQ(told(file), QString(*description ? description : "-") + " title 30000") << name;
+            }
+        }
+    // What the program says in the packet itself holds.
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.Params().SetXMP_Info(QByteArray(io.Params().XMP_Info())
+                                .replace("<dc:title>", "<dc:description>own</dc:description><dc:title>"));
+    io.SaveToFile(Path("own.jpg"), 0);
+    io.SaveToFile(Path("own.png"), 0);
+    EXPECT_EQ(told(Path("own.jpg")), "own title 30000");
+    EXPECT_EQ(told(Path("own.png")), "own title 30000");
+    // Where the packet outgrows its marker, all of it goes into the others.
+    const QString longTitle(10000, '&'); // five letters each
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.Params().EXIF_XPTitle = longTitle;
+    io.SaveToFile(Path("long.jpg"), 0);
+    EXPECT_EQ(told(Path("long.jpg")), QString(50000, 'x') + ' ' + longTitle + " 30000");
+}
+
 TEST_F(MetadataRoads, ASecondPacketStaysInItsFile) {
     const QByteArray second = "http://ns.adobe.com/xap/1.0/\0<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
                               "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "

@@ -205,6 +205,7 @@ void ReplaceXmp(TPieces& pieces, const TIOParams& params) {
     ReadXmpMarkers(old, present);
     TIOParams wanted;
     wanted.SetXMP_Info(WithAnnouncementsOf(present.XMP_Info(), params.XMP_Info()));
+    wanted.JPEG_MarkerList().Assign(params.JPEG_MarkerList()); // with the rest of it
     wanted.SetEXIF_Orientation(params.EXIF_Orientation());
     if (present.XMP_Info() == wanted.XMP_Info())
         return;

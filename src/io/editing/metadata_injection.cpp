@@ -12,13 +12,13 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/repeated_texts.h"
 #include "codecs/system/heif_table.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/progress.h"
 #include "io/doors/jpeg_metadata.h"
 #include "io/picture/picture_facts.h"
-#include "io/picture/repeated_texts.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 
@@ -99,6 +99,7 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
     RepeatTexts(file, params, false, own);
     if (!beside.XMP) {
         written.SetXMP_Info(own.XMP_Info());
+        written.JPEG_MarkerList().Assign(own.JPEG_MarkerList()); // with the rest of it
         beside.XMP = own.XMP_Info() != file.XMP_Info();
     }
     if (!beside.IPTC) {

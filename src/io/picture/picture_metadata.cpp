@@ -9,7 +9,8 @@
 #include "codecs/exif/exif_block.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
-#include "io/picture/repeated_texts.h"
+#include "codecs/repeated_texts.h"
+#include "foundation/desktop/file_names.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
 #include "processing/geometry/mixing.h"
@@ -63,6 +64,25 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
     } else if (const int before = params.EXIF_OrientationBeforeTurn; !isTurned && before > 1) {
         params.SetEXIF_Orientation(before);
     }
+}
+
+// Those that were changed since the parameters were read from their file, or written there.
+static void RepeatTexts(TIOParams& params) {
+    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0)
+        return;
+    TIOParams before;
+    before.SetImageIndex(params.ImageIndex());
+    if (!CheckFileExists(params.Filename) || !before.Read(params.Filename, false)) {
+        // It came from a stream or an archive, say.
+        if (params.EXIF_Block.isEmpty())
+            return;
+        ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
+        before.SetXMP_Info(params.XMP_Info());
+        before.IPTC_Info().Assign(params.IPTC_Info());
+    }
+    // Who takes out the EXIF data as a whole leaves the other kinds.
+    const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
+    RepeatTexts(before, params, isOfFile, params);
 }
 
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {

@@ -1,11 +1,10 @@
-#include "io/picture/repeated_texts.h"
+#include "codecs/repeated_texts.h"
 
 #include <array>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/xmp_properties.h"
-#include "foundation/desktop/file_names.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 
@@ -88,7 +87,7 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
 
 void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params) {
     constexpr int Record = 2;
-    QByteArray packet = params.XMP_Info();
+    QByteArray packet = params.XMP_Info(), rest = RestOfXmpPacket(params);
     for (const TRepeatedField& field : RepeatedFields) {
         const QString text = field.Exif(source);
         if (text == field.Exif(before) || (text.isEmpty() && !withEmptied))
@@ -97,33 +96,29 @@ void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool with
         for (QString& value : values)
             value = value.trimmed();
         values.removeAll(QString());
-        for (const char* name : field.Xmp)
+        for (const char* name : field.Xmp) {
             if (name && XmpProperty(packet, name) == XmpProperty(before.XMP_Info(), name))
                 SetXmpProperty(packet, name, values);
+            if (name && !rest.isEmpty())
+                SetXmpProperty(rest, name, values);
+        }
         for (const int dataSet : field.Iptc)
             if (const QStringList old = params.ReadIPTCFieldList(Record, dataSet);
                 dataSet != 0 && !old.isEmpty() && old == before.ReadIPTCFieldList(Record, dataSet))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, old[0]));
     }
+    DropChangedTexts(rest, {}, packet); // which has no text twice
     params.SetXMP_Info(packet);
+    SetRestOfXmpPacket(params, rest);
 }
 
-void RepeatTexts(TIOParams& params) {
-    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0)
+void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now) {
+    if (second.isEmpty() || before == now)
         return;
-    TIOParams before;
-    before.SetImageIndex(params.ImageIndex());
-    if (!CheckFileExists(params.Filename) || !before.Read(params.Filename, false)) {
-        // It came from a stream or an archive, say.
-        if (params.EXIF_Block.isEmpty())
-            return;
-        ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
-        before.SetXMP_Info(params.XMP_Info());
-        before.IPTC_Info().Assign(params.IPTC_Info());
-    }
-    // Who takes out the EXIF data as a whole leaves the other kinds.
-    const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
-    RepeatTexts(before, params, isOfFile, params);
+    for (const TRepeatedField& field : RepeatedFields)
+        for (const char* name : field.Xmp)
+            if (name && XmpProperty(before, name) != XmpProperty(now, name))
+                SetXmpProperty(second, name, {});
 }
 
 }

@@ -3,6 +3,8 @@
 // of these.
 #pragma once
 
+#include <QByteArray>
+
 namespace pixolan {
 
 class TIOExifFields;
@@ -11,7 +13,7 @@ class TIOParams;
 // Where packet and records of `params` have such a text, it becomes that of `source`, if `before` has another
 // and the program hasn't changed it there itself.
 void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params);
-// What was changed since the parameters were read from their file, or written there.
-void RepeatTexts(TIOParams& params);
+// Programs that read a second packet, too, would show the text or the place that the first one had before.
+void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 
 }
