@@ -17,6 +17,8 @@
 
 #include <compare>
 #include <functional>
+#include <map>
+#include <optional>
 
 #include <QPointer>
 #include <QTimer>
@@ -68,7 +70,8 @@ public:
     void SaveToStream(TStream& stream);
     void MarkSaved(const QString& fileName);
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
-    bool DocModified() const { return fDocModified; }   // the order, number or rotation of the pages
+    // The order, number or rotation of the pages.
+    bool DocModified() const { return fDocModified || IsTurned(); }
     bool PageModified() const { return fPageModified; } // what one of them shows
     bool FormModified() const { return false; }         // forms are shown, not filled in
 
@@ -176,6 +179,8 @@ private:
     void PaintPages(TPXBitmap& dest, const TRect& area) override;
     void PickPageAt(TPoint client) override;
     void RotateCurrentPage(int clockwiseQuarters) override;
+    bool IsTurned() const override { return !fTurned.empty(); }
+    void ForgetTurns() override { fTurned.clear(); }
     bool HasSelectedItem() const override { return fItem >= 0; }
     bool IsSelectedItemLocked() override;
     bool HasSelectedItemGrips() const override { return !fIsPicking; }
@@ -200,7 +205,7 @@ private:
 
     // Document
     void Load(const std::function<void()>& load);
-    void DocumentChanged(int page);
+    void DocumentChanged(int page, const std::optional<TPdfPageTurn>& turn);
     void Rearrange();
     void ApplyMouseModes();
     void UpdateButtons();
@@ -250,6 +255,7 @@ private:
     bool fShowAllPages = false;
     bool fAllowLayers = false;
     TPXPdfPageRotation fViewRotation = pxprNormal;
+    std::map<int, int> fTurned; // quarters by page, as long as the file has none of them
     bool fDocModified = false;
     bool fPageModified = false;
     bool fSynced = false;

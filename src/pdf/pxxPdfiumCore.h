@@ -125,6 +125,11 @@ struct TPdfSearch {
     bool Backwards = false;
 };
 
+struct TPdfPageTurn {
+    int Page = 0;
+    int Quarters = 0; // clockwise, or negative
+};
+
 // For any thread, one at a time. Errors of the engines raise EPdfError, the index of a page that isn't there
 // EPXException. A change that fails leaves the document as it was.
 class TPdfDocument {
@@ -153,8 +158,9 @@ public:
     // For a document that may not be looked at again: it does without that process until then.
     void Rest();
 
-    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
-    std::function<void(int page)> OnChange;
+    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation. `turn` is
+    // there for the last of these.
+    std::function<void(int page, const std::optional<TPdfPageTurn>& turn)> OnChange;
     // Before a change of the second kind, when nothing else speaks against it.
     std::function<void(bool& goesOn)> OnPagesWillChange;
 
@@ -244,8 +250,10 @@ private:
     IPdfDisplay& TextSource(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` as for `OnChange`.
-    void Change(int page, const std::function<void(IPdfStructure&)>& edit);
-    bool ChangePages(const std::function<void(IPdfStructure&)>& edit);
+    void Change(int page, const std::function<void(IPdfStructure&)>& edit,
+                const std::optional<TPdfPageTurn>& turn = {});
+    bool ChangePages(const std::function<void(IPdfStructure&)>& edit,
+                     const std::optional<TPdfPageTurn>& turn = {});
     std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
                                       const QString& password) const;
 

@@ -19,6 +19,7 @@
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 #include "viewer/services/picture_files.h"
+#include "viewer/services/view_document.h"
 #include "viewer/tools/layer_points.h"
 
 namespace pixolan {
@@ -319,7 +320,7 @@ void TPixolanView::TellImageChange(int changeSource) {
 }
 
 bool TPixolanView::Modified() {
-    return fModified || IsDocumentTextTyped() || LayerPointsTool().HasFigure() ||
+    return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->IsTurned()) || LayerPointsTool().HasFigure() ||
            (fPendingLayersChange && !fPendingChangeIsSaved) ||
            std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
@@ -329,10 +330,13 @@ bool TPixolanView::Modified() {
 // What makes the owner say so, undoing doesn't take back.
 void TPixolanView::SetModified(bool modified) {
     fSavedContent.reset();
-    if (modified)
+    if (modified) {
         fModified = true;
-    else
-        NoteSaved();
+        return;
+    }
+    NoteSaved();
+    if (TPXViewDocument* document = ShownDocument())
+        document->ForgetTurns();
 }
 
 // Layers notice at an `Update` that their pictures have changed. That must not look like a change since.

@@ -397,6 +397,41 @@ TEST_F(PdfViewer, SearchingGoesRoundTheDocument) {
     EXPECT_TRUE(WaitUntil([&] { return pdf.PageIndex() == 2; }));
 }
 
+TEST_F(PdfViewer, APageThatIsTurnedBackIsAsTheFileHasIt) {
+    const auto turn = [&](int page, int quarters) {
+        pdf.SetPageRotation(page, TPXPdfPageRotation((pdf.GetPageRotation(page) + quarters) & 3));
+    };
+    for (int quarters = 1; quarters <= 4; ++quarters) {
+        view.Proc().Rotate(90);
+        EXPECT_EQ(view.Modified(), quarters < 4);
+    }
+    turn(0, 1);
+    turn(1, 2);
+    turn(0, -1);
+    EXPECT_TRUE(view.Modified());
+    turn(1, 2);
+    EXPECT_FALSE(view.Modified());
+
+    turn(0, 1);
+    Saved();
+    EXPECT_FALSE(view.Modified());
+    turn(0, -1);
+    EXPECT_TRUE(view.Modified()) << "the file has it turned";
+
+    const std::function<void()> otherChanges[] = {[&] { view.SetModified(true); },
+                                                  [&] { pdf.MovePages({0}, 1); },
+                                                  [&] { pdf.PasteFromClipboard(20, 150); }};
+    QGuiApplication::clipboard()->setText("text");
+    for (const auto& change : otherChanges) {
+        view.SetModified(false);
+        EXPECT_FALSE(view.Modified());
+        turn(0, 1);
+        change();
+        turn(0, -1);
+        EXPECT_TRUE(view.Modified()) << &change - otherChanges;
+    }
+}
+
 TEST_F(PdfViewer, PageCommandsChangeTheOpenFile) {
     pdf.SetPageIndex(1);
     view.Proc().Rotate(90);

@@ -231,7 +231,8 @@ IPdfDisplay& TPdfDocument::Unturned() const {
     return *fUnturned;
 }
 
-void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit) {
+void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit,
+                          const std::optional<TPdfPageTurn>& turn) {
     IPdfStructure& structure = Structure();
     try {
         edit(structure);
@@ -250,15 +251,16 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         fPages.assign(size_t(fDisplay->PageCount()), {});
     else
         Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
-    CallHandler(OnChange, page);
+    CallHandler(OnChange, page, turn);
 }
 
-bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit) {
+bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit,
+                               const std::optional<TPdfPageTurn>& turn) {
     bool goesOn = true;
     CallHandler(OnPagesWillChange, goesOn);
     if (!goesOn)
         return false;
-    Change(-1, edit);
+    Change(-1, edit, turn);
     return true;
 }
 
@@ -277,8 +279,10 @@ TPXPdfPageRotation TPdfDocument::GetPageRotation(int page) const {
 }
 
 void TPdfDocument::SetPageRotation(int page, TPXPdfPageRotation rotation) {
-    if (GetPageRotation(page) != rotation)
-        ChangePages([&](IPdfStructure& structure) { structure.SetRotation(page, rotation); });
+    const int before = GetPageRotation(page);
+    if (before != rotation)
+        ChangePages([&](IPdfStructure& structure) { structure.SetRotation(page, rotation); },
+                    TPdfPageTurn{page, rotation - before});
 }
 
 bool TPdfDocument::DeletePages(std::vector<int> pages) {

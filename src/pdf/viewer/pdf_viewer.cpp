@@ -137,7 +137,7 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
         fParent.PXBitmap()->RemoveAlphaChannel();
     }
     fDocument = std::move(document);
-    fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };
+    fDocument->OnChange = std::bind_front(&TPXPdfViewer::DocumentChanged, this);
     // Who hears that the notes have been drawn may open another one.
     fDocument->OnPagesWillChange = [this, shown = fDocument.get()](bool& goesOn) {
         goesOn = LeavePage() && DocValid() && fDocument.get() == shown;
@@ -165,6 +165,7 @@ void TPXPdfViewer::Close() {
     fDocument->Close();
     fPageIndex = 0;
     fDocModified = fPageModified = fNotesStay = false;
+    fTurned.clear();
     Rearrange();
 }
 
@@ -176,13 +177,17 @@ void TPXPdfViewer::SaveToStream(TStream& stream) {
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
     fDocument->SetFileName(fileName);
     fDocModified = fPageModified = false;
+    fTurned.clear();
     // Layers that aren't shown are not in the file.
     if (fParent.LayersCount() == 1 || fAllowLayers)
         fParent.SetModified(false);
 }
 
-void TPXPdfViewer::DocumentChanged(int page) {
-    (page < 0 ? fDocModified : fPageModified) = true;
+void TPXPdfViewer::DocumentChanged(int page, const std::optional<TPdfPageTurn>& turn) {
+    if (!turn)
+        (page < 0 ? fDocModified : fPageModified) = true;
+    else if (int& quarters = fTurned[turn->Page]; (quarters += turn->Quarters) % 4 == 0)
+        fTurned.erase(turn->Page);
     fPageIndex = std::min(fPageIndex, PageCount() - 1);
     LayOutPages();
     // What is being edited may be another item now.
@@ -192,7 +197,8 @@ void TPXPdfViewer::DocumentChanged(int page) {
     Rearrange();
     if (page < 0 && fShowAllPages)
         ScrollToCurrentPage();
-    fParent.SetModified(true);
+    if (!turn)
+        fParent.SetModified(true);
     DoUserInteraction(pxiPdfDocChanged, page);
 }
 
