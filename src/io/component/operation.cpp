@@ -225,9 +225,9 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     const TPXIOOutcome outcome = operation->End();
     if (!outcome.HasFailed)
         AwaitsSave = false;
-    // Until now, undoing could still lead back to what the file holds.
-    if (!CalledFromWorkerThread() && std::exchange(operation->SaveIsNext, false) && !outcome.HasFailed &&
-        fPixolanView)
+    // Undoing can lead back to what the file holds until that is another picture, or half of one.
+    const bool wasToSave = !CalledFromWorkerThread() && std::exchange(operation->SaveIsNext, false);
+    if (wasToSave && fPixolanView && (!outcome.HasFailed || HasChanged(PictureSource.Holder)))
         fPixolanView->SaveBegins();
     const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });
     try {
