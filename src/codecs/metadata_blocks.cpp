@@ -226,8 +226,6 @@ QByteArray RestOfXmpPacket(const TIOParams& params) {
 }
 
 void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest) {
-    if (rest == RestOfXmpPacket(params))
-        return;
     QByteArray packet = params.XMP_Info();
     params.SetXMP_Info(packet.replace(DigestNamedIn(packet), DigestOf(rest)));
     for (const QByteArray& piece : PiecesOf(rest)) // the old ones go when the file is written

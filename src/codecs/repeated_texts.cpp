@@ -87,7 +87,8 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
 
 void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params) {
     constexpr int Record = 2;
-    QByteArray packet = params.XMP_Info(), rest = RestOfXmpPacket(params);
+    const QByteArray oldRest = RestOfXmpPacket(params);
+    QByteArray packet = params.XMP_Info(), rest = oldRest;
     for (const TRepeatedField& field : RepeatedFields) {
         const QString text = field.Exif(source);
         if (text == field.Exif(before) || (text.isEmpty() && !withEmptied))
@@ -109,7 +110,8 @@ void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool with
     }
     DropChangedTexts(rest, {}, packet); // which has no text twice
     params.SetXMP_Info(packet);
-    SetRestOfXmpPacket(params, rest);
+    if (rest != oldRest)
+        SetRestOfXmpPacket(params, rest);
 }
 
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now) {

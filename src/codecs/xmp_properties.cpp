@@ -36,10 +36,16 @@ std::optional<TPlace> FindAttribute(const QString& packet, qsizetype tag, QStrin
     return std::nullopt;
 }
 
-// `packet` has a character for each byte.
+// A character for each byte. None where there is no such property: with a depth map there are millions.
+QString LettersWith(const char* property, const QByteArray& packet) {
+    const std::string_view bytes(packet.constData(), size_t(packet.size())), name(property);
+    const bool isThere = bytes.find(name.substr(name.find(':') + 1)) != bytes.npos;
+    return isThere ? QString::fromLatin1(packet) : QString();
+}
+
 std::optional<TPlace> Find(const QString& packet, const QString& property) {
     const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
-    if (!packet.contains(name)) // it may be millions of characters to read, with a depth map
+    if (packet.isEmpty())
         return std::nullopt;
     QString space;
     const auto isSpace = [&](QStringView uri) { // some programs leave its last slash out
@@ -94,16 +100,17 @@ QString NewElement(QString start, const QString& content) {
     start = start.remove(notes) + '>';
     return start + content + "</" + start.mid(1, start.indexOf(end) - 1) + '>';
 }
+
 }
 
 QString XmpProperty(const QByteArray& packet, const char* property) {
-    const QString text = QString::fromLatin1(packet);
+    const QString text = LettersWith(property, packet);
     const std::optional<TPlace> place = Find(text, property);
     return place ? text.mid(place->TextStart, place->TextEnd - place->TextStart) : QString();
 }
 
 void SetXmpProperty(QByteArray& packet, const char* property, const QStringList& texts) {
-    const QString old = QString::fromLatin1(packet);
+    const QString old = LettersWith(property, packet);
     const std::optional<TPlace> place = Find(old, property);
     if (!place)
         return;
