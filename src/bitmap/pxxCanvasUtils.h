@@ -24,6 +24,11 @@ class TPXCanvas;
 void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure, int roundSize,
                             bool antiAlias);
 
+// A line that leaves nothing free inside of such a shape fills it. Drawn along the outline, it would leave
+// holes and reach out of a small box.
+bool LineFillsShape(const TPXLineStyle& line, const TDRect& box);
+TPXFrameStyle FilledByLine(TPXFrameStyle figure, const TDRect& box);
+
 // Both return the box that the figure was fitted into, empty when nothing was to be drawn.
 TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure,
                         const TPXDrawing& drawing);

@@ -78,13 +78,11 @@ TEST(DrawingEngine, ShapesFillTheirBox) {
 
 TEST(DrawingEngine, FiguresWithoutRoomInsideTheirLineAreFilledByIt) {
     const auto expectSpot = [](const char* what, const std::function<void(TPXCanvas&, const TRect&)>& draw) {
-        for (const TSize size : {TSize{10, 10}, TSize{6, 8}}) {
-            TSheet sheet;
-            const TRect box = Bounds(20, 30, size.Width, size.Height);
-            draw(sheet.Canvas, box);
-            ExpectNear(sheet.Ink(), box, 1, what);
-            EXPECT_EQ(sheet.At(20 + size.Width / 2, 30 + size.Height / 2), clNavy) << what;
-        }
+        TSheet sheet;
+        const TRect box = Bounds(20, 30, 10, 10);
+        draw(sheet.Canvas, box);
+        ExpectNear(sheet.Ink(), box, 1, what);
+        EXPECT_EQ(sheet.At(25, 35), clNavy) << what;
     };
     for (const TPXShape shape : {pxsRectangle, pxsEllipse, pxsRoundRect, pxsStar5})
         for (const int angle : {0, 90})
@@ -94,13 +92,16 @@ TEST(DrawingEngine, FiguresWithoutRoomInsideTheirLineAreFilledByIt) {
                 DrawShapeOnCanvas(canvas, box, figure, {});
                 EXPECT_GT(GetDPointsBounds(PlaceShape(box, figure)).Width(), 0) << "files would miss it";
             });
-    for (const bool isPath : {false, true})
-        expectSpot(isPath ? "path" : "polyline", [&](TPXCanvas& canvas, const TRect& box) {
-            TPXDPointsList zigzag(true);
-            zigzag.SetPoints(TPXDPointArray{{0, 0}, {50, 9}, {0, 20}, {50, 30}});
-            zigzag.SetPointFormattingActive(isPath);
-            DrawPolylineOnCanvas(canvas, box, zigzag, {.Line = {.Color = clNavy, .Width = 10}}, {});
-        });
+    TPXDPointsList zigzag;
+    zigzag.SetPoints(TPXDPointArray{{0, 0}, {50, 9}, {0, 20}, {50, 30}});
+    const TPXLineStyle wide{.Color = clNavy, .Width = 10};
+    expectSpot("polyline", [&](TPXCanvas& canvas, const TRect& box) {
+        DrawPolylineOnCanvas(canvas, box, zigzag, {.Closed = true, .Line = wide}, {});
+    });
+    for (const int angle : {0, 30, 90})
+        EXPECT_GT(
+            PlacePolyline({0, 0, 10, 10}, zigzag, {.Line = wide, .Angle = angle}).GetPointsRange().Width(), 0)
+            << "files would miss it when it is turned by " << angle;
 
     // The first point of a line that is being drawn isn't one.
     TSheet sheet;
@@ -108,6 +109,46 @@ TEST(DrawingEngine, FiguresWithoutRoomInsideTheirLineAreFilledByIt) {
     first.SetPoints(TPXDPointArray{{5, 5}});
     DrawPolylineOnCanvas(sheet.Canvas, {0, 0, 100, 100}, first, {.Line = {.Color = clNavy, .Width = 10}}, {});
     EXPECT_TRUE(sheet.Ink().IsEmpty());
+}
+
+TEST(DrawingEngine, WideLinesLeaveNeitherHolesNorCorners) {
+    const struct {
+        TPXShape shape;
+        TSize size;
+        int line;
+        bool isFilled;
+    } cases[] = {{pxsRoundRect, {58, 25}, 5, false},
+                 {pxsRoundRect, {30, 30}, 16, true},
+                 {pxsEllipse, {40, 40}, 24, true},
+                 {pxsEllipse, {40, 24}, 14, true}};
+    for (const auto& c : cases) {
+        TSheet sheet;
+        TPXFrameStyle figure = Filled(c.shape, c.line);
+        const TRect box = Bounds(20, 30, c.size.Width, c.size.Height);
+        DrawShapeOnCanvas(sheet.Canvas, box, figure, {});
+        ExpectNear(sheet.Ink(), box, 1, "size");
+        EXPECT_EQ(sheet.At(box.Left + 1, box.Top + 1), clWhite) << c.shape << " has corners";
+        EXPECT_EQ(sheet.At((box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2),
+                  c.isFilled ? clNavy : clRed)
+            << c.shape << " " << c.line;
+    }
+}
+
+TEST(DrawingEngine, StraightLinesAreSeenWhole) {
+    for (const int width : {1, 3, 9})
+        for (const int angle : {0, 90, 180, 270})
+            for (const bool isUpright : {true, false}) {
+                TSheet sheet;
+                TPXDPointsList line;
+                line.SetPoints(TPXDPointArray{{0, 0}, isUpright ? TDPoint(0, 50) : TDPoint(50, 0)});
+                const TRect box =
+                    isUpright ? Bounds(20, 30, width, 50 + width) : Bounds(20, 30, 50 + width, width);
+                DrawPolylineOnCanvas(sheet.Canvas, box, line,
+                                     {.Line = {.Color = clNavy, .Width = width}, .Angle = angle}, {});
+                const TRect ink = sheet.Ink();
+                EXPECT_EQ(std::min(ink.Width(), ink.Height()), width) << angle;
+                EXPECT_NEAR(std::max(ink.Width(), ink.Height()), 50, 1) << angle;
+            }
 }
 
 TEST(DrawingEngine, PolylinesScaleWithTheZoomAndKeepTheirPoints) {

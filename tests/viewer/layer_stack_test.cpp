@@ -880,6 +880,65 @@ TEST_F(LayerStack, ADrawingsPathThatIsMadeSmallKeepsItsSizeInFilesAndUnderOtherL
     }
 }
 
+TEST_F(LayerStack, SmallFiguresWithWideLinesLookInFilesAsInTheWindow) {
+    const std::vector<TPoint> zigzag{{30, 30}, {110, 40}, {32, 60}, {115, 80}, {35, 110}};
+    const auto addPolyline = [&](int line, bool isPath, TSize size, int angle) {
+        view.LayersAdd(zigzag, false, clNavy, line, clNone);
+        auto& layer = static_cast<TPXPolylineLayer&>(view.GetLayer(1));
+        layer.SetFillColor(clYellow);
+        layer.SetEnableComplexPath(isPath);
+        view.Update();
+        layer.SetWidth(size.Width);
+        layer.SetHeight(size.Height);
+        layer.SetRotate(angle);
+    };
+    const auto addShape = [&](TPXShape shape, int line) {
+        view.LayersAdd(shape, TRect{20, 20, 60, 44}, clNavy, line, clYellow);
+    };
+    const std::function<void()> figures[] = {[&] {
+                                                 addPolyline(10, false, {10, 10}, 0);
+                                             },
+                                             [&] {
+                                                 addPolyline(10, false, {10, 10}, 30);
+                                             },
+                                             [&] {
+                                                 addPolyline(10, false, {10, 10}, 90);
+                                             },
+                                             [&] {
+                                                 addPolyline(2, true, {50, 60}, 0);
+                                             },
+                                             [&] {
+                                                 addPolyline(9, true, {40, 58}, 0);
+                                             },
+                                             [&] { addShape(pxsEllipse, 14); },
+                                             [&] { addShape(pxsEllipse, 30); },
+                                             [&] { addShape(pxsRoundRect, 5); },
+                                             [&] { addShape(pxsStar5, 30); }};
+    int number = 0;
+    for (const auto& add : figures) {
+        SCOPED_TRACE(number++);
+        view.LayersClear(true);
+        view.Assign(TPXBitmap(150, 150, clWhite));
+        add();
+        view.Update();
+        const auto darkPixels = [](const TPXBitmap& picture) {
+            int count = 0;
+            for (int y = 0; y < picture.Height(); ++y)
+                for (int x = 0; x < picture.Width(); ++x)
+                    count += picture.Pixels(x, y).r < 200;
+            return count;
+        };
+        TMemoryStream file;
+        view.IO().SaveToStream(file, ioSVG);
+        file.SetPosition(0);
+        TPixolanView other;
+        ASSERT_TRUE(other.IO().LoadFromStream(file, ioSVG));
+        const int seen = darkPixels(*view.MergedStack(clWhite)->Bitmap());
+        EXPECT_GT(seen, 60);
+        EXPECT_NEAR(darkPixels(*other.PXBitmap()), seen, 10 + seen / 10);
+    }
+}
+
 TEST_F(LayerStack, FileThatIsCutOffLeavesTheStackAlone) {
     view.Assign(TPXBitmap(8, 8, clWhite));
     view.LayersAdd(pxsEllipse, TRect{1, 1, 6, 6}, clNavy, 1, clAqua);

@@ -91,21 +91,19 @@ struct TPolylineRoom {
     TPolylineRoom(const TRect& box, double ratio, int lineWidth)
         : Whole{box.Left, box.Top, box.Right - 1, box.Bottom - 1}, Place(Whole), LineWidth(lineWidth) {
         if (ratio != 0)
-            Place = WithProportions(Whole, ratio);
+            Place = CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, Whole,
+                                     {.CenterH = true, .CenterV = true});
     }
 
-    static TRect WithProportions(const TRect& box, double ratio) {
-        return CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, box,
-                                {.CenterH = true, .CenterV = true});
-    }
-
+    // A figure without extent would vanish, however wide its line is.
     TSize Inner(const TRect& r) const {
-        return {std::max(0, r.Width() - LineWidth), std::max(0, r.Height() - LineWidth)};
+        return {std::max(1, r.Width() - LineWidth), std::max(1, r.Height() - LineWidth)};
     }
-    int Inset() const { return (LineWidth + 1) / 2; }
+    // Half the line, or as much as leaves the figure in the middle of a side that has no room for more.
+    int Inset(int side) const { return (LineWidth + 1) / 2 - std::max(0, LineWidth + 1 - side) / 2; }
     // What lies within the line's width.
     TRect Fitted(const TRect& r) const {
-        return Bounds(r.Left + Inset(), r.Top + Inset(), Inner(r).Width, Inner(r).Height);
+        return Bounds(r.Left + Inset(r.Width()), r.Top + Inset(r.Height()), Inner(r).Width, Inner(r).Height);
     }
 
     TRect Whole;
@@ -203,16 +201,6 @@ bool FillRunsTogether(TPXCanvas& canvas, std::span<const TDPoint> points, const 
     return true;
 }
 
-// What is seen of a figure that has no room inside its line.
-TPXFrameStyle FilledByLine(TPXShape shape, const TPXLineStyle& line) {
-    return {.Shape = shape, .Fill = {.Color = line.Color, .Opacity = line.Opacity}};
-}
-
-bool IsOnePoint(const TPXDPointsList& figure) {
-    const TDRect range = figure.GetPointsRange();
-    return range.Width() == 0 && range.Height() == 0;
-}
-
 TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                  const TPXPolylineStyle& style, const TPXDrawing& drawing) {
     if (points.PointCount() == 0)
@@ -223,12 +211,6 @@ TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& poin
     KeepDrawnPoints(figure, drawing);
     if (!drawing.Draws())
         return box;
-    if (lineWidth >= 1 && IsOnePoint(figure) && !IsOnePoint(points)) {
-        const double ratio = style.AspectRatio;
-        DrawBasicShapeOnCanvas(canvas, ratio == 0 ? box : TPolylineRoom::WithProportions(box, ratio),
-                               FilledByLine(pxsRectangle, style.Line), 0, drawing.AntiAlias);
-        return box;
-    }
 
     TKeepQuality keep(canvas);
     SetSmoothing(canvas, drawing.AntiAlias);
@@ -267,8 +249,26 @@ void TPXCanvas::DrawShape(const TRect& rect, TPXShape shape) {
     fBrush.SetStyle(brushStyle);
 }
 
+bool LineFillsShape(const TPXLineStyle& line, const TDRect& box) {
+    return line.Color != clNone && line.Width > 1 && 2 * line.Width >= std::min(box.Width(), box.Height());
+}
+
+// The corners are as round as the line's outer side.
+TPXFrameStyle FilledByLine(TPXFrameStyle figure, const TDRect& box) {
+    const int widest = int(std::min(box.Width(), box.Height()) / 2);
+    figure.ShapeModifier =
+        -std::clamp(figure.CornerRadius() + figure.Border.Width / 2, 1, std::max(widest, 1));
+    figure.Fill = {.Color = figure.Border.Color, .Opacity = figure.Border.Opacity};
+    figure.Border.Width = 0;
+    return figure;
+}
+
 void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure, int roundSize,
                             bool antiAlias) {
+    if (LineFillsShape(figure.Border, box))
+        return DrawBasicShapeOnCanvas(canvas, box, FilledByLine(figure, box),
+                                      std::min({roundSize + figure.Border.Width, box.Width(), box.Height()}),
+                                      antiAlias);
     TPXShape shape = box.Width() == 1 || box.Height() == 1 ? pxsRectangle : figure.Shape;
     TKeepQuality keep(canvas);
     SetSmoothing(canvas, antiAlias && shape != pxsRectangle);
@@ -279,18 +279,15 @@ void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameS
     if (figure.Border.Color != clNone)
         pen.SetColor(figure.Border.Color);
     pen.SetWidth(float(border));
+    pen.SetLineJoin(shape == pxsRectangle ? pxljMiterClipped : pxljRound);
     pen.SetTransparency(UnitFloatToByte(figure.Border.Opacity));
 
     // The border lies inside the box.
     int x = box.Left + border / 2, y = box.Top + border / 2;
     int width = box.Width() - border, height = box.Height() - border;
     SetBrush(canvas, figure.Fill, Bounds(x, y, width, height));
-    if (width <= 0 || height <= 0) {
-        if (border > 0)
-            DrawBasicShapeOnCanvas(canvas, box, FilledByLine(figure.Shape, figure.Border), roundSize,
-                                   antiAlias);
+    if (width <= 0 || height <= 0)
         return;
-    }
     if (shape == pxsEllipse)
         canvas.Ellipse(x, y, x + std::max(width, 2), y + std::max(height, 2));
     else if (shape == pxsRectangle)
@@ -328,8 +325,7 @@ TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
         TPXDPointsList points;
         points.SetPoints(outline);
         points = PlacePolyline(box, points, PolylineStyleOf(figure));
-        if (!IsOnePoint(points))
-            return {points.Points().begin(), points.Points().end()};
+        return {points.Points().begin(), points.Points().end()};
     }
     int border = figure.HasBorder() ? figure.Border.Width : 0;
     TDRect place = Bounds(box.Left + border / 2, box.Top + border / 2, std::max(box.Width() - border, 1),
@@ -409,7 +405,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
                      s = std::abs(std::sin(DegreesToRadians(angle)));
         const double height =
             std::min(room.Whole.Width() / (ratio * c + s), room.Whole.Height() / (ratio * s + c));
-        size = {std::max(ratio * height - penWidth, 0.0), std::max(height - penWidth, 0.0)};
+        size = {std::max(ratio * height - penWidth, 1.0), std::max(height - penWidth, 1.0)};
     }
 
     TQuarterTurn turn{false, false, false};
@@ -418,6 +414,10 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     TPXDPointsList figure(true);
     figure.Assign(points);
     TDRect range = points.GetPointsRange();
+    if (range.Width() == 0 || range.Height() == 0) { // a straight line fills its box in one direction only
+        turn.SwapAxes = false;
+        size = {range.Width() == 0 ? 0 : size.X, range.Height() == 0 ? 0 : size.Y};
+    }
     if (angle == 0 && ratio == 0 && points.BeginsWithCorners()) {
         const int before = (RoomForLine(points, style) + 1) / 2;
         const auto place = [before](double edge, double zoom, double first, double p) {
@@ -430,10 +430,10 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
         return figure;
     }
     double rangeX = std::max(1.0, range.Width()), rangeY = std::max(1.0, range.Height());
-    const double half = room.Inset();
+    const TRect fitted = room.Fitted(place);
     ChangePoints(figure, [&](TDPoint p) {
         TDPoint unit = turn((p.X - range.Left) / rangeX, (p.Y - range.Top) / rangeY);
-        return TDPoint(place.Left + half + size.X * unit.X, place.Top + half + size.Y * unit.Y);
+        return TDPoint(fitted.Left + size.X * unit.X, fitted.Top + size.Y * unit.Y);
     });
 
     if (angle % 90 != 0 || ratio != 0) {

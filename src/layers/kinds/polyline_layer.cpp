@@ -203,8 +203,14 @@ void TPXPolylineLayer::Resized(double, double) {
 
 // Drawing
 
+bool TPXPolylineLayer::IsDot() const {
+    const int width = ScaledBorderWidth(1);
+    return width > 0 && std::max(fResizedWidth, fResizedHeight) <= width + 1;
+}
+
+// A dot is closed, so that it has round corners all around.
 TPXPolylineStyle TPXPolylineLayer::Style() const {
-    TPXPolylineStyle style{.Closed = fPolylineClosed,
+    TPXPolylineStyle style{.Closed = fPolylineClosed || IsDot(),
                            .Line = BorderStyle(),
                            .Fill = FillStyle(),
                            .Angle = RoundCoordinate(fRotate),
@@ -215,7 +221,11 @@ TPXPolylineStyle TPXPolylineLayer::Style() const {
 }
 
 bool TPXPolylineLayer::LiesAsStored(const TPXPolylineStyle& style) const {
-    return style.Angle == 0 && (style.AspectRatio == 0 || !DiffersFromAspectRatio(style.AspectRatio));
+    // Within a pixel or two, the engine draws it there.
+    constexpr double tolerance = 2;
+    return style.Angle == 0 && !IsDot() &&
+           (style.AspectRatio == 0 || !DiffersFromAspectRatio(style.AspectRatio)) &&
+           (fPoints.BeginsWithCorners() || PointsFill(BoxInside(ScalingInset()), tolerance));
 }
 
 void TPXPolylineLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
@@ -226,6 +236,8 @@ void TPXPolylineLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawin
 }
 
 TColor TPXPolylineLayer::KindEdgeSmoothingColor() const {
+    if (EnableComplexPath() && fFillColor != clNone)
+        return clNone; // where it is open, its filling ends without a line
     return ScaledBorderWidth(1) > 0 ? fBorderColor : HasSolidFill() && fPolylineClosed ? fFillColor : clNone;
 }
 
@@ -237,7 +249,9 @@ TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
 }
 
 TPXLayerOutline TPXPolylineLayer::Outline() {
-    return FlippedOutline(Curved(PlacedPoints(), fAutoCurving));
+    TPXLayerOutline outline = PlacedPoints();
+    outline.Closed = fPolylineClosed || IsDot();
+    return FlippedOutline(Curved(outline, fAutoCurving));
 }
 
 // The engine draws a figure a little inside its box, unless it is a drawing's. One that fills the box is

@@ -180,6 +180,7 @@ private:
     void GrowBox(bool isExact, int border);
     void KeepLineInside(bool isExact, int border);
     void Reconcile();
+    bool IsDot() const; // as small as its line is wide
     TPXPolylineStyle Style() const;
     bool LiesAsStored(const TPXPolylineStyle& style) const;
     TPXLayerOutline PlacedPoints();

@@ -1,7 +1,10 @@
 #include "layers/kinds/shape_layer.h"
 
+#include <cmath>
+
 #include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 
 namespace pixolan {
@@ -54,13 +57,19 @@ bool TPXShapeLayer::PointInShape(int x, int y, TPXPointBase base) {
 }
 
 TPXFrameStyle TPXShapeLayer::Figure() const {
-    return {.Shape = fShape,
-            .ShapeModifier = fShapeModifier,
-            .Angle = RoundCoordinate(fRotate),
-            .AspectRatio = LockedAspectRatio(fShape),
-            .Border = BorderStyle(),
-            .Fill = FillStyle(),
-            .Curving = fAutoCurving};
+    TPXFrameStyle figure{.Shape = fShape,
+                         .ShapeModifier = fShapeModifier,
+                         .Angle = RoundCoordinate(fRotate),
+                         .AspectRatio = LockedAspectRatio(fShape),
+                         .Border = BorderStyle(),
+                         .Fill = FillStyle(),
+                         .Curving = fAutoCurving};
+    // A line that is wider than the box, or its diagonal when it is turned, would reach out of it.
+    const double angle = DegreesToRadians(fRotate);
+    const double widest =
+        std::min(Width(), Height()) / (std::abs(std::cos(angle)) + std::abs(std::sin(angle)));
+    figure.Border.Width = std::min(figure.Border.Width, std::max(RoundCoordinate(widest), 1));
+    return figure;
 }
 
 void TPXShapeLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {

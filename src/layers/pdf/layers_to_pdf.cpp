@@ -35,6 +35,8 @@ public:
     // The whole border lies inside the box.
     void Shape(const TRect& box, const TPXFrameStyle& figure) {
         const QPainterPath upright = UprightShapePath(box, figure);
+        if (!upright.isEmpty() && LineFillsShape(figure.Border, box))
+            return Shape(box, FilledByLine(figure, box));
         Figure(!upright.isEmpty() ? TFigurePaths{upright, {}}
                                   : PathsOf(Curved({PlaceShape(box, figure), {}, IsShapeClosed(figure.Shape)},
                                                    figure.Curving)),
@@ -144,7 +146,7 @@ bool TPXShapeLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (fFlip == fdNone)
         page.Shape(LayerRect(), Figure());
     else
-        page.Figure(PathsOf(Outline()), BorderStyle(), FillStyle(),
+        page.Figure(PathsOf(Outline()), Figure().Border, FillStyle(),
                     fShape == pxsRectangle && fAutoCurving == 0);
     return true;
 }

@@ -241,7 +241,7 @@ QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat>
     return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, look.FillColor);
 }
 
-QString SvgShape(TPXShape shape, const TDRect& box, const TSvgLook& look, double angle, int shapeModifier) {
+QString SvgShape(TPXShape shape, const TDRect& box, TSvgLook look, double angle, int shapeModifier) {
     if ((look.LineWidth == 0 || look.LineColor == clNone) && look.FillColor == clNone)
         return {};
     if (angle != 0 || (shape != pxsEllipse && shape != pxsRectangle && shape != pxsRoundRect)) {
@@ -252,6 +252,12 @@ QString SvgShape(TPXShape shape, const TDRect& box, const TSvgLook& look, double
         TPXDPointArray outline = PlaceShape(box.ToRect(), figure);
         ChangePoints(outline, {}, [](TDPoint p) { return OffsetDPointXY(p, PixelMiddle, PixelMiddle); });
         return SvgPolyPoints(outline, IsShapeClosed(shape), look);
+    }
+    if (const TPXLineStyle line{look.LineColor, look.LineWidth}; LineFillsShape(line, box)) {
+        shapeModifier = FilledByLine({.ShapeModifier = shapeModifier, .Border = line}, box).ShapeModifier;
+        look.FillColor = std::exchange(look.LineColor, clNone);
+        look.FillOpacity = look.LineOpacity;
+        look.LineWidth = 0;
     }
     const TDRect inner = Inside(box, look.Inset());
     if (shape == pxsEllipse)

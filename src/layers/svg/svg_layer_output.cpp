@@ -118,8 +118,10 @@ QString TPXImageLayer::GetAsSVG() {
 }
 
 QString TPXShapeLayer::GetAsSVG() {
+    TSvgLook look = SvgLookOf(*this);
+    look.LineWidth = Figure().Border.Width;
     return SvgLink(
-        ShapeAsSVG(*this, Shape(), ShapeModifier(), Rotate() == 0 && AutoCurving() == 0, SvgLookOf(*this)),
+        ShapeAsSVG(*this, Shape(), ShapeModifier(), Figure().Angle % 180 == 0 && AutoCurving() == 0, look),
         URL());
 }
 

@@ -66,8 +66,7 @@ QString SvgPolyRuns(std::span<const TPoint> points, bool closed, const TSvgLook&
 QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
                 const TSvgLook& look);
 // In `box`, border included.
-QString SvgShape(TPXShape shape, const TDRect& box, const TSvgLook& look, double angle = 0,
-                 int shapeModifier = 0);
+QString SvgShape(TPXShape shape, const TDRect& box, TSvgLook look, double angle = 0, int shapeModifier = 0);
 // Without a format: JPEG, or PNG where something is transparent. Raises when the picture can't be encoded.
 QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box, const TSvgLook& look,
                  double angle = 0);
