@@ -663,6 +663,19 @@ TEST_F(UndoSteps, TheStepBehindASaveLeadsToWhatNoFileHolds) {
         view.IO().AsyncMode = false;
         EXPECT_TRUE(view.Modified()) << written.toStdString();
     }
+
+    const QString layers = folder.filePath("layers.qzn"), drawing = folder.filePath("copy.svg");
+    view.LayersAdd(pxsRectangle);
+    ASSERT_TRUE(SavePicture(view, layers, false));
+    view.SetLayersCurrent(0);
+    view.Proc().Negative();
+    ASSERT_TRUE(SavePicture(view, drawing, false));
+    view.Proc().Undo();
+    EXPECT_FALSE(view.Modified()) << "that was a copy";
+    view.Proc().Redo();
+    view.IO().SaveToFile(layers, 0);
+    view.Proc().Undo();
+    EXPECT_TRUE(view.Modified());
 }
 
 TEST_F(UndoSteps, TheStepBehindASaveThatHasFailedLeadsToWhatTheFileHolds) {

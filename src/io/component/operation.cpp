@@ -187,6 +187,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     const std::weak_ptr<const void> life = Life();
     const TPXUse kept = Keep(this);
     const std::shared_ptr<TIOParams> params = fParams; // who describes the file goes back to them at its end
+    const TFileStamp holder = CalledFromWorkerThread() ? TFileStamp() : PictureSource.Holder;
     fQueue->Begin([&](bool stopped) { operation->Begin(stopped); });
     std::exception_ptr error;
     QStringList reasons;
@@ -226,9 +227,13 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     if (!outcome.HasFailed)
         AwaitsSave = false;
     // Undoing can lead back to what the file holds until that is another picture, or half of one.
-    const bool wasToSave = !CalledFromWorkerThread() && std::exchange(operation->SaveIsNext, false);
-    if (wasToSave && fPixolanView && (!outcome.HasFailed || HasChanged(PictureSource.Holder)))
-        fPixolanView->SaveBegins();
+    // Layers may also have gone into a file that isn't theirs.
+    if (fPixolanView && !CalledFromWorkerThread()) {
+        const bool wasToSave = std::exchange(operation->SaveIsNext, false) ||
+                               (finish == pxftAfterSave && !(PictureSource.Holder == holder));
+        if (wasToSave && (!outcome.HasFailed || HasChanged(PictureSource.Holder)))
+            fPixolanView->SaveBegins();
+    }
     const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });
     try {
         if (finish)
