@@ -34,6 +34,14 @@ QStringList Readers(const char* kind = "pixolan-reader") {
     return readers;
 }
 
+void EndReaders() {
+    for (const QString& reader : Readers()) {
+        siginfo_t end;
+        kill(pid_t(reader.toInt()), SIGKILL);
+        waitid(P_PID, id_t(reader.toInt()), &end, WEXITED | WNOWAIT);
+    }
+}
+
 QRgb MiddleOf(const TPdfDocument& document, int page) {
     return document.RenderPart(page, {{20, 20}}, {0, 0, 20, 20}).pixel(10, 10);
 }
@@ -115,6 +123,14 @@ TEST(PdfReaderProcess, ProcessesGoOnToOtherDocumentsAndFewWaitForThem) {
     EXPECT_TRUE(WaitUntil([] { return Readers().size() <= 2; }));
 }
 
+TEST(PdfReaderProcess, WhoeverEndsThoseThatWaitHarmsNoDocument) {
+    for (int round = 0; round < 3; ++round) {
+        EXPECT_NO_THROW(TPdfDocument().LoadFromFile(Sample())) << round;
+        QThread::msleep(50); // it tells meanwhile that it is ready for another one
+        EndReaders();
+    }
+}
+
 // The library blurs on as many threads as there are processors.
 TEST(PdfReaderProcess, ABlurredDrawingLeavesItsProcessToTheNextOne) {
     TMemoryStream drawing(R"*(<svg xmlns="http://www.w3.org/2000/svg" width="400" height="400"><filter id="f">
@@ -138,11 +154,7 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     TPdfDocument document;
     document.LoadFromFile(Sample().replace("sample", "protected"), "sesame");
     // Those that waited were started before there was a secret. Those that die are started anew.
-    for (const QString& reader : Readers()) {
-        siginfo_t end;
-        kill(pid_t(reader.toInt()), SIGKILL);
-        waitid(P_PID, id_t(reader.toInt()), &end, WEXITED | WNOWAIT);
-    }
+    EndReaders();
     EXPECT_EQ(document.RenderPart(0, {{20, 20}}, {0, 0, 20, 20}).size(), QSize(20, 20));
 
     const QStringList readers = Readers();

@@ -271,12 +271,12 @@ private:
     void KeepReadyOnes() {
         constexpr int Patience = 20; // milliseconds
         std::erase_if(fWaiting, [](const std::unique_ptr<TProcess>& process) {
-            if (!process->IsClosing)
-                return !process->Waits(0);
             TNotice notice;
-            process->IsClosing = process->Waits(Patience) || !Receive(process->Socket, notice) ||
-                                 notice.Content != TContent::Closed;
-            return process->IsClosing;
+            if (process->IsClosing && (process->Waits(Patience) || !Receive(process->Socket, notice) ||
+                                       notice.Content != TContent::Closed))
+                return true;
+            process->IsClosing = false;
+            return !process->Waits(0); // somebody has ended it
         });
     }
 
