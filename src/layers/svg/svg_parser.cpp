@@ -297,6 +297,8 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
                    .BeginGroup = beginGroup,
                    .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)};
     const bool isWhole = DoParse(content, destination);
+    if (Progress && Progress->Aborting && *Progress->Aborting)
+        return false; // and nobody waits until a large picture is made of what there is
     if (isWhole && onlyPicture &&
         ReadPageOfOnePicture(onlyPicture->first, onlyPicture->second, drawing.Size(), wanted, bitmap))
         return true;
