@@ -261,9 +261,10 @@ uint8_t* TakeMemory(int64_t bytes, bool zeroed) {
         return nullptr;
     int64_t size = bytes + int64_t(sizeof(TBlockHead));
     TBlockHead* block = nullptr;
+    TSpareBlocks& spares = TSpareBlocks::Instance(); // also for a small one: the heap is to learn its limits
     if (size >= SmallestKept) {
         size = (size + Page - 1) / Page * Page;
-        block = TSpareBlocks::Instance().Take(size);
+        block = spares.Take(size);
         if (block && zeroed)
             memset(block + 1, 0, size_t(bytes));
     }
@@ -275,7 +276,7 @@ uint8_t* TakeMemory(int64_t bytes, bool zeroed) {
     if (!block)
         block = takeFresh();
     if (!block) {
-        TSpareBlocks::Instance().DropAll();
+        spares.DropAll();
         block = takeFresh();
     }
     return block ? reinterpret_cast<uint8_t*>(block + 1) : nullptr;

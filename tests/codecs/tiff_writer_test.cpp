@@ -148,7 +148,9 @@ TEST_F(TiffWriter, CompressesPagesThatHaveNoRoomOtherwise) {
         TPXBitmap bitmap(200, 200, clRed), found;
         TIOParams params, foundParams;
         TMemoryStream stream;
-        ASSERT_EQ(TiffWriteStream(stream, false, bitmap, params, fProgress, toFromHeader, {}, pages), 1);
+        TTIFFWrittenParts written;
+        written.PagesInAll = pages;
+        ASSERT_EQ(TiffWriteStream(stream, false, bitmap, params, fProgress, toFromHeader, {}, &written), 1);
         int count = 0;
         stream.SetPosition(0);
         TiffReadStream(stream, &found, foundParams, fProgress, count);

@@ -43,11 +43,11 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // file that begins there. Depth, colours and compression in the parameters become what was possible. The
 // result is the number of pages afterwards, 0 after a failure; a stream to insert into is then as it was. It
 // must be a classic, little-endian file. Smaller copies are made as PicturesBelowTIFFPage tells them.
-// The file ends at 4 GB: where `pagesInAll` of this size have no room uncompressed, they are compressed
-// without loss.
+// The file ends at 4 GB: where all its pages, if they have this size, find no room uncompressed, they are
+// compressed without loss. `pagesBefore` is one for all pages of a new file.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets = toFromHeader,
-                    std::span<const double> smallerCopies = {}, int pagesInAll = 1);
+                    std::span<const double> smallerCopies = {}, TTIFFWrittenParts* pagesBefore = nullptr);
 // The same with a page of another little-endian file, as it is there. `written` is one for all pages.
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
                  TIOParams& params, TProgressRec& progress);

@@ -21,6 +21,8 @@ struct TTIFFPiece {
     std::shared_ptr<TStream> Source;
     int64_t Offset = 0;
     int64_t Size = 0;
+
+    bool operator==(const TTIFFPiece&) const = default;
 };
 
 struct TTIFFDirectory;
@@ -39,6 +41,7 @@ struct TTIFFEntry {
     bool IsPointer() const { return !Pieces.empty() || !Chains.empty(); }
     // Of whole-number types; 0 for others and behind the last value.
     int64_t Integer(int64_t index, bool littleEndian) const;
+    bool operator==(const TTIFFEntry&) const = default;
 };
 
 struct TTIFFDirectory {
@@ -50,6 +53,7 @@ struct TTIFFDirectory {
     void Remove(uint16_t tag);
     // In place of the one with the same tag, at the end.
     void Put(TTIFFEntry entry);
+    bool operator==(const TTIFFDirectory&) const = default;
 };
 
 // Values that have the other byte order by now, beside the old ones: by address, size and type of these. What
@@ -99,10 +103,23 @@ struct TTIFFWrittenParts {
         Pieces;
     // By their address. The bytes stay here, so that no others take it.
     std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, uint32_t>> Values;
+
+    // By tag: the last long values. Each page has its own, also where they are equal: programs expect that
+    // which change one page alone. But thousands of small pages don't make gigabytes of what they shared.
+    struct TLast {
+        QByteArray Values;
+        int64_t OldPosition = 0;
+        uint32_t Position = 0;
+    };
+    std::map<uint16_t, TLast> Last;
+    int64_t Repeated = 0; // bytes
+
+    int PagesInAll = 1; // that the file is to get
 };
 // For a file that is being written: offsets count from the beginning of the stream. Returns that of the
 // directory.
 uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian,
                                TTIFFWrittenParts& written);
-
+// The same for values that don't fit into their entry.
+uint32_t WriteTIFFValues(TStream& stream, const TTIFFEntry& entry, TTIFFWrittenParts& written);
 }

@@ -28,6 +28,7 @@ public:
     }
     // The offset of its first directory, 0 without one.
     uint32_t WriteChain(std::span<const TTIFFDirectory> chain, const std::function<void(int)>& onPage = {});
+    uint32_t WriteValues(const TTIFFEntry& entry, const QByteArray& values);
 
 private:
     uint32_t Here(int64_t bytesToCome = 0) const;
@@ -36,7 +37,6 @@ private:
     QByteArray WriteEntries(const TTIFFDirectory& directory);
     QByteArray WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory);
     uint32_t WritePiece(const TTIFFPiece& piece);
-    uint32_t WriteValues(const TTIFFEntry& entry, const QByteArray& values);
 
     TShiftedStream fStream;
     bool fLittleEndian;
@@ -150,7 +150,17 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
         fStream.SetPosition(end);
         return position = uint32_t(fKeptStart);
     }
+    // As much as the rest of the file takes, and this.
+    constexpr int64_t AlwaysRepeated = 16 << 20;
+    TTIFFWrittenParts::TLast& last = fWritten.Last[entry.Tag];
+    if (last.Values == values && last.OldPosition == entry.OldPosition) {
+        const int64_t repeated = fWritten.Repeated + values.size();
+        if (repeated > AlwaysRepeated + fStream.Position() - fWritten.Repeated)
+            return position = last.Position;
+        fWritten.Repeated = repeated;
+    }
     position = EvenPosition(values.size());
+    last = {values, entry.OldPosition, position};
     if (entry.Tag == MakerNoteTag && entry.OldPosition != 0) {
         TMemoryStream note(values);
         TShiftedStream atOldPosition(note, -entry.OldPosition);
@@ -193,4 +203,7 @@ uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory,
     return TTreeWriter(stream, 0, littleEndian, written).WriteChain({&directory, 1});
 }
 
+uint32_t WriteTIFFValues(TStream& stream, const TTIFFEntry& entry, TTIFFWrittenParts& written) {
+    return TTreeWriter(stream, 0, true, written).WriteValues(entry, entry.Values);
+}
 }

@@ -36,7 +36,18 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
     directory.WriteSingleShort(296, Inch);
 }
 
-void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
+// What pages may have in common.
+void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts& written,
+                 const TTIFFEntry& entry) {
+    constexpr int MostInEntry = 4;
+    if (entry.Values.size() <= MostInEntry)
+        directory.WriteValues(stream, entry.Tag, entry.Type, entry.Values);
+    else
+        directory.AddTag(entry.Tag, entry.Type, uint32_t(entry.Count()),
+                         WriteTIFFValues(stream, entry, written));
+}
+
+void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, TTIFFWrittenParts& written) {
     if (HasDpiToWrite(params))
         params.PutDpiIntoExif();
     TTIFFDirectory exif = ExifDirectory(params, true);
@@ -44,20 +55,21 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) 
         exif.Remove(296);
         WriteResolution(directory, stream, params);
     }
-    TTIFFWrittenParts written;
     for (const TTIFFEntry& entry : exif.Entries)
         if (entry.IsPointer())
             directory.WriteSingleLong(entry.Tag,
                                       WriteTIFFSubdirectory(stream, entry.Chains.at(0).at(0), true, written));
         else
-            directory.WriteValues(stream, entry.Tag, entry.Type, entry.Values);
+            WriteShared(directory, stream, written, entry);
 }
 
 // Resolution and description, with the EXIF data where there is some.
-void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
+void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params,
+                      TTIFFWrittenParts& written) {
     if (HasExifToWrite(params))
-        return WriteExif(directory, stream, params);
-    WriteText(directory, stream, 270, params.EXIF_ImageDescription);
+        return WriteExif(directory, stream, params, written);
+    if (const QByteArray& text = params.EXIF_ImageDescription; !text.isEmpty())
+        WriteShared(directory, stream, written, {270, tdAscii, text + '\0'});
     WriteResolution(directory, stream, params);
     if (const uint16_t orientation = OrientationToWrite(params); orientation != 1)
         directory.WriteSingleShort(274, orientation);
@@ -114,23 +126,23 @@ void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPa
 }
 
 void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page,
-                     TIOParams& params) {
-    if (const QByteArray records = IPTCForTIFF(params.IPTC_Info()); !records.isEmpty())
-        directory.WriteValues(stream, 33723, tdLong, records);
-    directory.WriteArrayOfByte(stream, 700, tdByte, WholeXmpPacket(params));
+                     TIOParams& params, TTIFFWrittenParts& written) {
+    const auto write = [&](uint16_t tag, uint16_t type, const QByteArray& bytes) {
+        if (!bytes.isEmpty())
+            WriteShared(directory, stream, written, {tag, type, bytes});
+    };
+    write(33723, tdLong, IPTCForTIFF(params.IPTC_Info()));
+    write(700, tdByte, WholeXmpPacket(params));
     if (params.ImagingAnnot().ObjectsCount() > 0)
-        directory.WriteArrayOfByte(stream, ImagingAnnotTIFFTag, tdByte,
-                                   params.ImagingAnnot().SaveToStandardBuffer());
+        write(ImagingAnnotTIFFTag, tdByte, params.ImagingAnnot().SaveToStandardBuffer());
     if (!params.PixolanAnnot().IsEmpty())
-        directory.WriteArrayOfByte(stream, uint16_t(PXGlobalSettings().ObjectsTIFFTag()), tdByte,
-                                   params.PixolanAnnot().SaveToBuffer());
+        write(uint16_t(PXGlobalSettings().ObjectsTIFFTag()), tdByte, params.PixolanAnnot().SaveToBuffer());
     const char* colors = page.Photometric == tpCMYK          ? "CMYK"
                          : page.Photometric == tpCIELab      ? "Lab "
                          : page.Photometric <= tpBlackIsZero ? "GRAY"
                                                              : "RGB ";
-    directory.WriteArrayOfByte(stream, 34675, tdUndefined, ProfileToWrite(params, colors));
-    directory.WriteArrayOfByte(stream, 34377, tdByte,
-                               WithoutIPTCResource(params.TIFF_PhotoshopImageResources));
+    write(34675, tdUndefined, ProfileToWrite(params, colors));
+    write(34377, tdByte, WithoutIPTCResource(params.TIFF_PhotoshopImageResources));
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 
@@ -140,20 +152,21 @@ uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale
 // Writes a page at the stream's position, as if it were the last one, and returns the offset of its
 // directory.
 uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                   std::span<const double> smallerCopies = {}, int pagesInAll = 1) {
+                   TTIFFWrittenParts& written, std::span<const double> smallerCopies = {}) {
     if (bitmap.IsEmpty())
         throw EImageDataError("TIFF", "there is no picture to write");
     constexpr int64_t Most = 4'000'000'000; // the rest is for metadata
     TTIFFWriterContext page(bitmap, params);
-    page.FitInto(std::min(Most - stream.Position(), Most / pagesInAll), params);
+    page.FitInto(std::min(Most - stream.Position(), Most / written.PagesInAll), params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
-    WriteLeadingTags(directory, stream, params);
+    written.Values.clear(); // those of the page before may be gone
+    WriteLeadingTags(directory, stream, params, written);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
     WriteSampleTags(directory, stream, page);
     WriteDocumentTags(directory, stream, params);
-    WriteContainers(directory, stream, page, params);
+    WriteContainers(directory, stream, page, params, written);
     std::vector<uint32_t> copies;
     for (const double scale : smallerCopies)
         copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress));
@@ -171,7 +184,8 @@ uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale
     TIOParams own;
     static_cast<TIOPixelCoding&>(own) = params;
     own.TIFF_NewSubfileType = Reduced;
-    return WritePage(stream, copy, own, progress);
+    TTIFFWrittenParts written;
+    return WritePage(stream, copy, own, progress, written);
 }
 
 void WriteLink(TStream& stream, int64_t link, uint32_t directory) {
@@ -280,10 +294,12 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies,
-                    int pagesInAll) {
+                    TTIFFWrittenParts* pagesBefore) {
+    TTIFFWrittenParts none;
+    TTIFFWrittenParts& written = pagesBefore ? *pagesBefore : none;
     return WriteOrInsert(stream, insert, params, progress, offsets,
                          [&](TStream& file, TProgressRec& flagged) {
-                             return WritePage(file, bitmap, params, flagged, smallerCopies, pagesInAll);
+                             return WritePage(file, bitmap, params, flagged, written, smallerCopies);
                          });
 }
 

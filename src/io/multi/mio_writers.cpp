@@ -17,8 +17,9 @@ namespace pixolan {
 
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
-    const int pageCount = int(ImagesToWrite(selectedOnly).size());
     TTIFFPageTable pages;
+    TTIFFWrittenParts written, copied;
+    written.PagesInAll = int(ImagesToWrite(selectedOnly).size());
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
         params.SetImageIndex(index);
@@ -29,10 +30,9 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const auto write = [&](TPXImageWrite& page) {
         append(page.Index, page.Params, [&](bool insert) {
             TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader, {},
-                            pageCount);
+                            &written);
         });
     };
-    TTIFFWrittenParts written;
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
@@ -45,7 +45,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             if (wanted == TStoredTIFF::WithOtherEXIF)
                 PutEXIFIntoPage(*found, page.Params, true);
             append(page.Index, page.Params, [&](bool insert) {
-                TiffCopyPage(stream, insert, *found, written, page.Params, page.Progress);
+                TiffCopyPage(stream, insert, *found, copied, page.Params, page.Progress);
             });
             return true;
         }
@@ -59,8 +59,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         CopyExifFields(page.Params, own, true);
         TWrittenPicture picture(*bitmap, own, ioTIFF);
         append(page.Index, own, [&](bool insert) {
-            TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress, toFromHeader, {},
-                            pageCount);
+            TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress, toFromHeader, {}, &written);
         });
         return true;
     };
@@ -72,6 +71,8 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
     for (const int source : io.ImagesToWrite(selectedOnly)) {
         screen.Width = std::max(screen.Width, io.PXMBitmap()->ImageWidth(source));
         screen.Height = std::max(screen.Height, io.PXMBitmap()->ImageHeight(source));
+        if (!io.DoProgress(0) || !io.HasImageList()) // each may have been made for that
+            return;
     }
     TWholeFrames animation(screen);
     bool isTold = false;
@@ -94,7 +95,7 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
 }
 
 void TPixolanMIO::SaveToStreamGIF(TStream& stream, bool selectedOnly) {
-    SaveGIF(*this, stream, selectedOnly, std::nullopt);
+    RunOperation(pxtSaving, [&] { SaveGIF(*this, stream, selectedOnly, std::nullopt); });
 }
 
 void TPixolanMIO::SaveToFileGIF(const QString& fileName, bool selectedOnly) {

@@ -17,12 +17,27 @@ public:
         }
         if (IsKnown(page.TIFF_PhotoshopImageResources, fResources))
             page.TIFF_PhotoshopImageResources = fResources;
+        for (const auto text : Bytes)
+            if (IsKnown(page.*text, fExif.*text))
+                page.*text = fExif.*text;
+        for (const auto text : Texts)
+            if (IsKnown(page.*text, fExif.*text))
+                page.*text = fExif.*text;
         if (page.InputICCProfile_Assigned() && IsKnown(page.InputICCProfile().Raw(), fProfile))
             page.InputICCProfile().LoadFromBuffer(fProfile);
     }
 
 private:
-    static bool IsKnown(const QByteArray& value, QByteArray& last) {
+    // Those that may be long.
+    static constexpr QByteArray TIOExifFields::*Bytes[] = {
+        &TIOExifFields::EXIF_Block, &TIOExifFields::EXIF_ImageDescription, &TIOExifFields::EXIF_Artist,
+        &TIOExifFields::EXIF_Copyright};
+    static constexpr QString TIOExifFields::*Texts[] = {
+        &TIOExifFields::EXIF_UserComment, &TIOExifFields::EXIF_XPTitle,    &TIOExifFields::EXIF_XPComment,
+        &TIOExifFields::EXIF_XPAuthor,    &TIOExifFields::EXIF_XPKeywords, &TIOExifFields::EXIF_XPSubject};
+
+    template <typename T>
+    static bool IsKnown(const T& value, T& last) {
         const bool isKnown = !value.isEmpty() && value == last;
         if (!isKnown)
             last = value;
@@ -30,6 +45,7 @@ private:
     }
 
     QByteArray fXmp, fResources, fProfile;
+    TIOExifFields fExif;
 };
 
 }
