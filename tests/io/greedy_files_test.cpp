@@ -5,8 +5,10 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+#include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
@@ -112,6 +114,13 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
     ASSERT_TRUE(list.SaveToFile(file("saved.tif")));
     EXPECT_LT(QFileInfo(file("saved.tif")).size(), 1'000'000);
+    for (int idx = 0; idx < list.Count(); ++idx)
+        list.Params(idx)->TIFF_Compression = ioTIFF_LZW;
+    ASSERT_TRUE(list.SaveToFile(file("coded_anew.tif")));
+    EXPECT_LT(QFileInfo(file("coded_anew.tif")).size(), 20'000'000);
+    TurnFile(file("shared_metadata.tif"), {.Quarters = 1}, true);
+    EXPECT_LT(QFileInfo(file("shared_metadata.tif")).size(), 1'000'000);
+    EXPECT_EQ(GetFileImageCount(file("shared_metadata.tif")), 3000);
     // Decoding all pages takes minutes; the sanitizers need 30 to 65 seconds without that.
     EXPECT_LT(std::clock() - start, 100 * CLOCKS_PER_SEC);
 }
@@ -125,6 +134,17 @@ TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
     frames.SaveToFile(file("saved.gif"));
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 30'000);
     EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC); // it takes minutes where each looks for its place
+}
+
+// Its file is too short to tell how far the work is.
+TEST(GreedyFiles, ALargeEmptyGIFCanBeCalledOffWhileItIsTurned) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("empty.gif");
+    ASSERT_TRUE(TPXBitmap(6000, 6000, clRed).Write(file));
+    int notices = 0;
+    const auto stop = [&](int) { return ++notices < 1; };
+    EXPECT_THROW(TurnFile(file, {.Quarters = 1}, true, stop), EPXException);
+    EXPECT_GT(notices, 0);
 }
 
 TEST(GreedyFiles, AMetafileCanBeCalledOff) {

@@ -1,6 +1,7 @@
 // GIF pictures and animations.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -76,8 +77,10 @@ struct TGifFrameChange {
 };
 bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes);
 
-// All frames, which become no larger by it and keep their colours. Raises for a damaged file.
-void TurnGIF(TStream& source, TStream& target, const TPXTurns& turn);
+// All frames, which become no larger by it and keep their colours. Raises for a damaged file, and when
+// `goesOn`, which is asked while a large frame is read or written, answers False.
+void TurnGIF(TStream& source, TStream& target, const TPXTurns& turn,
+             const std::function<bool()>& goesOn = {});
 
 // How often the animation repeats, 0 for ever, and the least size of its screen. False when refused.
 bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight);

@@ -9,6 +9,7 @@ namespace pixolan {
 
 static constexpr int LongestCode = 12;
 static constexpr int MostCodes = 1 << LongestCode;
+static constexpr int64_t PixelsAtOnce = 1 << 24; // which take a tenth of a second
 
 // The rows in the order of the file. Interlaced pictures begin with every eighth row and then fill the gaps.
 static std::vector<int> RowOrder(const TGifPixels& size) {
@@ -124,13 +125,12 @@ private:
 // or the file ends first.
 static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count,
                          const std::function<bool(int percent)>& goesOn) {
-    constexpr int64_t Step = 1 << 24; // pixels, which take a tenth of a second
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
     int width = rootBits + 1, next = end + 1, previous = -1;
     int64_t done = 0, told = 0;
     while (done < count) {
-        if (goesOn && done - told >= Step) {
+        if (goesOn && done - told >= PixelsAtOnce) {
             told = done;
             if (!goesOn(int(done * 100 / count)))
                 return false;
@@ -300,16 +300,24 @@ private:
 
 }
 
-void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels) {
+bool EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels,
+                  const std::function<bool(int percent)>& goesOn) {
     const int rootBits = std::max(bits, 2);
     stream.WriteValue(uint8_t(rootBits));
     TEncoder encoder(stream, rootBits);
+    int64_t done = 0, told = 0;
     for (int row : RowOrder(size)) {
         const uint8_t* pixel = pixels + int64_t(row) * size.Width;
         for (int x = 0; x < size.Width; ++x)
             encoder.Put(pixel[x]);
+        done += size.Width;
+        if (goesOn && done - told >= PixelsAtOnce) {
+            told = done;
+            if (!goesOn(int(done * 100 / (int64_t(size.Width) * size.Height))))
+                return false;
+        }
     }
     encoder.Finish();
+    return true;
 }
-
 }

@@ -18,6 +18,7 @@ struct TGifPixels {
 // stand in `pixels`. So they do when `goesOn`, which hears of the progress of large pictures, answers False.
 bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels,
                   const std::function<bool(int percent)>& goesOn = {});
-void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels);
-
+// False, and the data without its end, when `goesOn` answers False.
+bool EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels,
+                  const std::function<bool(int percent)>& goesOn = {});
 }

@@ -51,7 +51,8 @@ QByteArray ReadTable(TStream& source, char flags) {
     return flags & 0x80 ? ReadExactly(source, 3 << ((flags & 7) + 1), "GIF") : QByteArray();
 }
 
-void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& turn) {
+void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& turn,
+               const std::function<bool(int percent)>& goesOn) {
     enum { Interlaced = 0x40 };
     QByteArray fields = ReadExactly(source, 9, "GIF");
     const auto number = [&](int at) { return int(qFromLittleEndian<uint16_t>(fields.constData() + at)); };
@@ -64,7 +65,7 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
     CheckImageSize("GIF", width, height, px8g, TImageData(BytesLeft(source), 8, ExpansionLZW));
     TPicture picture{width, height, std::vector<uint8_t>(size_t(width) * size_t(height))};
     if (place.Left < 0 || place.Top < 0 ||
-        !DecodeGIFLZW(source, {width, height, isInterlaced}, picture.Pixels.data()))
+        !DecodeGIFLZW(source, {width, height, isInterlaced}, picture.Pixels.data(), goesOn))
         throw EImageDataError("GIF", "a frame is damaged, or lies outside the picture");
     if (turn.IsMirrored)
         picture = Mirrored(std::move(picture));
@@ -76,12 +77,13 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
     for (int i = 0; i < 4; ++i)
         qToLittleEndian(uint16_t(turned[i]), fields.data() + 2 * i);
     target.WriteBytes(fields + table);
-    EncodeGIFLZW(target, {picture.Width, picture.Height, isInterlaced}, bits, picture.Pixels.data());
+    if (!EncodeGIFLZW(target, {picture.Width, picture.Height, isInterlaced}, bits, picture.Pixels.data(),
+                      goesOn))
+        throw EImageDataError("GIF", "turning it was called off");
+}
 }
 
-}
-
-void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn) {
+void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn, const std::function<bool()>& goesOn) {
     enum { Image = 0x2C, Extension = 0x21, Trailer = 0x3B };
     // Many files lack the trailer, or have stray bytes between their blocks.
     TMemoryStream source;
@@ -96,11 +98,12 @@ void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn) {
         qToLittleEndian(uint16_t(screen.Width), header.data() + 8);
     }
     target.WriteBytes(header + ReadTable(source, header[10]));
+    const auto frameGoesOn = [&](int) { return !goesOn || goesOn(); };
     for (uint8_t mark = 0; mark != Trailer;) {
         mark = source.ReadValue<uint8_t>();
         target.WriteValue(mark);
         if (mark == Image) {
-            TurnFrame(source, target, screen, turn);
+            TurnFrame(source, target, screen, turn, frameGoesOn);
         } else if (mark == Extension) {
             target.WriteValue(source.ReadValue<uint8_t>());
             uint8_t size = 0;
@@ -112,5 +115,4 @@ void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn) {
         }
     }
 }
-
 }

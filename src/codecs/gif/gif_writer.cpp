@@ -7,7 +7,6 @@
 #include "codecs/indexed_picture.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
-#include "params/watched_stream.h"
 #include "platform/text/text.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/bits.h"
@@ -122,7 +121,8 @@ static void WriteGraphicControl(TStream& stream, const TIOParams& params, int tr
 }
 
 static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture,
-                       const TIOParams& params, bool hasOwnTable) {
+                       const TIOParams& params, bool hasOwnTable,
+                       const std::function<bool(int percent)>& goesOn = {}) {
     stream.WriteValue(uint8_t(0x2C));
     for (int value : {params.GIF_XPos, params.GIF_YPos, bitmap.Width(), bitmap.Height()})
         stream.WriteValue(uint16_t(value));
@@ -131,7 +131,7 @@ static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes&
     if (hasOwnTable)
         WriteColorTable(stream, picture);
     EncodeGIFLZW(stream, {bitmap.Width(), bitmap.Height(), params.GIF_Interlaced}, picture.Bits,
-                 picture.Pixels.data());
+                 picture.Pixels.data(), goesOn);
 }
 
 // A block holds at most 255 bytes, and an empty one ends the comment.
@@ -175,8 +175,8 @@ void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         WriteGraphicControl(stream, params, picture.TransparentIndex);
         if (!NotifyProgress(progress, 70))
             return;
-        TWatchedStream watched(stream, [&](int64_t) { return NotifyProgress(progress, 70); });
-        WriteImage(watched, bitmap, picture, params, false);
+        WriteImage(stream, bitmap, picture, params, false,
+                   [&](int percent) { return NotifyProgress(progress, 70 + percent * 3 / 10); });
         WriteComments(stream, params.GIF_Comments);
         stream.WriteValue(uint8_t(0x3B));
         NotifyProgress(progress, 100);

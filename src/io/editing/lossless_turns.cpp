@@ -129,13 +129,13 @@ bool DiffersByTurn(const TPXBitmap& picture, const TPXTurns& turn, size_t look) 
     return HashOfLook(before) == look;
 }
 
-bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurns& turn,
-                bool isShownUpright) {
+bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurns& turn, bool isShownUpright,
+                const std::function<bool()>& goesOn) {
     if (type == ioJPEG)
         return TurnJpegStream(input, output, turn, isShownUpright);
     if (type == ioHEIF)
         return TurnHeifStream(input, output, turn);
-    TurnGIF(input, output, turn);
+    TurnGIF(input, output, turn, goesOn);
     return true;
 }
 

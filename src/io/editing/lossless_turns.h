@@ -2,6 +2,8 @@
 // gain map or film, stays or turns along.
 #pragma once
 
+#include <functional>
+
 #include <QString>
 
 #include "foundation/definitions/file_types.h"
@@ -14,8 +16,10 @@ class TStream;
 struct TPXTurns;
 
 // A JPEG, HEIC or AVIF picture, or all frames of a GIF. False where readers couldn't follow. With
-// `isShownUpright` the file's own orientation counts as a turn that was done before.
-bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurns& turn, bool isShownUpright);
+// `isShownUpright` the file's own orientation counts as a turn that was done before. `goesOn` is asked where
+// a large frame is read or written without many bytes going through the streams.
+bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurns& turn, bool isShownUpright,
+                const std::function<bool()>& goesOn = {});
 
 // What was done between two numbers of a picture (`PictureNumber`).
 TPXTurns TurnBetween(int before, int now);

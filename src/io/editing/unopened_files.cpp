@@ -144,11 +144,16 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
     const TGoesOn pageGoesOn = [&](int) {
         return !goesOn || goesOn(place.ImageIndex() * 100 / int(tree->Pages.size()));
     };
+    std::optional<TTIFFTree> turned;
     for (int i = 0; i < std::ssize(tree->Pages); ++i) {
-        std::optional<TTIFFTree> turned = ReadTIFFTree(TurnedPage(*tree, i, turn, pageGoesOn));
-        Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
-        shared.Share(tree->Pages[size_t(i)], turned->Pages[0]);
         place.SetImageIndex(i);
+        const TTIFFDirectory& page = tree->Pages[size_t(i)];
+        // A small file can name the same one a thousand times.
+        if (i == 0 || page != tree->Pages[size_t(i) - 1]) {
+            turned = ReadTIFFTree(TurnedPage(*tree, i, turn, pageGoesOn));
+            Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
+            shared.Share(page, turned->Pages[0]);
+        }
         file.Stream().SetPosition(0);
         RequireSaved([&] {
             return TiffCopyPage(file.Stream(), i > 0, turned->Pages[0], written, place, progress) > 0;
@@ -178,7 +183,7 @@ bool TurnWithoutLoss(const QString& fileName, TIOFileType type, const TPXTurns& 
             return !goesOn || goesOn(int(std::min(done / all, 1.0) * 100));
         };
         TWatchedStream from(input, count), to(output, count);
-        return TurnStream(type, from, to, turn, isShownUpright);
+        return TurnStream(type, from, to, turn, isShownUpright, [&] { return count(0); });
     });
 }
 }
