@@ -210,7 +210,8 @@ void TPixolanMView::TakeChange() {
     } catch (const std::bad_alloc&) {
         if (!isSaved)
             throw;
-        PXMBitmap().DropPixels(IndexOf(fEditedCell)); // the file has them
+        PXMBitmap().DropPixels(IndexOf(fEditedCell));
+        FollowFile(IndexOf(fEditedCell)); // which has them
     }
     fIsSaved = isSaved;
 }

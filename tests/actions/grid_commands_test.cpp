@@ -557,6 +557,7 @@ TEST_F(GridCommands, ASavedPictureThatTheGridHasNoRoomForIsReadFromItsFile) {
     ASSERT_TRUE(view.PXMBitmap().GetTPXBitmap(view.SelectedImage()));
     EXPECT_EQ(HashOfLook(*view.PXMBitmap().GetTPXBitmap(view.SelectedImage())),
               HashOfLook(*view.GetPXBitmap()));
+    EXPECT_TRUE(view.Proc().CanUndo());
 }
 
 TEST_F(GridCommands, StylesColumnsAndOrder) {

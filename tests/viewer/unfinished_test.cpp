@@ -45,6 +45,7 @@ std::vector<TOperation> OnPixels() {
     add("Flip", [](TPixolanProc& p) { p.Flip(fdHorizontal); });
     add("Crop", [](TPixolanProc& p) { p.Crop(10, 10, 90, 90); });
     add("Resample", [](TPixolanProc& p) { p.Resample(1.3, rfLanczos3); });
+    add("MakeTile", [](TPixolanProc& p) { p.MakeTile(3, 2); });
     add("ImageResizeBorders", [](TPixolanProc& p) { p.ImageResizeBorders(9, 9, 9, 9); });
     return operations;
 }
@@ -61,6 +62,7 @@ std::vector<TOperation> OnLayers() {
         {"LayersSizeAll", [](TPixolanView& v) { v.LayersSizeAll(1.5, 1.5, false, true, true); }},
         {"LayersRepositionAll", [](TPixolanView& v) { v.LayersRepositionAll(5, 5, false, false, false); }},
         {"LayersConvertToImageLayers", [](TPixolanView& v) { v.LayersConvertToImageLayers(pxliAll); }},
+        {"LayersCreateFromAlpha", [](TPixolanView& v) { v.LayersCreateFromAlpha(); }},
         {"ChangeResolution", [](TPixolanView& v) { v.ChangeResolution(2 * v.DpiY(), rfLinear); }},
         {"LayersClear", [](TPixolanView& v) { v.LayersClear(true); }},
         {"CutToClipboard", [](TPixolanView& v) { v.Proc().CutToClipboard(pxcpLayer); }},
@@ -102,7 +104,8 @@ struct TPhotograph : TPXBitmap {
     }
 };
 
-// A photograph with a picture, a figure and a text upon it, and a step to either side.
+// A photograph with a picture, a figure and a text upon it, and a step to either side. Where it is to be saved,
+// a part is selected.
 void Prepare(TPixolanView& view, bool hasUndo, bool isModified) {
     constexpr int size = 50;
     view.Assign(TPhotograph(4 * size, 3 * size));
@@ -122,6 +125,8 @@ void Prepare(TPixolanView& view, bool hasUndo, bool isModified) {
     if (hasUndo)
         view.SetLayerOptions(view.LayerOptions() +
                              TPXLayerOptions{loAutoUndoChangesByCode, loAutoUndoChangesByUser});
+    if (isModified)
+        view.SelectEllipse(2 * size, size, 2 * size, size);
     view.SetModified(isModified);
 }
 

@@ -130,8 +130,9 @@ int TPixolanView::LayersCreateFromText(const TTextPicture& text) {
 
 int TPixolanView::LayersCreateFromAlpha() {
     CheckImageLayer();
-    TPXBitmap alpha;
-    alpha.AssignImage(std::as_const(*fPXBitmap->AlphaChannel()));
+    TPXBitmap alpha(fPXBitmap->Width(), fPXBitmap->Height(), px8g, clWhite);
+    if (const TPXBitmap* channel = fPXBitmap->AlphaChannelOpt())
+        alpha.AssignImage(*channel);
     return InsertLayerAndTell(LayersCount(), loAutoUndoChangesByCode,
                               {.SrcBitmap = &alpha, .PixelHeight = 0});
 }

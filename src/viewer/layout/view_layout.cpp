@@ -292,16 +292,23 @@ void TPixolanView::ApplyAutoFit() {
     fSelStable = 0;
 }
 
+// False when nothing of it is left. The picture has its size already, so that what has no room goes.
+static bool FitMask(TPXMask& mask, TSize space) try {
+    mask.Resize(space.Width, space.Height);
+    mask.SyncRect();
+    mask.SyncFull();
+    return !mask.IsEmpty();
+} catch (const std::bad_alloc&) {
+    mask.AllocateBits(space.Width, space.Height, mask.BitsPerPixel());
+    return false;
+}
+
 void TPixolanView::FollowBitmapSize() {
     if (const TSize space = SelectionSpace(); std::exchange(fBitmapSize, space) != space) {
-        if (fSelected && !fSelectionMask->IsEmpty()) {
-            fSelectionMask->Resize(space.Width, space.Height);
-            fSelectionMask->SyncRect();
-            fSelectionMask->SyncFull();
-            fSelected = !fSelectionMask->IsEmpty();
-        } else {
+        if (fSelected && !fSelectionMask->IsEmpty())
+            fSelected = FitMask(*fSelectionMask, space);
+        else
             fSelectionMask->AllocateBits(space.Width, space.Height, fSelectionMaskDepth);
-        }
         // Polygons that reach beyond a picture that has shrunk no longer describe the mask.
         const TRect box = fVectorizedSelection->Box();
         if (!fSelected || (!IsEditingSelection() && (box.Right > space.Width || box.Bottom > space.Height)))
