@@ -55,7 +55,9 @@ using TPXAutoSaveErrorEvent =
 // The constructors of these commands take `AutoSaveChanges` after the owner.
 class TPixolanMViewProcAction : public TBasePixolanMViewAction {
 public:
-    bool AutoSaveChanges; // the picture is written back to its file, at full size
+    // The picture is written back to its file, at full size. Metadata that the program has set in the list go
+    // along with an effect, but not with a turn alone.
+    bool AutoSaveChanges;
     // Without a handler the user is told.
     TPXAutoSaveErrorEvent OnAutoSaveError;
     // False without a file, and for one that may hold layers, or more images than the command changes.
