@@ -204,6 +204,20 @@ TEST_F(TiffPages, InAnUnknownCodingLeaveThePictureBefore) {
     EXPECT_TRUE(fIO.FailureText().contains("compression")) << fIO.FailureText().toStdString();
 }
 
+TEST_F(TiffPages, OfWhichLittleIsLeftAreShownUprightLikeWholeOnes) {
+    fIO.PXBitmap()->Assign(TPXBitmap(90, 60, clRed));
+    fIO.Params().TIFF_Compression = ioTIFF_UNCOMPRESSED;
+    fIO.Params().SetEXIF_Orientation(6);
+    fIO.SaveToFile(fFile, 0);
+    fIO.Params().SetEnableAdjustOrientation(true);
+    for (const bool isWhole : {true, false}) {
+        EXPECT_EQ(fIO.LoadFromFile(fFile, false), isWhole);
+        EXPECT_EQ(fIO.PXBitmap()->Width(), 60);
+        EXPECT_EQ(fIO.Params().EXIF_Orientation(), 1) << "or it is turned once more after the next save";
+        QFile::resize(fFile, QFileInfo(fFile).size() / 3);
+    }
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     for (const QByteArray& bytes : {ReadFile(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {

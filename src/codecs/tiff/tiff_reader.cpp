@@ -171,7 +171,10 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!bitmap)
             return;
 
-        ReadPixels(page, *bitmap, alphaMask, progress, options);
+        // What is left of a damaged page is shown upright and in its colours, too.
+        RunCodec(progress, [&] { ReadPixels(page, *bitmap, alphaMask, progress, options); });
+        if (bitmap->IsEmpty())
+            return;
         if (params.TIFF_EnableAdjustOrientation && page.Orientation > 1) {
             // The alpha has to turn with the picture.
             if (page.AlphaChannel) {
