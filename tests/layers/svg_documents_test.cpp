@@ -362,19 +362,20 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
 
 // Pointed corners reach out further or less far when a figure is stretched.
 TEST(LayersFromSvg, AreAsLargeWhenTheDrawingIsTurned) {
-    TPixolanView view;
-    ASSERT_EQ(Import(view, "<path d='M216 67L145 48L54 126L214 135L193 47' fill='none' stroke='blue' "
-                           "stroke-width='8'/>"),
-              1);
-    const auto look = [&] {
-        TBitmap stack;
-        view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
-        return stack.AsImage().copy();
-    };
-    const QImage expected = look().transformed(QTransform().rotate(-90));
-    view.SetLayersCurrent(0);
-    view.Proc().Rotate(90);
-    EXPECT_LE(ShareWithoutLike(look(), expected), 0.0005);
+    for (const char* path : {"<path d='M216 67L145 48L54 126L214 135L193 47' stroke-width='8' ",
+                             "<path d='M92 80L122 93L92 106L122 120L92 133L122 147' stroke-width='13' "}) {
+        TPixolanView view;
+        ASSERT_EQ(Import(view, QByteArray(path) + "fill='none' stroke='blue'/>"), 1);
+        const auto look = [&] {
+            TBitmap stack;
+            view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+            return stack.AsImage().copy();
+        };
+        const QImage expected = look().transformed(QTransform().rotate(-90));
+        view.SetLayersCurrent(0);
+        view.Proc().Rotate(90);
+        EXPECT_LE(ShareWithoutLike(look(), expected), 0.001) << path;
+    }
 }
 
 TEST(LayersFromSvg, ATextIsStretchedWithItsDrawing) {

@@ -352,27 +352,43 @@ QPainterPath UprightShapePath(const TRect& box, const TPXFrameStyle& figure) {
     return path;
 }
 
-int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style) {
-    const int width = style.Line.Color == clNone ? 0 : std::max(style.Line.Width, 0);
-    const double angle = DegreesToRadians(style.Angle);
-    if (style.MitredCorners)
-        return int(std::ceil(width * (std::abs(std::cos(angle)) + std::abs(std::sin(angle))) - 1e-6));
+static int RoomForPath(const TPXDPointsList& points, int width, const QTransform& turned) {
     constexpr int widestWithoutCorners = 2;
-    if (width <= widestWithoutCorners || !points.PointFormattingActive())
+    if (width <= widestWithoutCorners)
         return width;
     QPen pen(Qt::black, width, Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
     pen.setMiterLimit(kPathMiterLimit);
-    QTransform turned = QTransform().rotate(-style.Angle);
-    if (style.AspectRatio == 0 && std::abs(style.Angle) % 180 == 90) { // it fills the box that it had
-        const TDRect range = points.GetPointsRange();
-        const double zoom = std::max(range.Width(), 1.0) / std::max(range.Height(), 1.0);
-        turned *= QTransform::fromScale(zoom, 1 / zoom);
-    }
     const QPainterPath path = turned.map(FormattedPath(points.Points(), points.Formats()));
     const QRectF line = QPainterPathStroker(pen).createStroke(path).boundingRect(), own = path.boundingRect();
     const double reach = std::max({own.left() - line.left(), own.top() - line.top(),
                                    line.right() - own.right(), line.bottom() - own.bottom()});
     return std::max(width, int(std::ceil(2 * reach - 0.5)));
+}
+
+int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style) {
+    const int width = style.Line.Color == clNone ? 0 : std::max(style.Line.Width, 0);
+    const double angle = DegreesToRadians(style.Angle);
+    if (style.MitredCorners)
+        return int(std::ceil(width * (std::abs(std::cos(angle)) + std::abs(std::sin(angle))) - 1e-6));
+    return points.PointFormattingActive() ? RoomForPath(points, width, QTransform().rotate(-style.Angle))
+                                          : width;
+}
+
+// A path that is turned by a quarter is stretched to fill its box. That changes its corners, and with them
+// the room that is left for it.
+static int RoomForLineInBox(const TPXDPointsList& points, const TPXPolylineStyle& style, TDPoint box) {
+    constexpr int rounds = 4;
+    int room = RoomForLine(points, style);
+    if (style.AspectRatio != 0 || std::abs(style.Angle) % 180 != 90 || !points.PointFormattingActive())
+        return room;
+    const TDRect range = points.GetPointsRange();
+    for (int i = 0; i < rounds; ++i)
+        room = RoomForPath(
+            points, style.Line.Width,
+            QTransform().rotate(-style.Angle) *
+                QTransform::fromScale(std::max(box.X - room, 1.0) / std::max(range.Height(), 1.0),
+                                      std::max(box.Y - room, 1.0) / std::max(range.Width(), 1.0)));
+    return room;
 }
 
 // Where a path's range has to be for its lines to reach the sides of `box`: the corners that it begins with
@@ -394,7 +410,9 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
         return points;
     double ratio = style.AspectRatio;
     const int penWidth = ScaledWidth(style.Line, drawing);
-    const int lineWidth = penWidth < 1 ? 0 : penWidth * RoomForLine(points, style) / style.Line.Width;
+    const TDPoint unzoomed(box.Width() / drawing.ZoomX, box.Height() / drawing.ZoomY);
+    const int lineWidth =
+        penWidth < 1 ? 0 : penWidth * RoomForLineInBox(points, style, unzoomed) / style.Line.Width;
     int angle = NormalizeAngleInt(360 - NormalizeAngleInt(style.Angle));
     const TPolylineRoom room(box, ratio, lineWidth);
     const TRect& place = room.Place;
