@@ -10,6 +10,7 @@
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "platform/memory.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -210,16 +211,20 @@ void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
                   data);
     // What the data leaves out shows nothing, if that is possible.
     const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
-    std::vector<uint8_t> pixels(size_t(frame.Width) * size_t(frame.Height), missing);
+    const int64_t count = int64_t(frame.Width) * frame.Height;
+    const TMemory pixels(TakeMemory(count, false));
+    if (!pixels)
+        throw std::bad_alloc();
+    std::fill_n(pixels.get(), count, missing);
     const auto goesOn = [&](int percent) { return NotifyProgress(fProgress, 30 + percent * 2 / 5); };
     const bool isWhole =
-        DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.data(), goesOn);
+        DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.get(), goesOn);
     if (!NotifyProgress(fProgress, 70))
         return;
     fIsDamaged = !isWhole;
-    StorePixels(pixels.data(), table);
+    StorePixels(pixels.get(), table);
     if (fAlphaMask && fControl.IsTransparent)
-        StoreTransparency(pixels.data());
+        StoreTransparency(pixels.get());
 }
 
 void TGifReader::StorePixels(const uint8_t* pixels, const TColorTable& table) {
@@ -228,7 +233,10 @@ void TGifReader::StorePixels(const uint8_t* pixels, const TColorTable& table) {
         fBitmap->SetPaletteUsed(1 << table.Bits);
     }
     const int width = fBitmap->Width();
-    for (int y = 0; y < fBitmap->Height(); ++y, pixels += width)
+    int percent = 70;
+    for (int y = 0; y < fBitmap->Height(); ++y, pixels += width) {
+        if (!NotifyProgressIfChanged(fProgress, 70 + int(int64_t(y) * 30 / fBitmap->Height()), percent))
+            return;
         if (fBitmap->PixelFormat() == px8p)
             std::copy_n(pixels, width, fBitmap->Scanline(y));
         else if (fBitmap->PixelFormat() == px24RGB)
@@ -237,6 +245,7 @@ void TGifReader::StorePixels(const uint8_t* pixels, const TColorTable& table) {
         else
             for (int x = 0; x < width; ++x)
                 fBitmap->SetPixels_px1g(x, y, pixels[x] != 0);
+    }
 }
 
 void TGifReader::StoreTransparency(const uint8_t* pixels) {

@@ -1,5 +1,6 @@
 // Turning all frames of a file together. Their colours stay as they are.
 #include <algorithm>
+#include <span>
 
 #include <QtEndian>
 
@@ -8,18 +9,27 @@
 #include "codecs/gif/gif_lzw.h"
 #include "codecs/guard.h"
 #include "platform/files/streams.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
 namespace {
 
 struct TPicture {
+    TPicture(int width, int height)
+        : Width(width), Height(height),
+          Memory(TakeMemory(int64_t(width) * height, true)) { // data may end early
+        if (!Memory)
+            throw std::bad_alloc();
+    }
+    std::span<uint8_t> Pixels() const { return {Memory.get(), size_t(Width) * size_t(Height)}; }
+
     int Width, Height;
-    std::vector<uint8_t> Pixels;
+    TMemory Memory;
 };
 
 TPicture Mirrored(TPicture picture) {
-    for (auto row = picture.Pixels.begin(); row != picture.Pixels.end(); row += picture.Width)
+    for (auto row = picture.Pixels().begin(); row != picture.Pixels().end(); row += picture.Width)
         std::reverse(row, row + picture.Width);
     return picture;
 }
@@ -27,12 +37,13 @@ TPicture Mirrored(TPicture picture) {
 // Counter-clockwise.
 TPicture TurnedByQuarter(const TPicture& picture) {
     constexpr int Strip = 64; // columns, so that the rows they become stay in the processor's cache
-    TPicture turned{picture.Height, picture.Width, std::vector<uint8_t>(picture.Pixels.size())};
+    TPicture turned(picture.Height, picture.Width);
+    const std::span<uint8_t> target = turned.Pixels();
     for (int left = 0; left < picture.Width; left += Strip)
         for (int y = 0; y < picture.Height; ++y) {
-            const uint8_t* row = picture.Pixels.data() + size_t(y) * size_t(picture.Width);
+            const uint8_t* row = picture.Pixels().data() + size_t(y) * size_t(picture.Width);
             for (int x = left; x < std::min(left + Strip, picture.Width); ++x)
-                turned.Pixels[size_t(picture.Width - 1 - x) * size_t(turned.Width) + size_t(y)] = row[x];
+                target[size_t(picture.Width - 1 - x) * size_t(turned.Width) + size_t(y)] = row[x];
         }
     return turned;
 }
@@ -63,21 +74,21 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
     const int bits = source.ReadValue<uint8_t>();
     source.Seek(-1, soCurrent);
     CheckImageSize("GIF", width, height, px8g, TImageData(BytesLeft(source), 8, ExpansionLZW));
-    TPicture picture{width, height, std::vector<uint8_t>(size_t(width) * size_t(height))};
+    TPicture picture(width, height);
     if (place.Left < 0 || place.Top < 0 ||
-        !DecodeGIFLZW(source, {width, height, isInterlaced}, picture.Pixels.data(), goesOn))
+        !DecodeGIFLZW(source, {width, height, isInterlaced}, picture.Pixels().data(), goesOn))
         throw EImageDataError("GIF", "a frame is damaged, or lies outside the picture");
     if (turn.IsMirrored)
         picture = Mirrored(std::move(picture));
     if (turn.Quarters >= 2)
-        std::ranges::reverse(picture.Pixels);
+        std::ranges::reverse(picture.Pixels());
     if (turn.Quarters % 2 != 0)
         picture = TurnedByQuarter(picture);
     const int turned[] = {place.Left, place.Top, picture.Width, picture.Height};
     for (int i = 0; i < 4; ++i)
         qToLittleEndian(uint16_t(turned[i]), fields.data() + 2 * i);
     target.WriteBytes(fields + table);
-    if (!EncodeGIFLZW(target, {picture.Width, picture.Height, isInterlaced}, bits, picture.Pixels.data(),
+    if (!EncodeGIFLZW(target, {picture.Width, picture.Height, isInterlaced}, bits, picture.Pixels().data(),
                       goesOn))
         throw EImageDataError("GIF", "turning it was called off");
 }
