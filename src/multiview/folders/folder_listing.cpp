@@ -3,11 +3,13 @@
 #include <QStorageInfo>
 
 #include "bitmap/pxxShellThumbnails.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/desktop/folder_walk.h"
 #include "io/archives/archive_folders.h"
 #include "io/formats/file_formats.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
+#include "platform/engines/svg_engine.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -215,6 +217,9 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
     // Whoever was asked for a password may have gone to another one.
     if (fFolder != folder)
         return;
+    // What draws the drawings starts while the grid is filled.
+    if (std::ranges::any_of(listed, [](const TListed& each) { return FileHasExt(each.FileName, ".svg"); }))
+        IsEngineAvailable<ISvgEngine>();
     // Whoever hears of a change may do so, too, or refresh this one: then that has the last word.
     TPXCustomMultiBitmap& list = PXMBitmap();
     const auto isLatest = [&, listing = ++fListings] {
