@@ -119,6 +119,19 @@ TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
     }
 }
 
+TEST_F(Brushes, AStrokeComesIntoThePictureWhereTheMouseDoes) {
+    view.Assign(TPXBitmap(100, 100, clWhite));
+    brush.SetBrushSize(4);
+    brush.StartPainting(-1000, -960);
+    brush.AddToPainting(50, 90);
+    brush.AddToPainting(-1000, 50);
+    brush.AddToPainting(50, -1000); // past the corner
+    brush.EndPainting();
+    for (const int x : {2, 25, 48})
+        EXPECT_EQ(Picture().Pixels(x, x + 40), TRGB{}) << x;
+    EXPECT_EQ(BlackIn({0, 0, 36, 36}), 0);
+}
+
 TEST_F(Brushes, WhatAStrokeChangesBesideItsDabsIsUndoneToo) {
     const auto strokeOutside = [](auto& tool) {
         tool.SetBrushSize(20);

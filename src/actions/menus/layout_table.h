@@ -48,10 +48,11 @@ enum TEntryID {
     idZoom = 1008, idSelect = 1016, idMeasure = 1017, idAddLayers = 1019, idAdjustColors = 1031,
     idBrushColor = 1034, idBrush = 1039, idBrushSize = 1040, idRetouch = 1041, idUndo = 1044, idRedo = 1045,
     idPdfSelect = 1500, idPdfRotation = 1502,
-    idNewLayer = 2003, idBorderColor = 2013, idBorderWidth = 2014, idFillColor = 2017, idLayerFont = 2026,
-    idLayerFontColor = 2028, idShape = 2035, idArrangeLayers = 2048, idMoveLayers = 2053,
+    idNewLayer = 2003, idBorderColor = 2013, idBorderWidth = 2014, idBorderStep = 2015, idFillColor = 2017,
+    idLayerFont = 2026, idLayerFontStep = 2027, idLayerFontColor = 2028, idShape = 2035,
+    idArrangeLayers = 2048, idMoveLayers = 2053,
     idGridStyle = 3001, idGridColumns = 3002, idGridSorting = 3004, idLayerListNewLayer = 5000,
-    idEditorFont = 6006, idEditorFontColor = 6008, idAlignment = 6012
+    idEditorFont = 6006, idEditorFontStep = 6007, idEditorFontColor = 6008, idAlignment = 6012
 };
 // clang-format on
 using TFacts = TSet<TFact>;

@@ -36,6 +36,18 @@ QString SelectingHelp() {
         {});
 }
 
+// By buttons whose halves do different things.
+bool StepsSize(int id) {
+    return id == idBrushSize || id == idBorderStep || id == idLayerFontStep || id == idEditorFontStep;
+}
+
+QString SteppingHelp() {
+    return PXGlobalSettings().MsgLanguage_IfEnglish(
+        QStringLiteral("\nClick on the upper half for a larger one, on the lower half for a smaller one"
+                       "\nHold down the Shift key to type it"),
+        {});
+}
+
 }
 
 TPlacedAs PlacedAs(const QAction& action) {
@@ -149,6 +161,8 @@ TPXAction* TToolbarBuilder::NewCommand(const TEntry& entry) {
     command->Tag = entry.ID;
     command->ImageIndex = ImageIndexOf(entry.Icon);
     command->setIcon(fBar.Icon(entry.Icon));
+    if (StepsSize(entry.ID))
+        command->setToolTip(command->toolTip() + SteppingHelp());
     if (!fBar.fKeyboardShortcuts)
         command->setShortcuts(QList<QKeySequence>());
     if (fPlan.Histories && (entry.ID == idUndo || entry.ID == idRedo))

@@ -30,6 +30,32 @@ TRect DabAt(TPoint corner, TSize size, int enlargement = 0) {
     return Bounds(corner.X, corner.Y, size.Width + enlargement, size.Height + enlargement);
 }
 
+// What a line has in a rectangle; of one that passes it, only the point that is nearest to its end.
+std::pair<TPoint, TPoint> PartWithin(const TRect& rect, TPoint from, TPoint to) {
+    const double across = double(to.X) - from.X, down = double(to.Y) - from.Y;
+    double begin = 0, end = 1;
+    const auto cut = [&](double start, double way, int least, int most) {
+        if (way == 0) {
+            end = start < least || start > most ? -1 : end;
+            return;
+        }
+        const auto [enters, leaves] = std::minmax({(least - start) / way, (most - start) / way});
+        begin = std::max(begin, enters);
+        end = std::min(end, leaves);
+    };
+    cut(from.X, across, rect.Left, rect.Right);
+    cut(from.Y, down, rect.Top, rect.Bottom);
+    if (begin > end) {
+        const TPoint nearest{std::clamp(to.X, rect.Left, rect.Right),
+                             std::clamp(to.Y, rect.Top, rect.Bottom)};
+        return {nearest, nearest};
+    }
+    const auto at = [&](double share) {
+        return TPoint{RoundCoordinate(from.X + share * across), RoundCoordinate(from.Y + share * down)};
+    };
+    return {at(begin), at(end)};
+}
+
 }
 
 // Beginning
@@ -104,15 +130,12 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     }
     const TSize size = dabbing.Size;
     const TRect picture = fStroke->PictureRect;
-    const auto nearPicture = [&](TPoint p) {
-        return TPoint{std::clamp(p.X, -size.Width, picture.Right + size.Width),
-                      std::clamp(p.Y, -size.Height, picture.Bottom + size.Height)};
-    };
+    const TRect reach{-size.Width, -size.Height, picture.Right + size.Width, picture.Bottom + size.Height};
+    const auto [begin, end] = PartWithin(reach, std::exchange(fStroke->Last, point), point);
     const auto cornerOf = [&](TPoint middle) {
         return SnapToBrushStep({middle.X - size.Width / 2, middle.Y - size.Height / 2}, dabbing.Grid);
     };
-    const TPoint from = cornerOf(nearPicture(fStroke->Last)), to = cornerOf(nearPicture(point));
-    fStroke->Last = nearPicture(point);
+    const TPoint from = cornerOf(begin), to = cornerOf(end);
     const TRect touched = BoxAround(DabAt(from, size), DabAt(to, size, dabbing.Enlargement));
 
     const TControlScope own = OwnChanges();
