@@ -292,7 +292,7 @@ void TEditorWindow::SetUpKeys() {
         if (key != VK_ESCAPE)
             return;
         key = 0;
-        view.LayersCancelEditor(true);
+        view.FinishEditing();
     };
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
@@ -487,13 +487,13 @@ bool TEditorWindow::MeansPicture(const TPXAction& command) {
 }
 
 void TEditorWindow::SelectPicture() {
-    fView.LayersCancelEditor(true);
+    fView.FinishEditing();
     fView.SetLayersCurrentEx(0, true, true, true);
 }
 
 // A pasted picture that is selected with it is meant rather than the one below all.
 void TEditorWindow::LeaveFigure() {
-    fView.LayersCancelEditor(true);
+    fView.FinishEditing();
     const auto isPicture = [this](int index) {
         TPXLayer& layer = fView.GetLayer(index);
         return layer.Kind() == pxlkImage && !layer.IsMask();

@@ -207,6 +207,13 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
 
+    // A text without words was a mistake.
+    const int steps = view.Proc().UndoCount();
+    hand.Click({300, 600});
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(view.Proc().UndoCount(), steps);
+
     // Escape leaves it with its words. Who turns something then means the picture.
     hand.Click({300, 600});
     hand.Key(Qt::Key_B, "B", view.LayersTextEditor());
