@@ -26,20 +26,23 @@ QString AnsiFieldToText(QByteArrayView field) {
 }
 
 QByteArray TextToAnsi(const QString& text) {
-    QByteArray bytes(text.size(), Qt::Uninitialized);
-    for (qsizetype i = 0; i < text.size(); ++i) {
-        char16_t character = text[i].unicode();
+    const QByteArray utf8 = text.toUtf8();
+    if (utf8.size() == text.size()) // only ASCII takes a byte a letter
+        return utf8;
+    QByteArray bytes;
+    bytes.reserve(text.size());
+    for (const QChar letter : text) {
+        char16_t character = letter.unicode();
         if (character >= 0x80 && (character < 0xA0 || character > 0xFF)) {
             auto high = std::find(std::begin(HighCharacters), std::end(HighCharacters), character);
             if (high == std::end(HighCharacters))
-                return text.toUtf8();
+                return utf8;
             character = char16_t(0x80 + (high - HighCharacters));
         }
-        bytes[i] = char(character);
+        bytes += char(character);
     }
     // "Ã©" would come back as "é".
-    bool isAscii = std::all_of(bytes.cbegin(), bytes.cend(), [](char c) { return uint8_t(c) < 0x80; });
-    return isAscii || !bytes.isValidUtf8() ? bytes : text.toUtf8();
+    return bytes.isValidUtf8() ? utf8 : bytes;
 }
 
 QByteArray TextToAnsiField(const QString& text, int length) {
