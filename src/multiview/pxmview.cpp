@@ -203,8 +203,10 @@ void TPixolanMView::SaveChanges(const std::function<void()>& change, const TSave
 void TPixolanMView::TakeChange() {
     const int idx = IndexOf(fEditedCell);
     const bool isSaved = fSave && idx >= 0;
-    if (isSaved)
+    if (isSaved) {
+        CheckFree(&PXMBitmap()); // or the file gets what the list then refuses
         Fire(fSave, idx, *fEdited); // whoever watches the progress may end this view
+    }
     try {
         TakeEdited();
     } catch (const std::bad_alloc&) {

@@ -467,6 +467,19 @@ TEST_F(GridCommands, ARefusedTurnLeavesNoTrace) {
         EXPECT_TRUE(state() == before);
         EXPECT_EQ(Bytes(name), old);
     }
+    // The list is at work.
+    proc.OnSaveUndo = {};
+    const QByteArray old = Bytes("a.png");
+    const auto before = state();
+    int calls = 0;
+    view.PXMBitmap().OnProgress = [&](void*, int) {
+        ++calls;
+        EXPECT_THROW(turn.Execute(), EPXException);
+    };
+    view.PXMBitmap().SaveSnapshot(Path("list"), {});
+    EXPECT_GT(calls, 0);
+    EXPECT_TRUE(state() == before);
+    EXPECT_EQ(Bytes("a.png"), old);
 }
 
 TEST_F(GridCommands, WhoeverHearsOfATurnFindsItSaved) {

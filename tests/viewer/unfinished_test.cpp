@@ -275,6 +275,25 @@ TEST(Unfinished, WorkThatRunsOutOfMemoryLeavesNothing) {
     EXPECT_GT(failed, 50);
 }
 
+// It comes back though there is no room for the selection either, or the owner hears of a change.
+TEST(Unfinished, APictureThatIsHalfDoneIsNeverTakenForTheOldOne) {
+    bool isTooLittle = true;
+    for (int blocks = 0; isTooLittle; ++blocks) {
+        SCOPED_TRACE(blocks);
+        TPixolanView view;
+        Prepare(view, false, false);
+        view.PXBitmap()->AlphaChannel(); // a reflection adds one, opaque at first
+        view.SelectEllipse(90, 70, 60, 50);
+        const TState before = StateOf(view);
+        isTooLittle = Fails([&] {
+            const TFullDisk disk(0);
+            const TMissingBlock memory(blocks, 15'000, INT_MAX);
+            view.Proc().Reflection(0, 200, 40);
+        });
+        EXPECT_TRUE(view.Modified() || StateOf(view) == before);
+    }
+}
+
 // Where nothing can keep what was before, at least the owner hears the truth.
 TEST(Unfinished, APictureThatIsWholeIsNotToBeSaved) {
     for (const TOperation& operation : OnPixels()) {

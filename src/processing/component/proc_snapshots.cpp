@@ -197,12 +197,19 @@ void TPixolanProc::KeepInstead(TPXUndoEntry& entry, TPXUndoEntry present) const 
     entry = std::move(present);
 }
 
+// Empty where there is no room for it.
+static QByteArray SelectedIn(TPXProcessedView* view) try {
+    return view ? view->SaveSelected() : QByteArray();
+} catch (const std::exception&) {
+    return {};
+}
+
 // Needs no room: the picture and the kept one change places.
 bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     TPXBitmap* picture = entry.Bitmap ? BitmapOf(entry.Info) : nullptr;
     if (!picture || IsRefused(picture)) // an outer operation has it
         return false;
-    QByteArray selected = fView ? fView->SaveSelected() : QByteArray();
+    QByteArray selected = SelectedIn(fView.get());
     std::unique_ptr<TStream> records = entry.Stream ? StreamForUndo(entry.Info.Source) : nullptr;
     if ((entry.Stream && !records) || !picture->ExchangeImage(*entry.Bitmap))
         return false;
