@@ -218,8 +218,10 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
     if (fFolder != folder)
         return;
     // What draws the drawings starts while the grid is filled.
-    if (std::ranges::any_of(listed, [](const TListed& each) { return FileHasExt(each.FileName, ".svg"); }))
-        IsEngineAvailable<ISvgEngine>();
+    const auto isDrawing = [](const TListed& each) { return FileHasExt(each.FileName, ".svg"); };
+    if (const auto drawings = std::ranges::count_if(listed, isDrawing);
+        drawings > 0 && IsEngineAvailable<ISvgEngine>())
+        Engine<ISvgEngine>().Expect(size_t(drawings));
     // Whoever hears of a change may do so, too, or refresh this one: then that has the last word.
     TPXCustomMultiBitmap& list = PXMBitmap();
     const auto isLatest = [&, listing = ++fListings] {

@@ -93,6 +93,8 @@ public:
 
     QString Version() const override { return QStringLiteral(LIBRSVG_VERSION); }
 
+    void Expect(size_t drawings) override { TReaderProcess::Prepare(Reader, drawings); }
+
     std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
                                       const std::function<bool()>& goesOn) override {
         return UnlessMissing([&] {

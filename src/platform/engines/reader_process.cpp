@@ -229,10 +229,10 @@ public:
         }
     }
 
-    void Prepare(TEngineName reader, int patience) try {
+    void Prepare(TEngineName reader, size_t count, int patience) try {
         const std::lock_guard locked(fLock);
         KeepReadyOnes();
-        if (fWaiting.empty())
+        while (fWaiting.size() < std::min(count, fMostBriefOnes))
             fWaiting.push_back(std::make_unique<TProcess>(reader, patience));
     } catch (const EReaderEnded&) {
         // Whoever needs it will learn it.
@@ -327,8 +327,8 @@ void TReaderProcess::TProcess::RaiseEnded() const {
     throw EReaderEnded(QStringLiteral("it is damaged, or takes too much memory"));
 }
 
-void TReaderProcess::Prepare(TEngineName reader) {
-    TPool::Instance().Prepare(reader, 0);
+void TReaderProcess::Prepare(TEngineName reader, size_t count) {
+    TPool::Instance().Prepare(reader, count, 0);
 }
 
 TReaderProcess::TReaderProcess(TEngineName reader, bool isBrief)
@@ -379,7 +379,9 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     // process is free again.
     constexpr int TimeToSeeIt = 1000; // milliseconds
     if (std::exchange(fProcess->IsNew, false) && !fIsBrief)
-        std::thread([reader = fProcess->Reader] { TPool::Instance().Prepare(reader, TimeToSeeIt); }).detach();
+        std::thread([reader = fProcess->Reader] {
+            TPool::Instance().Prepare(reader, 1, TimeToSeeIt);
+        }).detach();
     const QByteArray shared = fProcess->Area->Read(notice.Size);
     if (notice.Content == TContent::Error)
         throw EPlatformError(QString::fromUtf8(shared));

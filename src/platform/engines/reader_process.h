@@ -71,8 +71,8 @@ struct TReaderLimits {
 // adapter.
 class TReaderProcess {
 public:
-    // Starts one that waits for the next document, unless there is one.
-    static void Prepare(TEngineName reader);
+    // So many will wait for the next documents, within reason.
+    static void Prepare(TEngineName reader, size_t count = 1);
 
     // One that waits already, or a new one. Raises when none can be started. `isBrief`: there is one request
     // about the document, and most take less time than to start a process. Such documents take turns.

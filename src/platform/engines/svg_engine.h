@@ -45,6 +45,9 @@ class ISvgEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"svg", "librsvg2-2"};
 
+    // Gets ready for so many at once, such as those of a folder.
+    virtual void Expect(size_t drawings) = 0;
+
     // Also a compressed document. Raises EEngineMissing where the library isn't installed. `goesOn` is asked
     // while a call takes long; false ends it with an error.
     virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
