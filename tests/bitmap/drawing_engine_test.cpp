@@ -143,8 +143,11 @@ TEST(DrawingEngine, StraightLinesAreSeenWhole) {
                 line.SetPoints(TPXDPointArray{{0, 0}, isUpright ? TDPoint(0, 50) : TDPoint(50, 0)});
                 const TRect box =
                     isUpright ? Bounds(20, 30, width, 50 + width) : Bounds(20, 30, 50 + width, width);
-                DrawPolylineOnCanvas(sheet.Canvas, box, line,
-                                     {.Line = {.Color = clNavy, .Width = width}, .Angle = angle}, {});
+                // Its proportions don't count, as it has none.
+                const double ratio = angle == 180 ? 9 : 0;
+                DrawPolylineOnCanvas(
+                    sheet.Canvas, box, line,
+                    {.Line = {.Color = clNavy, .Width = width}, .Angle = angle, .AspectRatio = ratio}, {});
                 const TRect ink = sheet.Ink();
                 EXPECT_EQ(std::min(ink.Width(), ink.Height()), width) << angle;
                 EXPECT_NEAR(std::max(ink.Width(), ink.Height()), 50, 1) << angle;

@@ -21,6 +21,7 @@
 #include "platform/engines/color_management.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
+#include "support/ink.h"
 #include "support/pictures.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
@@ -937,6 +938,60 @@ TEST_F(LayerStack, SmallFiguresWithWideLinesLookInFilesAsInTheWindow) {
         EXPECT_GT(seen, 60);
         EXPECT_NEAR(darkPixels(*other.PXBitmap()), seen, 10 + seen / 10);
     }
+}
+
+TEST_F(LayerStack, StraightPolylinesLieWhereALineDoesAlsoOnATurnedPicture) {
+    const auto look = [&](const std::function<void()>& add, int angle) {
+        view.LayersClear(true);
+        view.Assign(TPXBitmap(90, 60, clWhite));
+        add();
+        view.SetLayersCurrent(0);
+        if (angle != 0)
+            view.Proc().Rotate(angle);
+        TBitmap stack;
+        view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+        return stack.AsImage().copy();
+    };
+    const std::vector<TPoint> points{{20, 30}, {70, 30}};
+    for (const int angle : {0, 90, 180, 270})
+        for (const int width : {1, 3, 7}) {
+            const QImage expected = look(
+                [&] {
+                    view.LayersAdd(pxlkLine, 0, 0, 9, 9);
+                    auto& line = static_cast<TPXLineLayer&>(view.GetLayer(1));
+                    line.SetPoints(points, pxpbBitmap);
+                    line.SetBorderColor(clNavy);
+                    line.SetBorderWidth(width);
+                },
+                angle);
+            for (const bool isPath : {false, true}) {
+                const QImage seen = look(
+                    [&] {
+                        view.LayersAdd(points, false, clNavy, width, clNone);
+                        static_cast<TPXPolylineLayer&>(view.GetLayer(1)).SetEnableComplexPath(isPath);
+                        view.Update();
+                    },
+                    angle);
+                const QRect ink = InkOf(seen, 128), line = InkOf(expected, 128);
+                const int shift = (ink.center() - line.center()).manhattanLength();
+                EXPECT_LE(shift, 2) << angle << " " << width << " " << isPath;
+                EXPECT_EQ(std::min(ink.width(), ink.height()), width) << angle << " " << isPath;
+            }
+        }
+}
+
+TEST_F(LayerStack, AFrameThatLeavesNoRoomForItsTextKeepsItsHeight) {
+    view.Assign(TPXBitmap(160, 110, clWhite));
+    view.LayersAdd(pxlkText, 30, 30, 100, 50);
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(1));
+    text.SetText("Ab");
+    text.SetAutoSize(false);
+    text.SetBorderColor(clNavy);
+    text.SetBorderWidth(16);
+    text.SetBounds(30, 30, 100, 50);
+    TBitmap stack;
+    view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+    EXPECT_EQ(InkOf(stack.AsImage(), 128), QRect(30, 30, 100, 50));
 }
 
 TEST_F(LayerStack, FileThatIsCutOffLeavesTheStackAlone) {

@@ -88,8 +88,9 @@ void ChangePoints(TPXDPointsList& figure, const std::function<TDPoint(TDPoint)>&
 
 // The parts of a box that a polyline is fitted into.
 struct TPolylineRoom {
-    TPolylineRoom(const TRect& box, double ratio, int lineWidth)
-        : Whole{box.Left, box.Top, box.Right - 1, box.Bottom - 1}, Place(Whole), LineWidth(lineWidth) {
+    TPolylineRoom(const TRect& box, double ratio, int lineWidth, bool isStraight = false)
+        : Whole{box.Left, box.Top, box.Right - 1, box.Bottom - 1}, Place(Whole), LineWidth(lineWidth),
+          IsStraight(isStraight) {
         if (ratio != 0)
             Place = CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, Whole,
                                      {.CenterH = true, .CenterV = true});
@@ -99,8 +100,8 @@ struct TPolylineRoom {
     TSize Inner(const TRect& r) const {
         return {std::max(1, r.Width() - LineWidth), std::max(1, r.Height() - LineWidth)};
     }
-    // Half the line, or as much as leaves the figure in the middle of a side that has no room for more.
-    int Inset(int side) const { return (LineWidth + 1) / 2 - std::max(0, LineWidth + 1 - side) / 2; }
+    // Half the line, or what leaves the figure in the middle of a side that has no room for more.
+    int Inset(int side) const { return std::min(LineWidth + 1, side + IsStraight) / 2; }
     // What lies within the line's width.
     TRect Fitted(const TRect& r) const {
         return Bounds(r.Left + Inset(r.Width()), r.Top + Inset(r.Height()), Inner(r).Width, Inner(r).Height);
@@ -109,6 +110,7 @@ struct TPolylineRoom {
     TRect Whole;
     TRect Place; // with the figure's proportions
     int LineWidth;
+    bool IsStraight; // without extent in one direction
 };
 
 bool IsBasicShape(const TPXFrameStyle& figure) {
@@ -408,13 +410,16 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
                              const TPXDrawing& drawing) {
     if (points.PointCount() == 0)
         return points;
-    double ratio = style.AspectRatio;
+    const TDRect range = points.GetPointsRange();
+    constexpr double rounding = 1e-6; // of turned points
+    const bool isUpright = range.Width() < rounding, isStraight = isUpright || range.Height() < rounding;
+    const double ratio = isStraight ? 0 : style.AspectRatio; // only the line is wide then
     const int penWidth = ScaledWidth(style.Line, drawing);
     const TDPoint unzoomed(box.Width() / drawing.ZoomX, box.Height() / drawing.ZoomY);
     const int lineWidth =
         penWidth < 1 ? 0 : penWidth * RoomForLineInBox(points, style, unzoomed) / style.Line.Width;
     int angle = NormalizeAngleInt(360 - NormalizeAngleInt(style.Angle));
-    const TPolylineRoom room(box, ratio, lineWidth);
+    const TPolylineRoom room(box, ratio, lineWidth, isStraight);
     const TRect& place = room.Place;
     TDPoint size(room.Inner(place).Width, room.Inner(place).Height);
     if (ratio != 0 && angle % 90 != 0 && !points.PointFormattingActive()) {
@@ -431,10 +436,9 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
         turn = {angle == 180 || angle == 270, angle == 90 || angle == 180, angle == 90 || angle == 270};
     TPXDPointsList figure(true);
     figure.Assign(points);
-    TDRect range = points.GetPointsRange();
-    if (range.Width() == 0 || range.Height() == 0) { // a straight line fills its box in one direction only
-        turn.SwapAxes = false;
-        size = {range.Width() == 0 ? 0 : size.X, range.Height() == 0 ? 0 : size.Y};
+    if (isStraight) { // across a narrow box, it would be a dot
+        turn.SwapAxes = turn.SwapAxes && (isUpright ? size.X >= size.Y : size.Y >= size.X);
+        (isUpright != turn.SwapAxes ? size.X : size.Y) -= 1;
     }
     if (angle == 0 && ratio == 0 && points.BeginsWithCorners()) {
         const int before = (RoomForLine(points, style) + 1) / 2;

@@ -120,7 +120,7 @@ private:
         // Without a text, the frame keeps its height.
         if (lines.isEmpty() && !fText.isEmpty()) {
             lines = fCanvas.WrapText(fText, {room.Width, kUnboundedHeight}, -fAngle);
-            fHeight = Measured(lines).Height;
+            fHeight = std::max(fHeight, Measured(lines).Height);
             fBox.Bottom = fBox.Top + fHeight;
         }
         fText = lines;

@@ -128,8 +128,11 @@ void TPXPolylineLayer::GrowBox(bool isExact, int border) {
 void TPXPolylineLayer::KeepLineInside(bool isExact, int border) {
     const TDRect range = fPoints.GetPointsRange();
     const double least = EnableComplexPath() ? 2 : 0; // or a small path isn't drawn
+    constexpr double rounding = 1e-6;
+    // Turned points may be off by that, and a straight line of odd width begins in the middle of a pixel.
+    const int half = border % 2;
     const auto grown = [=](double box, double points) {
-        return std::max(box, border + (points > 0 ? std::max(points + isExact, least) : 0));
+        return std::max(box, border + (points > rounding ? std::max(points + isExact, least) : half));
     };
     fResizedWidth = grown(fResizedWidth, range.Width());
     fResizedHeight = grown(fResizedHeight, range.Height());
