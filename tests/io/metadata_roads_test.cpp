@@ -785,13 +785,21 @@ TEST_F(MetadataRoads, TheDefaultResolutionIsWrittenOnceItIsSet) {
 
 // EXIF data needn't tell a resolution.
 TEST_F(MetadataRoads, TheResolutionInTheHeaderOfAJpegStays) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"1 300 300", "1 300 300"}, {"2 118 118", "1 300 300"}, {"0 4 3", "0 60 45"}};
-    for (const auto& [before, after] : cases) {
+    // Where they tell one, a header without a unit, or with 0, tells less.
+    const std::tuple<const char*, const char*, const char*> cases[] = {{"1 300 300", "", "1 300 300"},
+                                                                       {"2 118 118", "", "1 300 300"},
+                                                                       {"0 4 3", "", "0 60 45"},
+                                                                       {"1 0 0", "600", "1 600 600 600"},
+                                                                       {"0 72 72", "600", "1 600 600 600"},
+                                                                       {"1 300 300", "72", "1 300 300 72"},
+                                                                       {"0 1 1", "0", "0 1 1 0"}};
+    for (const auto& [before, exif, after] : cases) {
         const QStringList header = QString(before).split(' ');
-        Exiftool({"-overwrite_original", "-n", "-IFD0:XResolution=", "-IFD0:YResolution=",
-                  "-IFD0:ResolutionUnit=", "-IFD0:Orientation=1", "-JFIF:ResolutionUnit=" + header[0],
-                  "-JFIF:XResolution=" + header[1], "-JFIF:YResolution=" + header[2], fPhoto});
+        const QString unit = *exif ? "2" : "";
+        Exiftool({"-overwrite_original", "-n", QString("-IFD0:XResolution=") + exif,
+                  QString("-IFD0:YResolution=") + exif, "-IFD0:ResolutionUnit=" + unit, "-IFD0:Orientation=1",
+                  "-JFIF:ResolutionUnit=" + header[0], "-JFIF:XResolution=" + header[1],
+                  "-JFIF:YResolution=" + header[2], fPhoto});
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
         io.SaveToFile(Path("saved.jpg"), ioJPEG);

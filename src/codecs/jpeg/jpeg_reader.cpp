@@ -45,9 +45,9 @@ private:
     static constexpr int NoUnit = 1;        // of EXIF data
     static constexpr int PerCentimetre = 2; // unit of the density
     static constexpr double CentimetresPerInch = 2.54;
-    // A density of 1 x 1 is the shape of the pixels, no resolution.
+    // A density of 1 x 1 is the shape of the pixels, no resolution. Some programs write 0 x 0.
     bool SaysOnlySquare() const {
-        return fEngine->Decomp_GetXDensity() == 1 && fEngine->Decomp_GetYDensity() == 1;
+        return std::max(fEngine->Decomp_GetXDensity(), fEngine->Decomp_GetYDensity()) <= 1;
     }
     void AssumeColorProfile();
     void ChooseColors();
@@ -201,14 +201,18 @@ void TJpegReader::ReadMetadata() {
 
 void TJpegReader::ReadExif(TDPoint headerDpi, int headerUnit) {
     const int unit = fParams.EXIF_ResolutionUnit;
-    // In whole dots a centimetre, the header has 299 dpi for 300.
-    const bool isRounded = unit != NoUnit && fEngine->Decomp_GetDensityUnit() == PerCentimetre &&
-                           std::abs(fParams.EXIF_XResolution() - headerDpi.X) < CentimetresPerInch;
-    if (SaysOnlySquare() || isRounded)
+    // In whole dots a centimetre, the header has 299 dpi for 300. Without a unit it is believed only where
+    // there is nothing better.
+    const int headerIn = fEngine->Decomp_GetDensityUnit();
+    const bool isVague =
+        unit != NoUnit &&
+        (headerIn == PerCentimetre ? std::abs(fParams.EXIF_XResolution() - headerDpi.X) < CentimetresPerInch
+                                   : headerIn == 0 && headerDpi.X == headerDpi.Y);
+    if (SaysOnlySquare() || isVague)
         fParams.SetFileDpi(std::trunc(fParams.EXIF_XResolution()), std::trunc(fParams.EXIF_YResolution()));
     else
         fParams.SetFileDpi(headerDpi.X, headerDpi.Y);
-    if (SaysOnlySquare() || isRounded || headerUnit == NoUnit)
+    if (SaysOnlySquare() || isVague || headerUnit == NoUnit)
         fParams.EXIF_ResolutionUnit = unit; // which may be none
     fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
 }

@@ -401,7 +401,7 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     // Without a unit they tell the shape of the pixels alone; a microscope's may be those of a micron. What
     // is usual on paper is believed all the same, as many a scanner forgets the unit.
     constexpr double LeastOnPaper = 50;
-    const bool tellsShape = unit == None && std::min(x, y) < LeastOnPaper;
+    const bool tellsShape = (unit == None && std::min(x, y) < LeastOnPaper) || std::max(x, y) * perInch < 2;
     if (tellsShape) {
         const TDPoint shape = std::min(x, y) > 0 ? TDPoint(x, y) : TDPoint(1, 1);
         const double scale = settings.DefaultDpiX() / std::max(shape.X, shape.Y);
