@@ -27,49 +27,64 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 }
 
 struct TRepeatedField {
-    QString (*Exif)(const TIOExifFields& fields); // as an XMP packet has it
-    std::array<const char*, 2> Xmp;
+    QString (*Exif)(const TIOParams& params); // as an XMP packet has it
+    std::array<const char*, 3> Xmp;
     std::array<int, 2> Iptc = {}; // data sets of record 2
-    bool IsList = false;          // with semicolons
+    enum : uint8_t { Text, List, OnlyRemoved } Kind = Text; // a list has semicolons
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 
-constexpr std::array<TRepeatedField, 12> RepeatedFields = {{
-    {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_Artist); },
+constexpr std::array<TRepeatedField, 13> RepeatedFields = {{
+    {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_Artist); },
      {"dc:creator", "tiff:Artist"},
      {80},
-     true},
-    {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_Copyright); },
+     TRepeatedField::List},
+    {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_Copyright); },
      {"dc:rights", "tiff:Copyright"},
      {116}},
-    {[](const TIOExifFields& exif) { return AnsiToText(exif.EXIF_ImageDescription); },
+    {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_ImageDescription); },
      {"dc:description", "tiff:ImageDescription"},
      {120}},
-    {[](const TIOExifFields& exif) { return exif.EXIF_XPTitle; }, {"dc:title"}, {5}},
-    {[](const TIOExifFields& exif) { return exif.EXIF_XPKeywords; }, {"dc:subject"}, {25}, true},
-    {[](const TIOExifFields& exif) {
+    {[](const TIOParams& exif) { return exif.EXIF_XPTitle; }, {"dc:title"}, {5}},
+    {[](const TIOParams& exif) { return exif.EXIF_XPKeywords; }, {"dc:subject"}, {25}, TRepeatedField::List},
+    {[](const TIOParams& exif) {
          return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
      },
      {"xmp:Rating"}},
-    {[](const TIOExifFields& exif) {
+    {[](const TIOParams& exif) {
          constexpr const char* Percent[] = {"0", "1", "25", "50", "75", "99"};
          const int stars = exif.EXIF_XPRating;
          return QString(stars < 0 || stars > 5 ? "" : Percent[stars]);
      },
      {"MicrosoftPhoto:Rating"}},
-    {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
+    {[](const TIOParams& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
      {"exif:DateTimeOriginal", "photoshop:DateCreated"},
      {DateCreated, TimeCreated}},
-    {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTimeDigitized); },
+    {[](const TIOParams& exif) { return DateInXmp(exif.EXIF_DateTimeDigitized); },
      {"exif:DateTimeDigitized", "xmp:CreateDate"},
      {DateDigitized, TimeDigitized}},
-    {[](const TIOExifFields& exif) { return DateInXmp(exif.EXIF_DateTime); },
+    {[](const TIOParams& exif) { return DateInXmp(exif.EXIF_DateTime); },
      {"tiff:DateTime", "xmp:ModifyDate"}},
-    {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLatitude(), 'N', 'S'); },
+    {[](const TIOParams& exif) { return PlaceInXmp(exif.EXIF_GPSLatitude(), 'N', 'S'); },
      {"exif:GPSLatitude"}},
-    {[](const TIOExifFields& exif) { return PlaceInXmp(exif.EXIF_GPSLongitude(), 'E', 'W'); },
+    {[](const TIOParams& exif) { return PlaceInXmp(exif.EXIF_GPSLongitude(), 'E', 'W'); },
      {"exif:GPSLongitude"}},
+    // Every format has a place of its own for it.
+    {[](const TIOParams& exif) { return FormatTextDot("%.1f %.1f", exif.ExactDpiX(), exif.ExactDpiY()); },
+     {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"},
+     {},
+     TRepeatedField::OnlyRemoved},
 }};
+
+QStringList ValuesOf(const TRepeatedField& field, const QString& text) {
+    if (field.Kind == TRepeatedField::OnlyRemoved)
+        return {};
+    QStringList values = field.Kind == TRepeatedField::List ? text.split(';') : QStringList(text);
+    for (QString& value : values)
+        value = value.trimmed();
+    values.removeAll(QString());
+    return values;
+}
 
 // ---- IPTC ----
 
@@ -85,33 +100,54 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
 
 }
 
-void RepeatTexts(const TIOParams& before, const TIOExifFields& source, bool withEmptied, TIOParams& params) {
+void RepeatTexts(const TIOParams& before, const TIOParams& source, bool withEmptied, TIOParams& params) {
     constexpr int Record = 2;
     const QByteArray oldRest = RestOfXmpPacket(params);
     QByteArray packet = params.XMP_Info(), rest = oldRest;
-    for (const TRepeatedField& field : RepeatedFields) {
+    // A save into a stream, or one that failed, has left them here, and not in the file.
+    QStringList& repeated = params.IPTC_Info().RepeatedTexts;
+    if (repeated.isEmpty())
+        for (const TRepeatedField& field : RepeatedFields)
+            repeated += field.Exif(before);
+    for (qsizetype i = 0; i < std::ssize(RepeatedFields); ++i) {
+        const TRepeatedField& field = RepeatedFields[size_t(i)];
         const QString text = field.Exif(source);
-        if (text == field.Exif(before) || (text.isEmpty() && !withEmptied))
+        if (text == repeated[i] || (text.isEmpty() && !withEmptied))
             continue;
-        QStringList values = field.IsList ? text.split(';') : QStringList(text);
-        for (QString& value : values)
-            value = value.trimmed();
-        values.removeAll(QString());
+        const QStringList values = ValuesOf(field, text), old = ValuesOf(field, repeated[i]);
+        const auto isRepeated = [&](const char* name) {
+            QByteArray asRepeated = packet;
+            SetXmpProperty(asRepeated, name, old);
+            return asRepeated == packet;
+        };
         for (const char* name : field.Xmp) {
-            if (name && XmpProperty(packet, name) == XmpProperty(before.XMP_Info(), name))
+            if (name &&
+                (XmpProperty(packet, name) == XmpProperty(before.XMP_Info(), name) || isRepeated(name)))
                 SetXmpProperty(packet, name, values);
             if (name && !rest.isEmpty())
                 SetXmpProperty(rest, name, values);
         }
         for (const int dataSet : field.Iptc)
-            if (const QStringList old = params.ReadIPTCFieldList(Record, dataSet);
-                dataSet != 0 && !old.isEmpty() && old == before.ReadIPTCFieldList(Record, dataSet))
-                params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, old[0]));
+            if (const QStringList present = params.ReadIPTCFieldList(Record, dataSet);
+                dataSet != 0 && !present.isEmpty() &&
+                (present == before.ReadIPTCFieldList(Record, dataSet) ||
+                 present == ForIptc(dataSet, old, present[0])))
+                params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, present[0]));
+        repeated[i] = text;
     }
     DropChangedTexts(rest, {}, packet); // which has no text twice
     params.SetXMP_Info(packet);
     if (rest != oldRest)
         SetRestOfXmpPacket(params, rest);
+}
+
+void RepeatChangedTexts(TIOParams& params, bool withEmptied) {
+    TIOParams before;
+    if (!params.EXIF_Block.isEmpty())
+        ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
+    before.SetXMP_Info(params.XMP_Info());
+    before.IPTC_Info().Assign(params.IPTC_Info());
+    RepeatTexts(before, params, withEmptied, params);
 }
 
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now) {

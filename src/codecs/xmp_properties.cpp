@@ -43,6 +43,17 @@ QString LettersWith(const char* property, const QByteArray& packet) {
     return isThere ? QString::fromLatin1(packet) : QString();
 }
 
+// In place of what no XML may have, though some programs write it there: control characters and references to
+// them, or the mark of a byte order before all.
+QString Readable(QString packet) {
+    if (packet.startsWith(QLatin1String("\xEF\xBB\xBF")))
+        packet.replace(0, 3, "   ");
+    for (QChar& letter : packet)
+        if (letter == u'&' || (letter < u' ' && letter != u'\t' && letter != u'\n' && letter != u'\r'))
+            letter = u' ';
+    return packet;
+}
+
 std::optional<TPlace> Find(const QString& packet, const QString& property) {
     const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
     if (packet.isEmpty())
@@ -51,7 +62,7 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
     const auto isSpace = [&](QStringView uri) { // some programs leave its last slash out
         return space.startsWith(uri) && space.size() - uri.size() <= 1;
     };
-    QXmlStreamReader reader(packet);
+    QXmlStreamReader reader(Readable(packet));
     for (const auto& [usual, address] : Namespaces) {
         reader.addExtraNamespaceDeclaration({usual, address}); // some cameras forget them
         if (prefix == QLatin1String(usual))

@@ -309,6 +309,9 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               {"a", "b"}},
              {" dc:format=\" dc:title='a'\" dc:title=''>",
               " dc:format=\" dc:title='a'\" dc:title='new &amp; &#39;true&#39;'>"},
+             // Some programs write what XML may not have.
+             {" dc:format='a\x01 & b&#xB;'><dc:title>c\x0C &e; d</dc:title>",
+              " dc:format='a\x01 & b&#xB;'><dc:title>new &amp; &#39;true&#39;</dc:title>"},
              {"><dc:format></dc:title>", "><dc:format></dc:title>"}, // damaged
              {"><dc:title>a<q:b/></dc:title><dc:format>b</dc:format>",
               "><dc:title>a<q:b/></dc:title><dc:format>b</dc:format>"},

@@ -449,6 +449,44 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
     }
 }
 
+// A program makes copies of one photograph with a text for each, or saves again after a failure.
+TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
+    Exiftool({"-overwrite_original", "-IFD0:XPTitle=title", "-IPTC:ObjectName=title",
+              "-XMP-tiff:XResolution=300", "-XMP-tiff:ResolutionUnit=inches", fPhoto});
+    TPixolanIO maker;
+    ASSERT_TRUE(maker.LoadFromFile(fPhoto, ioJPEG));
+    maker.SaveToFile(Path("page.tif"), 0);
+    for (const QString& file : {fPhoto, Path("page.tif")}) {
+        const bool isJpeg = file == fPhoto;
+        const TIOFileType type = isJpeg ? ioJPEG : ioTIFF;
+        TPixolanIO io, injected;
+        TPixolanMIO list;
+        ASSERT_TRUE(io.LoadFromFile(file, type) && injected.ParamsFromFile(file, true) &&
+                    list.LoadFromFile(file));
+        for (const char* title : {"one", "two", "title"}) {
+            for (TIOParams* params : {&io.Params(), &injected.Params(), list.Params(0)})
+                params->EXIF_XPTitle = title;
+            TFileStream stream(Path("stream"), fmCreate);
+            io.SaveToStream(stream, type);
+            EXPECT_TRUE(isJpeg ? injected.InjectJpegEXIF(file, Path("injected"))
+                               : injected.InjectTIFFEXIF(file, Path("injected"), 0));
+            list.SaveToFile(Path("list.tif"), ioTIFF);
+            for (const char* copy : {"stream", "injected", "list.tif"})
+                EXPECT_EQ(Exiftool({"-s3", "-XMP:Title", "-XPTitle", "-IPTC:ObjectName", Path(copy)}),
+                          QString("%1\n%1\n%1\n").arg(title))
+                    << file.toStdString() << ' ' << copy;
+        }
+        io.Params().EXIF_XPTitle = "lost";
+        EXPECT_ANY_THROW(io.SaveToFile(Path("nowhere/a"), type));
+        io.Params().EXIF_XPTitle = "found";
+        EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "300");
+        io.Params().SetDpi(150);
+        io.SaveToFile(file, type);
+        EXPECT_EQ(Tag(file, "XMP:Title"), "found");
+        EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "");
+    }
+}
+
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {
     for (const char* name : {"a.jpg", "a.tif"}) {
         SCOPED_TRACE(name);

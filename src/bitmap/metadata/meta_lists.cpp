@@ -220,11 +220,13 @@ void TPXIPTCInfoList::DeleteItem(int index) {
 
 void TPXIPTCInfoList::Clear() {
     fItems.clear();
+    RepeatedTexts.clear();
     fUserChanged = true;
 }
 
 void TPXIPTCInfoList::Assign(const TPXIPTCInfoList& source) {
     fItems = source.fItems;
+    RepeatedTexts = source.RepeatedTexts;
     fUserChanged = true;
 }
 
@@ -322,7 +324,7 @@ static QByteArray UnwrapResource(const QByteArray& buffer) {
 }
 
 bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
-    fItems.clear();
+    Clear();
     QByteArray data = buffer;
     if (buffer.startsWith("Photoshop 3.0") || buffer.startsWith("8BIM"))
         data = UnwrapResource(buffer);

@@ -9,6 +9,7 @@
 #include <QByteArray>
 #include <QList>
 #include <QString>
+#include <QStringList>
 
 namespace pixolan {
 
@@ -80,6 +81,9 @@ public:
     // Edited since it was read from a file.
     bool UserChanged() const { return fUserChanged; }
     void SetUserChanged(bool value) { fUserChanged = value; }
+
+    // The EXIF texts that were repeated here last; empty when none were (codecs/repeated_texts.h).
+    QStringList RepeatedTexts;
 
 private:
     struct TItem {

@@ -92,8 +92,9 @@ int DeleteTIFFPage(TStream& stream, int index);
 bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex);
 bool InjectMetadataIntoTIFF(TStream& source, TStream& destination, TIOParams& params,
                             const TBesideEXIF& beside, int pageIndex);
-// The page gets the EXIF data of the parameters in place of its own.
-void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian);
+// The page gets the metadata of the parameters in place of its own.
+void PutMetadataIntoPage(TTIFFDirectory& page, TIOParams& params, const TBesideEXIF& beside,
+                         bool littleEndian);
 // The records in the length of whole long numbers, as which they are declared by custom.
 QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc);
 }

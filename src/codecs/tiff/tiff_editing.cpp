@@ -122,7 +122,7 @@ static void RemoveEmptiedFields(TTIFFDirectory& page, const TIOParams& params) {
             page.Remove(tag);
 }
 
-void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian) {
+static void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool littleEndian) {
     constexpr uint16_t Orientation = 274, ExifTag = 34665, GPSTag = 34853;
     const auto rating = [&] {
         const TTIFFEntry* const stars = page.Find(18246);
@@ -144,13 +144,15 @@ QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc) {
     return records.leftJustified((records.size() + 3) / 4 * 4, '\0');
 }
 
-static void PutIntoPage(TTIFFDirectory& page, const TIOParams& params, const TBesideEXIF& beside) {
+void PutMetadataIntoPage(TTIFFDirectory& page, TIOParams& params, const TBesideEXIF& beside,
+                         bool littleEndian) {
     constexpr uint16_t XMP = 700, IPTC = 33723, EditorsResources = 34377;
     const auto put = [&](uint16_t tag, uint16_t type, const QByteArray& values) {
         page.Remove(tag);
         if (!values.isEmpty())
             page.Put({tag, type, values});
     };
+    PutEXIFIntoPage(page, params, littleEndian);
     if (beside.XMP)
         put(XMP, tdByte, WholeXmpPacket(params));
     if (!beside.IPTC)
@@ -168,8 +170,7 @@ static bool CopyWithMetadata(TStream& source, TStream& target, TIOParams& params
         return false;
     }
     params.EXIF_IsOffMap = params.EXIF_IsOffScale = true; // where this picture lies, its own tags tell
-    PutEXIFIntoPage(tree->Pages[size_t(pageIndex)], params, tree->LittleEndian);
-    PutIntoPage(tree->Pages[size_t(pageIndex)], params, beside);
+    PutMetadataIntoPage(tree->Pages[size_t(pageIndex)], params, beside, tree->LittleEndian);
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;
 }

@@ -2,6 +2,8 @@
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
+#include "codecs/repeated_texts.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
 #include "codecs/tiff/tiff.h"
@@ -42,8 +44,15 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         if (wanted == TStoredTIFF::InAnotherForm)
             return false;
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
-            if (wanted == TStoredTIFF::WithOtherEXIF)
-                PutEXIFIntoPage(*found, page.Params, true);
+            if (wanted == TStoredTIFF::WithOtherEXIF) {
+                TIOParams told; // those of the entry go on as their page has them
+                told.Assign(page.Params);
+                RepeatChangedTexts(told, true);
+                const bool hasOtherXmp = told.XMP_Info() != page.Params.XMP_Info(),
+                           hasOtherIptc =
+                               IPTCForTIFF(told.IPTC_Info()) != IPTCForTIFF(page.Params.IPTC_Info());
+                PutMetadataIntoPage(*found, told, {.XMP = hasOtherXmp, .IPTC = hasOtherIptc}, true);
+            }
             append(page.Index, page.Params, [&](bool insert) {
                 TiffCopyPage(stream, insert, *found, copied, page.Params, page.Progress);
             });

@@ -70,19 +70,14 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
 static void RepeatTexts(TIOParams& params) {
     if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0)
         return;
-    TIOParams before;
-    before.SetImageIndex(params.ImageIndex());
-    if (!CheckFileExists(params.Filename) || !before.Read(params.Filename, false)) {
-        // It came from a stream or an archive, say.
-        if (params.EXIF_Block.isEmpty())
-            return;
-        ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
-        before.SetXMP_Info(params.XMP_Info());
-        before.IPTC_Info().Assign(params.IPTC_Info());
-    }
     // Who takes out the EXIF data as a whole leaves the other kinds.
     const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
-    RepeatTexts(before, params, isOfFile, params);
+    TIOParams before;
+    before.SetImageIndex(params.ImageIndex());
+    if (CheckFileExists(params.Filename) && before.Read(params.Filename, false))
+        RepeatTexts(before, params, isOfFile, params);
+    else if (!params.EXIF_Block.isEmpty()) // it came from a stream or an archive, say
+        RepeatChangedTexts(params, isOfFile);
 }
 
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
