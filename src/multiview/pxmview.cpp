@@ -204,7 +204,7 @@ void TPixolanMView::TakeChange() {
     const int idx = IndexOf(fEditedCell);
     const bool isSaved = fSave && idx >= 0;
     if (isSaved) {
-        CheckFree(&PXMBitmap()); // or the file gets what the list then refuses
+        CheckFree(&PXMBitmap());    // or the file gets what the list then refuses
         Fire(fSave, idx, *fEdited); // whoever watches the progress may end this view
     }
     try {

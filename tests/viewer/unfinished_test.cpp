@@ -104,8 +104,8 @@ struct TPhotograph : TPXBitmap {
     }
 };
 
-// A photograph with a picture, a figure and a text upon it, and a step to either side. Where it is to be saved,
-// a part is selected.
+// A photograph with a picture, a figure and a text upon it, and a step to either side. Where it is to be
+// saved, a part is selected.
 void Prepare(TPixolanView& view, bool hasUndo, bool isModified) {
     constexpr int size = 50;
     view.Assign(TPhotograph(4 * size, 3 * size));
