@@ -42,6 +42,8 @@ TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure);
 QPainterPath UprightShapePath(const TRect& box, const TPXFrameStyle& figure);
 TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
                              const TPXDrawing& drawing = {});
+// Curving makes them smaller or larger; what that leaves is fitted into this.
+TRect RoomForCurve(const TRect& box, const TPXLineStyle& line);
 // How much smaller than its box a figure is for its line, which in mitred corners reaches out farther than
 // half its width. Unzoomed.
 int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style);

@@ -30,6 +30,9 @@ const char* const Looks[] = {
     "Kind=line|LineWidth=6|LineStyle=1|LineColor=clBlue",
     "Kind=angle|BorderWidth=3",
     "Kind=polyline|LineStyle=1|BorderWidth=4|PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1",
+    "Kind=shape|Shape=10|AutoCurving=50|FillColor=clYellow|BorderWidth=2|AspectRatioLocked=1|Width=50",
+    "Kind=polyline|AutoCurving=50|FillColor=clYellow|BorderWidth=2|PolylinePoints=0,0,1000,0,500,1000|"
+    "PolylineClosed=1|AspectRatioLocked=1|Width=50",
     "Kind=text|Text=Some words that have to wrap inside of their frame|FontSize=11|FillColor=clWhite|"
     "BorderColor=clGreen|BorderWidth=5",
     "Kind=text|Text=Turned words that leave their box, so that many are cut off|FontSize=19|Rotate=30",

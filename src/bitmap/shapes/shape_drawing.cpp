@@ -472,6 +472,11 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     return figure;
 }
 
+TRect RoomForCurve(const TRect& box, const TPXLineStyle& line) {
+    const TPolylineRoom room(box, 0, ScaledWidth(line, {}));
+    return room.Fitted(room.Whole);
+}
+
 TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                            const TPXPolylineStyle& style, const TPXDrawing& drawing) {
     return DrawFigure(canvas, box, points, style, drawing);

@@ -4,6 +4,7 @@
 
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxCanvasUtils.h"
+#include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 
@@ -59,7 +60,7 @@ void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
     }
 }
 
-TPXLayerOutline Curved(TPXLayerOutline outline, int curving) {
+TPXLayerOutline Curved(TPXLayerOutline outline, int curving, const TRect& box, const TPXLineStyle& line) {
     if (curving <= 0 || !outline.Formats.empty())
         return outline;
     TPointRuns runs = SplitIntoRuns(outline);
@@ -68,11 +69,16 @@ TPXLayerOutline Curved(TPXLayerOutline outline, int curving) {
         if (smooth.empty())
             continue;
         if (runs.size() == 1) // the curve swings beyond its points
-            FitDPointsToRect(smooth, GetDPointsBounds(run.Points), true);
+            FitDPointsToRect(smooth, RoomForCurve(box, line), true);
         run.Points = std::move(smooth);
     }
     outline.Points = JoinRuns(runs, outline.Closed);
     return outline;
+}
+
+TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure) {
+    return Curved({PlaceShape(box, figure), {}, IsShapeClosed(figure.Shape)}, figure.Curving, box,
+                  figure.Border);
 }
 
 TFigurePaths PathsOf(const TPXLayerOutline& outline) {

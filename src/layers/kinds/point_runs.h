@@ -8,6 +8,7 @@
 
 #include <QPainterPath>
 
+#include "bitmap/canvas/drawing_styles.h"
 #include "layers/model/layer_types.h"
 
 namespace pixolan {
@@ -27,8 +28,9 @@ TPXDPointArray JoinRuns(const TPointRuns& runs, bool closed);
 // Calls `change` for every point but the markers, and for the control points of curves.
 void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
                   const std::function<TDPoint(TDPoint)>& change);
-// Rounded as the drawing engine rounds it for a `curving` from 0 to 100.
-TPXLayerOutline Curved(TPXLayerOutline outline, int curving);
+// Rounded as the drawing engine rounds it in this box for a `curving` from 0 to 100.
+TPXLayerOutline Curved(TPXLayerOutline outline, int curving, const TRect& box, const TPXLineStyle& line);
+TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure);
 
 // A layer's points are the middles of pixels, and those of documents the corners.
 inline constexpr double PixelMiddle = 0.5;

@@ -254,7 +254,7 @@ TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
 TPXLayerOutline TPXPolylineLayer::Outline() {
     TPXLayerOutline outline = PlacedPoints();
     outline.Closed = fPolylineClosed || IsDot();
-    return FlippedOutline(Curved(outline, fAutoCurving));
+    return FlippedOutline(Curved(outline, fAutoCurving, LayerRect(), BorderStyle()));
 }
 
 // The engine draws a figure a little inside its box, unless it is a drawing's. One that fills the box is

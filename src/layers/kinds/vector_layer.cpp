@@ -185,8 +185,7 @@ TPXLayerOutline TPXVectorLayer::FlippedOutline(TPXLayerOutline outline) const {
 }
 
 TPXLayerOutline TPXVectorLayer::OutlineOf(const TPXFrameStyle& figure) const {
-    return FlippedOutline(
-        Curved({PlaceShape(LayerRect(), figure), {}, IsShapeClosed(figure.Shape)}, figure.Curving));
+    return FlippedOutline(ShapeOutline(LayerRect(), figure));
 }
 
 void TPXVectorLayer::RaiseIndexError(int index) {

@@ -37,9 +37,7 @@ public:
         const QPainterPath upright = UprightShapePath(box, figure);
         if (!upright.isEmpty() && LineFillsShape(figure.Border, box))
             return Shape(box, FilledByLine(figure, box));
-        Figure(!upright.isEmpty() ? TFigurePaths{upright, {}}
-                                  : PathsOf(Curved({PlaceShape(box, figure), {}, IsShapeClosed(figure.Shape)},
-                                                   figure.Curving)),
+        Figure(!upright.isEmpty() ? TFigurePaths{upright, {}} : PathsOf(ShapeOutline(box, figure)),
                figure.Border, figure.Fill, figure.Shape == pxsRectangle && figure.Curving == 0);
     }
     void Figure(const TFigurePaths& paths, const TPXLineStyle& line, const TPXFillStyle& fill,
