@@ -198,8 +198,9 @@ void TPXPolylineLayer::Moved(double dx, double dy) {
 }
 
 void TPXPolylineLayer::Resized(double, double) {
-    fResizedWidth = std::max<double>(fResizedWidth, fBorderWidth);
-    fResizedHeight = std::max<double>(fResizedHeight, fBorderWidth);
+    const double line = ScaledBorderWidth(1);
+    fResizedWidth = std::max(fResizedWidth, line);
+    fResizedHeight = std::max(fResizedHeight, line);
     fScalePending = PointCount() > 0;
     Reconcile();
 }
