@@ -171,6 +171,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fLayersVersion = source.fLayersVersion;
 
     fIPTCInfo->Assign(*source.fIPTCInfo);
+    fIPTCInfo->RepeatedTexts = source.fIPTCInfo->RepeatedTexts;
     fImagingAnnot->Assign(*source.fImagingAnnot);
     fPixolanAnnot->Assign(*source.fPixolanAnnot);
     CopyProfile(fInputICCProfile, source.fInputICCProfile);

@@ -226,7 +226,6 @@ void TPXIPTCInfoList::Clear() {
 
 void TPXIPTCInfoList::Assign(const TPXIPTCInfoList& source) {
     fItems = source.fItems;
-    RepeatedTexts = source.RepeatedTexts;
     fUserChanged = true;
 }
 
