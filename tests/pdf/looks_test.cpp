@@ -28,6 +28,8 @@ const char* const Looks[] = {
     "Kind=shape|FillColor=clYellow|BorderWidth=2|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowRadius=4",
     "Kind=shape|FillColor=clYellow|Operation=9|Opacity=0.7",
     "Kind=line|LineWidth=6|LineStyle=1|LineColor=clBlue",
+    "Kind=line|LineWidth=14|LineColor=clBlue|LineStartShape=7|LineEndShape=7",
+    "Kind=line|LineWidth=8|LineStyle=1|LineStartShape=9|LineEndShape=9|LineShapeSize=38|Cropped=1",
     "Kind=angle|BorderWidth=3",
     "Kind=polyline|LineStyle=1|BorderWidth=4|PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1",
     "Kind=shape|Shape=10|AutoCurving=50|FillColor=clYellow|BorderWidth=2|AspectRatioLocked=1|Width=50",

@@ -27,13 +27,13 @@ QString RulerText(const TPXRulerStyle& ruler, double length) {
 
 class TEndShape {
 public:
-    // `tip` and `other` are zoomed. `direction` points from the line to the tip, in radians
-    // counter-clockwise.
-    TEndShape(TPXCanvas& canvas, TPoint tip, double direction, double size, const TPXDrawing& drawing)
+    // All lengths are zoomed. `direction` points from the line to the tip, in radians counter-clockwise.
+    TEndShape(TPXCanvas& canvas, TPoint tip, double direction, double size, double lineWidth,
+              const TPXDrawing& drawing)
         : fCanvas(canvas),
           fTip(tip), fBack{-std::cos(direction), std::sin(direction)}, fAcross{-std::sin(direction),
                                                                                -std::cos(direction)},
-          fSize(size), fDrawing(drawing) {}
+          fSize(size), fLineWidth(lineWidth), fDrawing(drawing) {}
 
     TPXEndShapeDrawInfo Draw(TPXLineEndShape shape) {
         fInfo.Shape = shape;
@@ -61,7 +61,7 @@ public:
             DrawPolyline({At(0, h), At(0, -h)});
             break;
         case pxesDot:
-            DrawDisc(fTip, int(s) / 6);
+            DrawDisc(fTip, DotRadius());
             break;
         case pxesArrowBar:
             // Drawn in one go, it would turn back on itself, and a wide pen makes a spike of that.
@@ -112,6 +112,12 @@ private:
             fCanvas.Ellipse(TDRect(box));
     }
 
+    // The canvas draws no ellipse that is narrower than its pen, and files have to know how large it becomes.
+    double DotRadius() const {
+        const double radius = int(fSize) / 6, least = std::nearbyint(fLineWidth / 2);
+        return least >= 2 * radius - 1 ? least : radius;
+    }
+
     void DrawDisc(TPoint center, double radius) {
         TRect box{int(center.X - radius), int(center.Y - radius), int(std::ceil(center.X + radius)),
                   int(std::ceil(center.Y + radius))};
@@ -127,9 +133,9 @@ private:
     }
 
     void DrawDecoration() {
-        constexpr float kWidestPen = 6;
+        const float widestPen = float(6 * std::min(fDrawing.ZoomX, fDrawing.ZoomY));
         float oldWidth = fCanvas.Pen().Width();
-        fCanvas.Pen().SetWidth(std::min(oldWidth, kWidestPen));
+        fCanvas.Pen().SetWidth(std::min(oldWidth, widestPen));
         double radius = fSize / 4;
         for (double back : {0.2, -0.4, -0.85}) {
             DrawDisc(At(back * fSize, 0), radius);
@@ -146,6 +152,7 @@ private:
     TDPoint fBack;
     TDPoint fAcross;
     double fSize;
+    double fLineWidth;
     const TPXDrawing& fDrawing;
     TPXEndShapeDrawInfo fInfo;
 };
@@ -162,13 +169,14 @@ double TipDirection(TPoint tip, TPoint other, double curve, bool isStart) {
 }
 
 TPXEndShapeDrawInfo DrawEndShape(TPXCanvas& canvas, TPoint tip, TPoint other, TPXLineEndShape shape, int size,
-                                 double curve, bool isStart, const TPXDrawing& drawing) {
+                                 double lineWidth, double curve, bool isStart, const TPXDrawing& drawing) {
     auto zoomed = [&](TPoint p) {
         return TPoint{RoundCoordinate(p.X * drawing.ZoomX), RoundCoordinate(p.Y * drawing.ZoomY)};
     };
     tip = zoomed(tip);
     double length = RoundCoordinate(std::min(drawing.ZoomX, drawing.ZoomY) * size);
-    return TEndShape(canvas, tip, TipDirection(tip, zoomed(other), curve, isStart), length, drawing)
+    return TEndShape(canvas, tip, TipDirection(tip, zoomed(other), curve, isStart), length, lineWidth,
+                     drawing)
         .Draw(shape);
 }
 
@@ -391,9 +399,9 @@ TPXLineResult DrawLineOnCanvas(TPXCanvas& canvas, const TRect& box, const std::a
         TPXCanvas::ExtendByCurvedLine(bounds, points[0].X, points[0].Y, points[1].X, points[1].Y, curve);
 
     result.StartShape =
-        DrawEndShape(canvas, points[1], points[0], shapes.Starting, shapes.Size, curve, true, drawing);
+        DrawEndShape(canvas, points[1], points[0], shapes.Starting, shapes.Size, width, curve, true, drawing);
     result.EndShape =
-        DrawEndShape(canvas, points[0], points[1], shapes.Ending, shapes.Size, curve, false, drawing);
+        DrawEndShape(canvas, points[0], points[1], shapes.Ending, shapes.Size, width, curve, false, drawing);
     for (const TPXEndShapeDrawInfo* shape : {&result.StartShape, &result.EndShape})
         for (int i = 0; i < shape->PointCount; ++i)
             ExtendBoundsRectPt(bounds, shape->Points[i]);
