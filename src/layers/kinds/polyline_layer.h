@@ -158,7 +158,7 @@ protected:
     void Moved(double dx, double dy) override;
     void Resized(double dw, double dh) override;
     void Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) override;
-    TSize BoxMargin() const override { return {fBorderWidth + 2, fBorderWidth + 2}; }
+    TSize BoxMargin() const override { return {ScaledBorderWidth(1) + 2, ScaledBorderWidth(1) + 2}; }
     double ProportionsAngle() const override { return fRotate; }
     TColor KindEdgeSmoothingColor() const override;
     void TransferFields(TPXLayerRecord& record) override;
