@@ -320,8 +320,12 @@ void TPixolanView::TellImageChange(int changeSource) {
 }
 
 bool TPixolanView::Modified() {
-    return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->IsTurned()) || LayerPointsTool().HasFigure() ||
-           (fPendingLayersChange && !fPendingChangeIsSaved) ||
+    // A ruler goes again, and so does a line that has only been begun.
+    const TPXInteractionState state = InteractionState();
+    const bool isPassing = state == pxisMeasuring || state == pxisCreatingLineLayer;
+    return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->IsTurned()) ||
+           LayerPointsTool().HasFigure() ||
+           (fPendingLayersChange && !fPendingChangeIsSaved && !isPassing) ||
            std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
            });

@@ -280,6 +280,7 @@ TEST_F(LayerTools, AFigureStaysWhenTheUserGoesOnBeforeItsLastClick) {
         view.SetModified(false);
         Click(route[0]);
         Move({300, 5});
+        EXPECT_FALSE(view.Modified());
         view.SetMouseInteractLayers({});
         EXPECT_EQ(view.LayersCount(), 1) << "one point is no figure";
         EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
@@ -310,8 +311,10 @@ TEST_F(LayerTools, AFileGetsTheFigureThatIsBeingDrawnAndNoMeasurement) {
     for (const bool measures : {true, false}) {
         measures ? view.SetMouseInteractGeneral({miMeasurePath})
                  : view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+        view.SetModified(false);
         Clicks(route);
         Move({300, 5});
+        EXPECT_EQ(view.Modified(), !measures);
         ASSERT_TRUE(SavePicture(view, folder.filePath("map.qzn")));
         view.SetMouseInteractLayers({mlCreateTextLayers});
         EXPECT_FALSE(view.Modified());
