@@ -324,8 +324,7 @@ bool TPixolanView::Modified() {
     const TPXInteractionState state = InteractionState();
     const bool isPassing = state == pxisMeasuring || state == pxisCreatingLineLayer;
     return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->IsTurned()) ||
-           LayerPointsTool().HasFigure() ||
-           (fPendingLayersChange && !fPendingChangeIsSaved && !isPassing) ||
+           LayerPointsTool().HasFigure() || (fPendingLayersChange && !fPendingChangeIsSaved && !isPassing) ||
            std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
            });

@@ -287,6 +287,19 @@ TEST_F(LayerTools, AFigureStaysWhenTheUserGoesOnBeforeItsLastClick) {
     }
 }
 
+TEST_F(LayerTools, APictureIsTurnedAndTurnedBackWhileSomebodyMeasuresOnIt) {
+    view.SetMouseInteractGeneral({miMeasurePath});
+    view.SetModified(false);
+    for (const auto& step :
+         {+[](TPixolanProc& proc) { proc.Rotate(90); }, +[](TPixolanProc& proc) { proc.Undo(); }}) {
+        Clicks({{20, 20}, {120, 20}});
+        Move({120, 80});
+        step(view.Proc());
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_EQ(view.Modified(), view.Proc().CanUndo());
+    }
+}
+
 // By a menu, as the mouse is taken.
 TEST_F(LayerTools, WhatIsAddedWhileAFigureIsDrawnCountsAsAChange) {
     for (const bool measures : {true, false}) {

@@ -294,7 +294,8 @@ void TPXLayerPointsInteraction::Cancel() {
 }
 
 void TPXLayerPointsInteraction::KeepFigure() {
-    if (!fOwnChanges && HasFigure())
+    const bool measures = fTask == TTask::Creating && IsRuler;
+    if (!fOwnChanges && (measures || HasFigure()))
         Enact();
 }
 

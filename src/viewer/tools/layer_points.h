@@ -33,7 +33,7 @@ public:
     int EditingLayerPoint() const { return fEditingLayerPt; } // -1: none
     // What has been clicked so far is a figure, also without the point that follows the mouse.
     bool HasFigure() const;
-    // Ends its drawing. One that has only been begun goes on.
+    // Ends its drawing, or a measurement. One that has only been begun goes on.
     void KeepFigure();
 
     void SetEnabled(bool enabled) override;
