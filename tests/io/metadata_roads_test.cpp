@@ -478,6 +478,7 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
         }
         io.Params().EXIF_XPTitle = "lost";
         EXPECT_ANY_THROW(io.SaveToFile(Path("nowhere/a"), type));
+        io.SaveToFile(Path("a.bmp"), ioBMP); // which has no place for them
         io.Params().EXIF_XPTitle = "found";
         EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "300");
         io.Params().SetDpi(150);

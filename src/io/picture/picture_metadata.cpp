@@ -74,9 +74,10 @@ static void RepeatTexts(TIOParams& params) {
     const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
     TIOParams before;
     before.SetImageIndex(params.ImageIndex());
-    if (CheckFileExists(params.Filename) && before.Read(params.Filename, false))
+    if (CheckFileExists(params.Filename) && before.Read(params.Filename, false) &&
+        (HasMetadata(before) || before.IPTC_Info().Count() > 0))
         RepeatTexts(before, params, isOfFile, params);
-    else if (!params.EXIF_Block.isEmpty()) // it came from a stream or an archive, say
+    else if (!params.EXIF_Block.isEmpty()) // it came from a stream, say, or was saved as a GIF since
         RepeatChangedTexts(params, isOfFile);
 }
 
