@@ -90,6 +90,7 @@ private:
     bool DoParse(const QString& content, const TDestination& destination);
     void ReadHeader(const TSVGElement& svg);
     bool ReportProgress(int percent, int& lastPercent);
+    bool IsCalledOff() const;
 
     QRectF fPlace;
     QRectF fViewBox;

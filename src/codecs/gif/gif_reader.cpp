@@ -212,10 +212,11 @@ void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
     // What the data leaves out shows nothing, if that is possible.
     const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
     const int64_t count = int64_t(frame.Width) * frame.Height;
-    const TMemory pixels(TakeMemory(count, false));
+    const TMemory pixels(TakeMemory(count, missing == 0));
     if (!pixels)
         throw std::bad_alloc();
-    std::fill_n(pixels.get(), count, missing);
+    if (missing != 0)
+        std::fill_n(pixels.get(), count, missing);
     const auto goesOn = [&](int percent) { return NotifyProgress(fProgress, 30 + percent * 2 / 5); };
     const bool isWhole =
         DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.get(), goesOn);

@@ -189,6 +189,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                     raisesThat.emplace();
                 Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             }
+            if (fOperation->StopRequested()) // nobody gets to see what there is by now
+                return;
             TurnUprightAsWanted(Params(), picture);
             PictureSource.HeldLook = TieMetadataToPicture(Params(), picture);
             picture.SetModified(false);

@@ -118,23 +118,26 @@ QString TSVGElement::Title() const {
     return {};
 }
 
-TSVGDocument::TSVGDocument(const QString& text) : fText(text.trimmed()) {
-    Read();
+TSVGDocument::TSVGDocument(const QString& text, const std::function<bool()>& goesOn) : fText(text.trimmed()) {
+    Read(goesOn);
     if (fError.isEmpty())
         return;
     if (QString repaired = Repaired(fText); repaired != fText) {
         fText = std::move(repaired);
-        Read();
+        Read(goesOn);
     }
 }
 
-void TSVGDocument::Read() {
+void TSVGDocument::Read(const std::function<bool()>& goesOn) {
+    constexpr int AtOnce = 10'000; // pieces, which take some milliseconds
     fTop = {};
     QXmlStreamReader reader(fText);
     reader.setNamespaceProcessing(false);
     TPrefixes prefixes;
     std::vector<TSVGElement*> open{&fTop};
-    while (!reader.atEnd()) {
+    for (int pieces = 1; !reader.atEnd(); ++pieces) {
+        if (goesOn && pieces % AtOnce == 0 && !goesOn())
+            break;
         std::vector<TSVGElement>& siblings = open.back()->Children;
         switch (reader.readNext()) {
         case QXmlStreamReader::StartElement: {

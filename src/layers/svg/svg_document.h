@@ -1,6 +1,7 @@
 // The elements of an SVG text, as an XML reader finds them.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include <QHash>
@@ -35,7 +36,8 @@ inline constexpr int DeepestSVGUse = 32, DeepestSVGElement = 512;
 // Never raises: of a damaged text it holds what stands before the damage. No outside file is opened.
 class TSVGDocument {
 public:
-    explicit TSVGDocument(const QString& text);
+    // A long text is read for seconds. `goesOn` is asked meanwhile; what stands behind its False is missing.
+    explicit TSVGDocument(const QString& text, const std::function<bool()>& goesOn = {});
     TSVGDocument(const TSVGDocument&) = delete;
     TSVGDocument& operator=(const TSVGDocument&) = delete;
 
@@ -60,7 +62,7 @@ public:
     QString Content(const TSVGElement& element) const; // without title and description
 
 private:
-    void Read();
+    void Read(const std::function<bool()>& goesOn);
     void IndexIds(const TSVGElement& element) const;
 
     QString fText;

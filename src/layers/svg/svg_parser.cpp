@@ -123,12 +123,16 @@ bool TPXSVGParser::ReportProgress(int percent, int& lastPercent) {
     return goesOn;
 }
 
+bool TPXSVGParser::IsCalledOff() const {
+    return Progress && Progress->Aborting && *Progress->Aborting;
+}
+
 bool TPXSVGParser::DoParse(const QString& content, const TDestination& destination) {
     fSvgRawFileContent = content;
     Reset();
     try {
-        TSVGDocument document(content);
-        if (document.Root().Name != u"svg")
+        TSVGDocument document(content, [&] { return !Progress || NotifyProgress(*Progress, 0); });
+        if (document.Root().Name != u"svg" || IsCalledOff())
             return false;
         if (ProcessDefines)
             document.ApplyStyleSheets();
@@ -297,7 +301,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
                    .BeginGroup = beginGroup,
                    .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)};
     const bool isWhole = DoParse(content, destination);
-    if (Progress && Progress->Aborting && *Progress->Aborting)
+    if (IsCalledOff())
         return false; // and nobody waits until a large picture is made of what there is
     if (isWhole && onlyPicture &&
         ReadPageOfOnePicture(onlyPicture->first, onlyPicture->second, drawing.Size(), wanted, bitmap))
