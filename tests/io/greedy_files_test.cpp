@@ -114,10 +114,13 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
     ASSERT_TRUE(list.SaveToFile(file("saved.tif")));
     EXPECT_LT(QFileInfo(file("saved.tif")).size(), 1'000'000);
-    for (int idx = 0; idx < list.Count(); ++idx)
-        list.Params(idx)->TIFF_Compression = ioTIFF_LZW;
-    ASSERT_TRUE(list.SaveToFile(file("coded_anew.tif")));
-    EXPECT_LT(QFileInfo(file("coded_anew.tif")).size(), 20'000'000);
+    for (TPXMultiBitmap* each : {&list, &zeros}) {
+        for (int idx = 0; idx < each->Count(); ++idx)
+            each->Params(idx)->TIFF_Compression = ioTIFF_LZW;
+        ASSERT_TRUE(each->SaveToFile(file("coded_anew.tif")));
+        EXPECT_LT(QFileInfo(file("coded_anew.tif")).size(), 1'000'000);
+        EXPECT_EQ(GetFileImageCount(file("coded_anew.tif")), each->Count());
+    }
     TurnFile(file("shared_metadata.tif"), {.Quarters = 1}, true);
     EXPECT_LT(QFileInfo(file("shared_metadata.tif")).size(), 1'000'000);
     EXPECT_EQ(GetFileImageCount(file("shared_metadata.tif")), 3000);

@@ -52,6 +52,9 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
                  TIOParams& params, TProgressRec& progress);
 
+// The page before TIFF_ImageIndex once more, without anything of its own.
+int TiffRepeatPage(TStream& stream, TIOParams& params, TProgressRec& progress);
+
 bool IsTIFFStream(TStream& stream);
 bool IsTIFFCameraRaw(TStream& stream);
 // Whether the first page is a small version of a picture that hangs below it.

@@ -310,4 +310,16 @@ int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFF
     });
 }
 
+int TiffRepeatPage(TStream& stream, TIOParams& params, TProgressRec& progress) {
+    return WriteOrInsert(stream, true, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
+        const std::vector<int64_t>& pages = params.TIFF_Pages.Offsets;
+        const int64_t end = file.Position() + file.Position() % 2,
+                      before = pages.at(size_t(params.TIFF_ImageIndex()) - 1), link = LinkOf(file, before);
+        file.SetPosition(before);
+        const QByteArray entries = file.ReadBytes(link - before);
+        file.SetPosition(end);
+        file.WriteBytes(entries + QByteArray(sizeof(uint32_t), '\0'));
+        return uint32_t(end);
+    });
+}
 }

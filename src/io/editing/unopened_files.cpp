@@ -144,16 +144,18 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
     const TGoesOn pageGoesOn = [&](int) {
         return !goesOn || goesOn(place.ImageIndex() * 100 / int(tree->Pages.size()));
     };
-    std::optional<TTIFFTree> turned;
     for (int i = 0; i < std::ssize(tree->Pages); ++i) {
         place.SetImageIndex(i);
         const TTIFFDirectory& page = tree->Pages[size_t(i)];
         // A small file can name the same one a thousand times.
-        if (i == 0 || page != tree->Pages[size_t(i) - 1]) {
-            turned = ReadTIFFTree(TurnedPage(*tree, i, turn, pageGoesOn));
-            Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
-            shared.Share(page, turned->Pages[0]);
+        if (i > 0 && page == tree->Pages[size_t(i) - 1]) {
+            file.Stream().SetPosition(0);
+            RequireSaved([&] { return TiffRepeatPage(file.Stream(), place, progress) > 0; });
+            continue;
         }
+        std::optional<TTIFFTree> turned = ReadTIFFTree(TurnedPage(*tree, i, turn, pageGoesOn));
+        Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
+        shared.Share(page, turned->Pages[0]);
         file.Stream().SetPosition(0);
         RequireSaved([&] {
             return TiffCopyPage(file.Stream(), i > 0, turned->Pages[0], written, place, progress) > 0;

@@ -35,11 +35,18 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
                             &written);
         });
     };
+    std::optional<TWantedTIFFPage> last;
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
         if (!stored || stored->AllowMalformed)
             return false;
+        const auto before = std::exchange(last, TWantedTIFFPage(*stored, page.Index, page.Params));
+        if (before && last->RepeatsTheOneBefore(*before)) {
+            append(page.Index, page.Params,
+                   [&](bool) { TiffRepeatPage(stream, page.Params, page.Progress); });
+            return true;
+        }
         const TStoredTIFF::TWanted wanted = stored->File->WantedBy(stored->Index, page.Params);
         if (wanted == TStoredTIFF::InAnotherForm)
             return false;

@@ -97,15 +97,36 @@ TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
     return WantedForm(read) == wanted ? WithOtherEXIF : InAnotherForm;
 }
 
-std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
+const TTIFFDirectory* TStoredTIFF::Find(int page) {
     if (!fTree)
         fTree = ReadTIFFTree(fBytes).value_or(TTIFFTree());
-    if (page >= std::ssize(fTree->Pages) || fTree->Pages[size_t(page)].IsDamaged)
+    const bool isSound = page < std::ssize(fTree->Pages) && !fTree->Pages[size_t(page)].IsDamaged;
+    return isSound ? &fTree->Pages[size_t(page)] : nullptr;
+}
+
+bool TStoredTIFF::AreSame(int page, int other) {
+    const TTIFFDirectory *one = Find(page), *two = Find(other);
+    return one && two && *one == *two;
+}
+
+TWantedTIFFPage::TWantedTIFFPage(const TStoredTIFFPage& stored, int newIndex, const TIOParams& params)
+    : fStored(stored), fNewIndex(newIndex), fHasCallersDepth(params.IsDepthSetByCaller()),
+      fForm(WantedForm(params)) {}
+
+bool TWantedTIFFPage::RepeatsTheOneBefore(const TWantedTIFFPage& other) const {
+    return fNewIndex == other.fNewIndex + 1 && fStored.File == other.fStored.File &&
+           fStored.NativePixelFormat == other.fStored.NativePixelFormat &&
+           fHasCallersDepth == other.fHasCallersDepth && fForm == other.fForm &&
+           fStored.File->AreSame(fStored.Index, other.fStored.Index);
+}
+
+std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
+    const TTIFFDirectory* found = Find(page);
+    if (!found)
         return {};
-    std::optional<TTIFFDirectory> copy = fTree->Pages[size_t(page)];
+    std::optional<TTIFFDirectory> copy = *found;
     if (!fTree->LittleEndian && !MakeLittleEndian(*copy, fTurned))
         copy.reset();
     return copy;
 }
-
 }

@@ -31,8 +31,11 @@ public:
     // For `TiffCopyPage`. Nothing for a damaged page, in a BigTIFF, and for a big-endian page that can't be
     // turned.
     std::optional<TTIFFDirectory> PageToCopy(int page);
+    // Whether all that they say is the same, down to the place of the pixels.
+    bool AreSame(int page, int other);
 
 private:
+    const TTIFFDirectory* Find(int page); // null for a damaged one, and in a BigTIFF
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
     const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
@@ -60,4 +63,17 @@ struct TStoredTIFFPage {
     }
 };
 
+// Such a page, and what it is to become in a new file.
+class TWantedTIFFPage {
+public:
+    TWantedTIFFPage(const TStoredTIFFPage& stored, int newIndex, const TIOParams& params);
+    // Small files can name the same page a thousand times.
+    bool RepeatsTheOneBefore(const TWantedTIFFPage& other) const;
+
+private:
+    TStoredTIFFPage fStored;
+    int fNewIndex;
+    bool fHasCallersDepth;
+    std::pair<QByteArray, QByteArray> fForm;
+};
 }
