@@ -210,6 +210,13 @@ TEST_F(Async, WhatIsDoneCannotBeCalledOff) {
     EXPECT_TRUE(isDone([&] { io.SaveToFile(pages, 0); }));
     EXPECT_TRUE(isDone([&] { io.InsertToFileTIFF(pages); }));
     EXPECT_FALSE(isDone([] {}));
+    // What is done next in the same operation can.
+    EXPECT_FALSE(io.RunOperation([&] {
+        io.SaveToFile(pages, 0);
+        io.OnProgress = [&](void*, int) { std::thread([&] { io.SetAborting(true); }).join(); };
+        io.SaveToFile(fFolder.filePath("next.tif"), 0);
+    }));
+    EXPECT_FALSE(QFile::exists(fFolder.filePath("next.tif")));
 }
 
 TEST_F(Async, ASaveBehindALoadThatFailedFailsToo) {

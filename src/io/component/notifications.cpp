@@ -85,6 +85,7 @@ void TPixolanIO::SetProgressTask(TPXTask task) {
 }
 
 void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
+    fOperation->GoOn();
     switch (workType) {
     case pxftBeforeLoad:
         SetProgressTask(pxtLoading);

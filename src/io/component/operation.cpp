@@ -77,11 +77,11 @@ bool TPXIOOperation::Aborting() const {
     return fThread == std::thread::id() ? fFailed : fStopRequested;
 }
 
-void TPXIOOperation::SetAborting(bool value) {
+bool TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
     // Who hears late of a work doesn't mean the next one.
     if (IsGuiThread() && Reported && (Reported->Number != fNumber || fThread == std::thread::id()))
-        return;
+        return false;
     if (RunsOnThisThread())
         Run.HandlersFailure.reset();
     if (fThread == std::thread::id() || RunsOnThisThread())
@@ -92,6 +92,12 @@ void TPXIOOperation::SetAborting(bool value) {
     }
     if (value)
         StopOthers();
+    return true;
+}
+
+void TPXIOOperation::GoOn() {
+    std::lock_guard lock(fMutex);
+    Run.IsDone = false;
 }
 
 void TPXIOOperation::Stop() {
@@ -147,8 +153,8 @@ bool TPixolanIO::Aborting() const {
 
 void TPixolanIO::SetAborting(bool value) {
     const auto set = [&] {
-        fOperation->SetAborting(value);
-        fAcquisition.SetAborting(value);
+        if (fOperation->SetAborting(value))
+            fAcquisition.SetAborting(value);
     };
     const bool hearsLate = IsGuiThread() && fOperation->Reported;
     if (!value || hearsLate || IsInsideWork())

@@ -48,8 +48,11 @@ public:
 
     bool Aborting() const;
     // The operation itself says whether it has failed; with False all is done, and whoever calls it off from
-    // now on is too late. Any other thread asks it to stop. While none runs, it sets the outcome.
-    void SetAborting(bool value);
+    // now on is too late. Any other thread asks it to stop. While none runs, it sets the outcome. False from
+    // one who means a work that has ended.
+    bool SetAborting(bool value);
+    // One more work within the operation, which can be called off again.
+    void GoOn();
     // Of whatever runs on other threads.
     void Stop();
     // Another try within the operation; a request to stop stays.
