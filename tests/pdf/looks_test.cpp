@@ -30,6 +30,7 @@ const char* const Looks[] = {
     "Kind=line|LineWidth=6|LineStyle=1|LineColor=clBlue",
     "Kind=line|LineWidth=14|LineColor=clBlue|LineStartShape=7|LineEndShape=7",
     "Kind=line|LineWidth=8|LineStyle=1|LineStartShape=9|LineEndShape=9|LineShapeSize=38|Cropped=1",
+    "Kind=line|LineWidth=3|LabelText=Label 123456|LabelPosition=3|FontSize=24|Flip=1",
     "Kind=angle|BorderWidth=3",
     "Kind=polyline|LineStyle=1|BorderWidth=4|PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1",
     "Kind=shape|Shape=10|AutoCurving=50|FillColor=clYellow|BorderWidth=2|AspectRatioLocked=1|Width=50",
@@ -37,6 +38,8 @@ const char* const Looks[] = {
     "PolylineClosed=1|AspectRatioLocked=1|Width=50",
     "Kind=text|Text=Some words that have to wrap inside of their frame|FontSize=11|FillColor=clWhite|"
     "BorderColor=clGreen|BorderWidth=5",
+    "Kind=text|Text=Words|FontSize=24|FillColor=clYellow|BorderColor=clGreen|BorderWidth=4|BorderShape=2|"
+    "Height=30",
     "Kind=text|Text=Turned words that leave their box, so that many are cut off|FontSize=19|Rotate=30",
     "Kind=text|Text=Shadow|FontSize=20|SoftShadowEnabled=1|SoftShadowOffsetX=9|SoftShadowRadius=3",
     "Kind=text|Text=Wide|FontSize=20|TextBorderWidth=2|TextBorderColor=clRed",

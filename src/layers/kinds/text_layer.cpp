@@ -305,7 +305,8 @@ TPXTextLayer::TLines TPXTextLayer::ShownLines() {
         };
         lines = {text.Lines, text.Middle, text.UprightSize,
                  leaves(text.Middle.X, turned.Width, box.Left, box.Right) ||
-                     leaves(text.Middle.Y, turned.Height, box.Top, box.Bottom)};
+                     leaves(text.Middle.Y, turned.Height, box.Top, box.Bottom),
+                 HasFrame() && text.OuterRect.Bottom > box.Bottom + 1};
     });
     return lines;
 }

@@ -87,7 +87,8 @@ public:
         QString Text;
         TDPoint Middle;
         TSize Size;
-        bool IsCut; // by the box
+        bool IsCut;      // by the box
+        bool IsFrameCut; // which has grown beyond the box for a line that has no room there
     };
     TLines ShownLines();
     // Where, from the layer's position, and how large the text was last drawn at its own size.

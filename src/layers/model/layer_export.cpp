@@ -6,6 +6,7 @@
 #include "foundation/colors/compositing.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/text_layer.h"
 #include "layers/model/layer_merge.h"
 #include "layers/model/layer_work.h"
 
@@ -33,10 +34,21 @@ bool HasStyledText(TPXLayer& layer) {
     return (text.BorderWidth() > 0 && text.BorderColor != clNone) || text.FillGradient != gpgNone;
 }
 
+bool HasMirroredLabel(const TPXLayer& layer) {
+    const auto* line = dynamic_cast<const TPXLineLayer*>(&layer);
+    return line && (line->IsRuler() || !line->LabelText().isEmpty()) && line->Flip() != fdNone;
+}
+
+bool HasCutFrame(TPXLayer& layer) {
+    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    return text && text->HasFrame() && !text->IsFormatted() && text->ShownLines().IsFrameCut;
+}
+
 // Its figure is none that such a file could draw.
 bool IsOrnate(TPXLayer& layer) {
     return layer.Kind() == pxlkAngle || // it has an arc
-           (layer.Kind() != pxlkImage && (HasGradient(layer) || HasDashes(layer) || HasStyledText(layer)));
+           (layer.Kind() != pxlkImage && (HasGradient(layer) || HasDashes(layer) || HasStyledText(layer) ||
+                                          HasMirroredLabel(layer) || HasCutFrame(layer)));
 }
 
 double ScaleFor(const TPXLayer& layer) {

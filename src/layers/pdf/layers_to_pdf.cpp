@@ -218,7 +218,7 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
         return true;
     }
     // Turned lines turn about their middle, and on a page about the point that they are aligned at.
-    const auto [text, middle, size, isCut] = ShownLines();
+    const auto [text, middle, size, isCut, isFrameCut] = ShownLines();
     const TPXAlignment alignment = LineAlignment();
     const double side = alignment == pxjLeft ? -0.5 : alignment == pxjRight ? 0.5 : 0;
     const TDPoint anchor = RotateDPointXY({middle.X + side * size.Width, middle.Y - size.Height / 2.0},

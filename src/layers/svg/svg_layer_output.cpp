@@ -190,7 +190,7 @@ QString TPXTextLayer::GetAsSVG() {
     if (const auto draw = FormattedDrawing()) {
         text = SvgPainting(draw, look);
     } else {
-        const auto [lines, middle, size, isCut] = ShownLines();
+        const auto [lines, middle, size, isCut, isFrameCut] = ShownLines();
         const TDPoint reach(size.Width / 2.0, size.Height / 2.0);
         const TSvgTextPlace place{
             .Box = {middle.X - reach.X, middle.Y - reach.Y, middle.X + reach.X, middle.Y + reach.Y},
