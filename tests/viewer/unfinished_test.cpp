@@ -294,6 +294,22 @@ TEST(Unfinished, APictureThatIsHalfDoneIsNeverTakenForTheOldOne) {
     }
 }
 
+// The disk has room for the picture, but the memory none for what is selected.
+TEST(Unfinished, APictureComesBackWithoutItsSelection) {
+    for (const bool hasUndo : {false, true}) {
+        SCOPED_TRACE(hasUndo);
+        TPixolanView view;
+        Prepare(view, hasUndo, false);
+        view.SelectEllipse(90, 70, 60, 50);
+        const TState before = StateOf(view);
+        EXPECT_TRUE(Fails([&] {
+            const TMissingBlock memory(0, 2'000, INT_MAX);
+            view.Proc().AddSoftShadow(5, 4, 4);
+        }));
+        EXPECT_TRUE(StateOf(view) == before);
+    }
+}
+
 // Where nothing can keep what was before, at least the owner hears the truth.
 TEST(Unfinished, APictureThatIsWholeIsNotToBeSaved) {
     for (const TOperation& operation : OnPixels()) {

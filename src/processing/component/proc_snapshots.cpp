@@ -54,6 +54,13 @@ std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const
     return nullptr;
 }
 
+// Empty where there is no room for it.
+static QByteArray SelectedIn(TPXProcessedView* view) try {
+    return view ? view->SaveSelected() : QByteArray();
+} catch (const std::exception&) {
+    return {};
+}
+
 // Nothing where there is nothing to keep, and an entry without a state where there is no room for one.
 // `bitmap`: the image to keep in place of the present one. `parts`: those to keep in place of all of it.
 std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap,
@@ -82,8 +89,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
             if (entry.Stream->Size() == 0)
                 return {};
         }
-        if (fView)
-            entry.Selected = fView->SaveSelected();
+        entry.Selected = SelectedIn(fView.get());
     } catch (const std::exception&) {
         return TPXUndoEntry();
     }
@@ -195,13 +201,6 @@ void TPixolanProc::KeepInstead(TPXUndoEntry& entry, TPXUndoEntry present) const 
         present.Parts->Settle(*image);
     present.Info = std::move(entry.Info);
     entry = std::move(present);
-}
-
-// Empty where there is no room for it.
-static QByteArray SelectedIn(TPXProcessedView* view) try {
-    return view ? view->SaveSelected() : QByteArray();
-} catch (const std::exception&) {
-    return {};
 }
 
 // Needs no room: the picture and the kept one change places.
