@@ -107,6 +107,16 @@ TEST_F(LayerMaking, TransparencyBecomesAPictureAndBack) {
     EXPECT_THROW(view.LayersCopyToAlpha(0), EPXException);
 }
 
+TEST_F(LayerMaking, TransparencyInThePixelsStaysThereWhenItBecomesAPicture) {
+    view.PXBitmap()->AlphaChannel()->FillRect(0, 0, 59, 89, 100.0);
+    view.PXBitmap()->SetAlphaLocation(iaRGBA);
+    view.PXBitmap()->RemoveAlphaChannel();
+    const TPXBitmap& made = *view.GetLayer(view.LayersCreateFromAlpha()).Bitmap();
+    EXPECT_EQ(made.Pixels(20, 20).ToColor(), RGB(100, 100, 100));
+    EXPECT_EQ(made.Pixels(80, 20).ToColor(), clWhite);
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->AlphaLocation(), iaRGBA);
+}
+
 TEST_F(LayerMaking, AWordIsAPictureOfItsLettersAlone) {
     TPixolanView::TTextPicture text{.Text = "Word", .FontName = "Arial", .FontSize = 20, .FontColor = clRed};
     const auto size = [&] {

@@ -130,9 +130,8 @@ int TPixolanView::LayersCreateFromText(const TTextPicture& text) {
 
 int TPixolanView::LayersCreateFromAlpha() {
     CheckImageLayer();
-    TPXBitmap alpha(fPXBitmap->Width(), fPXBitmap->Height(), px8g, clWhite);
-    if (const TPXBitmap* channel = fPXBitmap->AlphaChannelOpt())
-        alpha.AssignImage(*channel);
+    TPXBitmap alpha; // from a copy: a picture that is asked for it gets one, or another format
+    alpha.AssignImage(std::as_const(*TPXBitmap(*fPXBitmap).AlphaChannel()));
     return InsertLayerAndTell(LayersCount(), loAutoUndoChangesByCode,
                               {.SrcBitmap = &alpha, .PixelHeight = 0});
 }
