@@ -8,6 +8,7 @@
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "support/full_disk.h"
+#include "support/missing_block.h"
 
 using namespace pixolan;
 
@@ -235,6 +236,18 @@ TEST(ImageCache, AChangeThatTheDiskRefusesLeavesTheOldPicture) {
         EXPECT_TRUE(now.Equals(isTaken ? after : before)) << height;
     }
 }
+
+#ifdef PIXOLAN_MISSING_BLOCK
+TEST(ImageCache, APictureThatTheMemoryRefusesTakesNoRoom) {
+    TPXVirtualImageList list("test", true);
+    TPXBitmap picture(300, 200, clRed);
+    {
+        const TMissingBlock memory(0, 100'000);
+        EXPECT_FALSE(list.AddPXBitmap(picture));
+    }
+    EXPECT_EQ(list.ImageCount(), 0);
+}
+#endif
 
 TEST(ImageCache, WhatTheTargetWasBeforeDoesNotCount) {
     TPXVirtualImageList list("test", false);

@@ -315,7 +315,7 @@ TPXVirtualImageList::THandle TPXVirtualImageList::AddPXBitmap(TPXBaseBitmap& bit
         Write(*image, bitmap);
         image->Describe(bitmap);
         return image;
-    } catch (const EStreamError&) {
+    } catch (const std::exception&) {
         Delete(image);
         return nullptr;
     }
