@@ -51,6 +51,34 @@ TEST(PolylineLayer, FixingTheRotationKeepsThePicture) {
     }
 }
 
+// As the mouse turns it, degree by degree. It used to lead from corner to corner of its box.
+TEST(PolylineLayer, AStraightLineTurnsAboutItsMiddleAndKeepsItsLength) {
+    for (const bool isPath : {false, true})
+        for (const TFlipDir flip : {fdNone, fdHorizontal}) {
+            TPXPolylineLayer line(nullptr);
+            line.SetEnableComplexPath(isPath);
+            line.SetLineWidth(5);
+            line.SetPoints(std::array{100, 80, 180, 140}, false, pxpbBitmap);
+            line.SetFlip(flip);
+            const auto middle = [](const TPXDPointArray& ends) {
+                return TDPoint((ends[0].X + ends[1].X) / 2, (ends[0].Y + ends[1].Y) / 2);
+            };
+            const TDPoint place = middle(line.Outline().Points);
+            const double before = line.GetRotationForInteraction(false);
+            for (int i = 1; i <= 360; ++i) {
+                line.RotateByDelta(false, 1);
+                const double turned = line.GetRotationForInteraction(false) - before;
+                EXPECT_NEAR(std::remainder(turned - i, 360), 0, 1e-6);
+                const TPXDPointArray ends = line.GetPoints(pxpbBitmap);
+                EXPECT_NEAR(DPointDistance(ends[0], ends[1]), 100, 1e-6) << i;
+                EXPECT_LT(DPointDistance(middle(ends), place), 1e-6) << i;
+                const TRect box = line.LayerRect();
+                EXPECT_NEAR((box.Left + box.Right) / 2.0, place.X, 1.5) << i;
+                EXPECT_NEAR((box.Top + box.Bottom) / 2.0, place.Y, 1.5) << i;
+            }
+        }
+}
+
 TEST(PolylineLayer, MeasuresSubPathBySubPath) {
     TPXPolylineLayer figure(nullptr);
     figure.SetPointsD(

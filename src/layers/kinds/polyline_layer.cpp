@@ -205,6 +205,35 @@ void TPXPolylineLayer::Resized(double, double) {
     Reconcile();
 }
 
+// Turning
+
+bool TPXPolylineLayer::IsOneLine() const {
+    const int first = FirstPoint();
+    return PointCount() == first + 2 && PointAfter(first) == first + 1 &&
+           (!EnableComplexPath() || fPoints.Formats().back().Action == pxpaLineTo);
+}
+
+double TPXPolylineLayer::GetRotationForInteraction(bool alternate) const {
+    if (!IsOneLine())
+        return TPXVectorLayer::GetRotationForInteraction(alternate);
+    // No layer is ever const itself.
+    const TPXDPointArray line = const_cast<TPXPolylineLayer*>(this)->SeenPoints().Points;
+    return RadiansToDegrees(CalcLineAngle(line[line.size() - 2], line.back()));
+}
+
+void TPXPolylineLayer::TurnBy(bool alternate, double delta) {
+    if (!IsOneLine())
+        return TPXVectorLayer::TurnBy(alternate, delta);
+    TPXLayerOutline line = SeenPoints();
+    const TDPoint first = line.Points[line.Points.size() - 2], last = line.Points.back(),
+                  middle((first.X + last.X) / 2, (first.Y + last.Y) / 2);
+    ChangePoints(line.Points, line.Formats, [=](TDPoint p) { return RotateDPointXY(p, middle, delta); });
+    fFlip = fdNone;
+    TakeFigure(line, false);
+    fUnrotatedSize = {}; // its box has followed it
+    Restyled();
+}
+
 // Drawing
 
 bool TPXPolylineLayer::IsDot() const {
@@ -250,6 +279,10 @@ TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
     const TPXPolylineStyle style = Style();
     return AsOutline(LiesAsStored(style) ? fPoints : PlacePolyline(LayerRect(), fPoints, style),
                      fPolylineClosed);
+}
+
+TPXLayerOutline TPXPolylineLayer::SeenPoints() {
+    return FlippedOutline(PlacedPoints());
 }
 
 TPXLayerOutline TPXPolylineLayer::Outline() {

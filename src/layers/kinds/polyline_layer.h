@@ -138,6 +138,10 @@ public:
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
+    // One straight line. In a box it could only lead from corner to corner, so mouse and commands turn its
+    // points, as those of a line layer. `Rotate` is 0 then.
+    bool IsOneLine() const;
+    double GetRotationForInteraction(bool alternate) const override;
     void Update(bool forceUpdate) override;
     TPXLayerOutline Outline() override;
     bool TurnsInsideBox() const override { return true; }
@@ -157,6 +161,7 @@ protected:
     void Settle() override;
     void Moved(double dx, double dy) override;
     void Resized(double dw, double dh) override;
+    void TurnBy(bool alternate, double delta) override;
     void Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) override;
     TSize BoxMargin() const override { return {ScaledBorderWidth(1) + 2, ScaledBorderWidth(1) + 2}; }
     double ProportionsAngle() const override { return fRotate; }
@@ -184,6 +189,7 @@ private:
     TPXPolylineStyle Style() const;
     bool LiesAsStored(const TPXPolylineStyle& style) const;
     TPXLayerOutline PlacedPoints();
+    TPXLayerOutline SeenPoints(); // mirrored, too
     void TakeFigure(const TPXLayerOutline& figure, bool mayFillBox);
     TPointRuns Runs(TPXUnits units = pxuPixels);
     void SetRuns(const TPointRuns& runs);
