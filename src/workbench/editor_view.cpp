@@ -79,6 +79,7 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
 }
 
 void TEditorWindow::SetUpView() {
+    fView.setFocusPolicy(Qt::StrongFocus); // Tab leads to it, too
     fView.SetBorder(false);
     fView.SetBackgroundOuter(0x585858);
     // What pictures get where they have nothing, such as the corners of a turned photograph. A hole stays

@@ -426,6 +426,8 @@ void TEditorWindow::GoToFrame(int frame) {
 }
 
 QString TEditorWindow::WhatToDo() {
+    if (fFolder.ImageCount() == 0)
+        return "Open a picture, or drop one here.";
     if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder)
         return "Click twice, or press Enter,\nto look into " + ExtractFileName(fFolder.SelectedFilename()) +
                '.';
@@ -484,6 +486,7 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     if (LacksPixels()) // after an undo, say
         LeaveFigure();
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
+    fLayers.setFocusPolicy(hasLayers ? Qt::StrongFocus : Qt::ClickFocus); // Tab passes an empty list
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
     const std::pair shown(fView.MouseInteractGeneral(), fView.MouseInteractLayers());

@@ -1,4 +1,6 @@
 // What a hand expects of the workbench, without a screen.
+#include <set>
+
 #include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QStatusBar>
@@ -297,6 +299,23 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     Rest();
     EXPECT_GE(view.ViewX(), before + 50);
     EXPECT_EQ(Shown(), TRGB{.r = 255});
+}
+
+TEST_F(EditorWindow, TabLeadsToAllThatHasSomethingToShow) {
+    const auto places = [](TEditorWindow& editor) {
+        std::set<QWidget*> passed;
+        while (passed.insert(editor.focusWidget()).second)
+            THand(*editor.focusWidget()).Key(Qt::Key_Tab);
+        return passed;
+    };
+    const std::set<QWidget*> withPicture = places(window);
+    EXPECT_EQ(withPicture.size(), 3u) << "with the layers";
+    EXPECT_TRUE(withPicture.contains(&view));
+    TEditorWindow other;
+    other.GoTo(folder.path());
+    other.show();
+    Rest();
+    EXPECT_EQ(places(other), (std::set<QWidget*>{&other.View(), &other.Folder()}));
 }
 
 TEST_F(EditorWindow, SpacePressedTwiceDoesNotSave) {
