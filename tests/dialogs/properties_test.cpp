@@ -303,6 +303,21 @@ TEST_F(LayerProperties, AHandlerMovesWhatIsTurnedAndCancelBringsItBack) {
     }
 }
 
+TEST_F(LayerProperties, AStraightPolylineTurnsLikeALine) {
+    View.LayersAdd(std::vector<TPoint>{{100, 100}, {180, 130}}, false, clNavy, 3, clNone);
+    auto& line = static_cast<TPXPolylineLayer&>(View.GetLayer(1));
+    const TPXDPointArray before = line.GetPoints(pxpbBitmap);
+    Edit([](TFrame& f) {
+        EXPECT_EQ(f.updRotate->value(), 339);
+        f.edtName->setText("other");
+    });
+    EXPECT_EQ(line.GetPoints(pxpbBitmap), before);
+    Edit([](TFrame& f) { f.updRotate->setValue(90); });
+    const TPXDPointArray turned = line.GetPoints(pxpbBitmap);
+    EXPECT_NEAR(turned[0].X, turned[1].X, 1e-6);
+    EXPECT_NEAR(turned[0].Y - turned[1].Y, std::hypot(80, 30), 1e-6);
+}
+
 TEST_F(LayerProperties, AHandlerMayEndWhatIsTurned) {
     auto view = std::make_unique<TPixolanView>();
     auto editor = std::make_unique<TPXLayerProps>();

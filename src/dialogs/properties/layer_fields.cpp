@@ -75,13 +75,23 @@ double OtherCurveMeasure(double curve) {
     return curve == 0 ? 0 : 10 / curve;
 }
 
+// Its points turn, so what it shows as its rotation is where it leads.
+bool IsOneLine(const TPXLayer& layer) {
+    const auto* polyline = dynamic_cast<const TPXPolylineLayer*>(&layer);
+    return polyline && polyline->IsOneLine();
+}
+
 double RotationOf(TPXLayer& layer) {
+    if (IsOneLine(layer))
+        return layer.GetRotationForInteraction(false);
     const auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const bool isOfFrame = text && layer.Owner()->LayersTextRotateMode() == pxrmShapeOnly;
     return isOfFrame ? text->BorderRotate() : layer.Rotate();
 }
 
 void SetRotation(TPXLayer& layer, double degrees) {
+    if (IsOneLine(layer))
+        return layer.RotateByDelta(false, degrees - RotationOf(layer));
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const TPXTextRotateMode mode = text ? layer.Owner()->LayersTextRotateMode() : pxrmTextOnly;
     if (mode != pxrmTextOnly)
