@@ -244,8 +244,13 @@ void TPixolanMView::TellEdited() {
 // Comes before any handler, which finds the edited picture settled.
 void TPixolanMView::DoEntryChanged(int idx) {
     TPXCustomMView::DoEntryChanged(idx);
-    if (!std::exchange(fIsUntold, false))
+    if (!std::exchange(fIsUntold, false)) {
+        const bool isReplaced =
+            idx >= 0 && idx == IndexOf(fEditedCell) && CellAt(idx)->Serial != fEditedSerial;
+        if (isReplaced && fProc && IsFree(fEdited.get()))
+            fProc->ForgetSteps();
         return;
+    }
     fEditedSerial = CellAt(idx)->Serial;
     if (std::exchange(fIsSaved, false))
         ImageSaved(idx);

@@ -415,9 +415,13 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     EXPECT_FALSE(view.Proc().CanRedo());
     EXPECT_THROW(TPixolanProc().SetAttachedPixolan(&view), EPXException);
 
+    view.SetSelectedImage(0);
+    view.Proc().Flip(fdHorizontal);
+    EXPECT_TRUE(view.Proc().CanUndo());
     // Twice: the pages have other numbers in the file after the first time.
     for (int i = 0; i < 2; ++i)
         view.MIO().SaveToFile(pages);
+    EXPECT_FALSE(view.Proc().CanUndo()) << "nothing would come back";
     TPXMultiBitmap saved(pages);
     EXPECT_THAT(NumbersOf(saved), ElementsAre(235, 30, 40));
     EXPECT_EQ(saved.ImageWidth(0), 300);
