@@ -241,13 +241,13 @@ bool TPXPolylineLayer::IsDot() const {
     return width > 0 && std::max(fResizedWidth, fResizedHeight) <= width + 1;
 }
 
-// A dot is closed, so that it has round corners all around.
+// A dot is closed, so that it has round corners all around. One line has no proportions, only its box does.
 TPXPolylineStyle TPXPolylineLayer::Style() const {
     TPXPolylineStyle style{.Closed = fPolylineClosed || IsDot(),
                            .Line = BorderStyle(),
                            .Fill = FillStyle(),
                            .Angle = RoundCoordinate(fRotate),
-                           .AspectRatio = fAspectRatioLocked ? fOriginalAspectRatio : 0,
+                           .AspectRatio = fAspectRatioLocked && !IsOneLine() ? fOriginalAspectRatio : 0,
                            .Curving = fAutoCurving};
     style.Line.Style = fLineStyle;
     return style;
