@@ -1,5 +1,7 @@
 #include "workbench/editor_window.h"
 
+#include <algorithm>
+
 #include <QAbstractEventDispatcher>
 #include <QDir>
 #include <QDockWidget>
@@ -212,7 +214,9 @@ void TEditorWindow::AddLayerList() {
     remove->setShortcut(Qt::Key_Delete);
     remove->setShortcutContext(Qt::WidgetShortcut); // the view has its own
     fLayers.addAction(remove);
-    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)}, {270}, Qt::Horizontal);
+    // A small window leaves more room to the picture.
+    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)},
+                {std::clamp(width() / 4, 170, 270)}, Qt::Horizontal);
 }
 
 void TEditorWindow::AddNotes() {
