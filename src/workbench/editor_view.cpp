@@ -183,8 +183,8 @@ void TEditorWindow::SetUpMouse() {
         else if (IsMouseAtRest() && !fView.MouseInteractGeneral().Has(miZoom))
             QMetaObject::invokeMethod(this, &TEditorWindow::LookCloser, Qt::QueuedConnection);
     };
-    // With the tool for texts a click counts as a drag over room for a line, unless it ends another text. A
-    // hand moves a little as it clicks.
+    // With the tool for texts a click upon one goes on with that. Elsewhere it counts as a drag over room for a
+    // line, unless it ends another text. A hand moves a little as it clicks.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int, int) {
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
@@ -195,7 +195,12 @@ void TEditorWindow::SetUpMouse() {
         if (!fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
             dragged >= QApplication::startDragDistance() * fView.devicePixelRatioF())
             return;
-        if (!fMayWrite)
+        const int hit = fView.FindLayerAt(x, y, /*selectablesOnly=*/true, /*selectTransparent=*/true);
+        const bool meansText = hit > 0 && fView.GetLayer(hit).Kind() == pxlkText;
+        if (fMayWrite && meansText)
+            QMetaObject::invokeMethod(
+                this, [=, this] { fView.LayersActivateTextEditor(hit); }, Qt::QueuedConnection);
+        if (!fMayWrite || meansText)
             return tool.Cancel();
         const int unit = RoundCoordinate(UnitOf(fView) * fView.Zoom() / 100);
         tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);

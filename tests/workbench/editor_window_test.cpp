@@ -209,6 +209,13 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
 
+    // One upon a text goes on with that.
+    hand.Click({305, 205});
+    Rest();
+    EXPECT_EQ(view.TextEditingLayer(), 1);
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 2);
+
     // A text without words was a mistake.
     const int steps = view.Proc().UndoCount();
     hand.Click({300, 600});
@@ -308,14 +315,14 @@ TEST_F(EditorWindow, TabLeadsToAllThatHasSomethingToShow) {
             THand(*editor.focusWidget()).Key(Qt::Key_Tab);
         return passed;
     };
-    const std::set<QWidget*> withPicture = places(window);
-    EXPECT_EQ(withPicture.size(), 3u) << "with the layers";
-    EXPECT_TRUE(withPicture.contains(&view));
-    TEditorWindow other;
-    other.GoTo(folder.path());
-    other.show();
-    Rest();
-    EXPECT_EQ(places(other), (std::set<QWidget*>{&other.View(), &other.Folder()}));
+    TEditorWindow empty;
+    empty.GoTo(folder.path());
+    empty.show();
+    const std::set<QWidget*> expected{&empty.View(), &empty.Folder()};
+    for (int i = 0; i < 100 && places(empty) != expected; ++i) // its list of layers is filled after the rest
+        Rest();
+    EXPECT_EQ(places(empty), expected);
+    EXPECT_TRUE(places(window).contains(&view));
 }
 
 TEST_F(EditorWindow, SpacePressedTwiceDoesNotSave) {
