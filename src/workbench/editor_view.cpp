@@ -183,8 +183,8 @@ void TEditorWindow::SetUpMouse() {
         else if (IsMouseAtRest() && !fView.MouseInteractGeneral().Has(miZoom))
             QMetaObject::invokeMethod(this, &TEditorWindow::LookCloser, Qt::QueuedConnection);
     };
-    // With the tool for texts a click upon one goes on with that. Elsewhere it counts as a drag over room for a
-    // line, unless it ends another text. A hand moves a little as it clicks.
+    // With the tool for texts a click upon one goes on with that. Elsewhere it counts as a drag over room for
+    // a line, unless it ends another text. A hand moves a little as it clicks.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int, int) {
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
