@@ -15,6 +15,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
@@ -28,6 +29,7 @@
 #include "viewer/tools/tool_support.h"
 #include "workbench/editor_window.h"
 #include "workbench/turned_captions.h"
+#include "workbench/turned_shapes.h"
 
 namespace pixolan {
 
@@ -62,8 +64,13 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
 // box of its text, nor as it is typed beyond the edge.
 static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
-        auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
-        if (!text || !(text->Selected() || i == changed))
+        TPXLayer& layer = view.GetLayer(i);
+        if (!layer.Selected() && i != changed)
+            continue;
+        if (auto* shape = dynamic_cast<TPXShapeLayer*>(&layer); shape && !shape->Locked())
+            KeepSize(*shape, event);
+        auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+        if (!text)
             continue;
         KeepLines(*text, event);
         if (event == pxlEditedProps && text->Rotate() == 0)

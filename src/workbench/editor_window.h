@@ -5,7 +5,7 @@
 //   what the view shows and obeys          editor_view.cpp
 //   the folder and the picture             editor_folder.cpp
 //   opening, saving, scanning, printing    editor_files.cpp
-//   captions on a slant                    turned_captions.cpp
+//   captions and shapes on a slant         turned_captions.cpp, turned_shapes.cpp
 #pragma once
 
 #include <functional>

@@ -1,4 +1,5 @@
 // What a hand expects of the workbench, without a screen.
+#include <cmath>
 #include <set>
 
 #include <QAbstractEventDispatcher>
@@ -14,6 +15,8 @@
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
 #include "foundation/definitions/temporarily.h"
+#include "foundation/geometry/rectangles.h"
+#include "layers/kinds/shape_layer.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -252,6 +255,50 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
     EXPECT_EQ(view.LayersCurrent(), 0);
+}
+
+TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
+    for (const TPXShape kind : {pxsRectangle, pxsEllipse, pxsStar5, pxsArrowRight, pxsTriangle}) {
+        for (const int line : {1, 12}) {
+            SCOPED_TRACE(testing::Message() << "shape " << int(kind) << ", line " << line);
+            auto& shape = dynamic_cast<TPXShapeLayer&>(view.GetLayer(view.LayersAdd(pxlkShape)));
+            shape.SetShape(kind);
+            shape.SetBorderWidth(line);
+            shape.SetBounds(1000, 800, 400, 100);
+            const auto length = [&] {
+                const TPXDPointArray points = shape.Outline().Points;
+                double sum = 0;
+                for (size_t i = 1; i < points.size(); ++i)
+                    sum += std::hypot(points[i].X - points[i - 1].X, points[i].Y - points[i - 1].Y);
+                return sum;
+            };
+            const double before = length();
+            const auto turn = [&](double degrees) {
+                shape.RotateByDelta(false, degrees);
+                view.DoLayerNotify(shape.LayerIndex(), pxlRotating);
+            };
+            for (const double degrees : {1, 29, 15, 45, 100, 50, 60}) {
+                turn(degrees);
+                EXPECT_NEAR(length(), before, before / 50) << shape.Rotate();
+            }
+            turn(60);
+            EXPECT_EQ(shape.LayerRect(), Bounds(1000, 800, 400, 100));
+            EXPECT_FALSE(shape.AspectRatioLocked());
+
+            // Also when the whole picture was turned meanwhile.
+            view.SetLayersCurrent(0);
+            view.Proc().Rotate(90);
+            view.SetLayersCurrentEx(shape.LayerIndex(), true, true, true);
+            for (const double degrees : {30, 60, 90}) {
+                turn(degrees);
+                EXPECT_NEAR(length(), before, before / 50) << shape.Rotate();
+            }
+            turn(180);
+            EXPECT_EQ(shape.Width(), 100);
+            view.SetLayersCurrent(0);
+            view.Proc().Rotate(-90);
+        }
+    }
 }
 
 TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {

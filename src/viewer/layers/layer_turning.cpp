@@ -86,10 +86,12 @@ void TurnLayer(TPXLayer& layer, const TPXTurn& turn) {
 }
 
 // In a box that is turned, they look turned without being so, and have sharper edges. With locked proportions
-// they would shrink there.
+// they would shrink there. One that has been turned by a quarter goes on turning.
 bool IsSymmetric(const TPXLayer& layer) {
     constexpr TPXShape shapes[] = {pxsRectangle, pxsRoundRect, pxsEllipse, pxsDiamond, pxsCross};
+    const int degrees = RoundCoordinate(layer.Rotate());
     return layer.Kind() == pxlkShape && !layer.AspectRatioLocked() &&
+           (degrees % 90 != 0 || degrees % 360 == 0) &&
            std::ranges::count(shapes, static_cast<const TPXShapeLayer&>(layer).Shape()) > 0;
 }
 

@@ -1,0 +1,129 @@
+// A shape fills its box, and would be squeezed there when it is turned. So the box follows it, and its
+// proportions are locked while it stands on a slant. Meanwhile its upright size stays in the layer's user
+// data, also in its file.
+#include "workbench/turned_shapes.h"
+
+#include <cmath>
+#include <optional>
+
+#include "bitmap/canvas/points_list.h"
+#include "foundation/geometry/geometry.h"
+#include "layers/kinds/shape_layer.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TUpright {
+    TDPoint Size;
+    TDPoint Box; // that it has got for it
+    bool IsLocked;
+};
+
+// A hair less than a whole pixel would count as the one before.
+double WithoutDust(double pixels) {
+    return std::nearbyint(pixels * 1000) / 1000;
+}
+
+TDPoint BoxOf(const TPXLayer& shape) {
+    return {shape.WidthD(), shape.HeightD()};
+}
+
+void Store(TPXShapeLayer& shape, const TUpright& upright) {
+    QByteArray data = "turned";
+    for (const double value : {upright.Size.X, upright.Size.Y, upright.Box.X, upright.Box.Y})
+        data += ' ' + QByteArray::number(value, 'g', 9);
+    shape.SetUserData(data + (upright.IsLocked ? " locked" : " free"));
+}
+
+std::optional<TUpright> StoredIn(const TPXShapeLayer& shape) {
+    const QList<QByteArray> data = shape.UserData().split(' ');
+    if (data.size() != 6 || data[0] != "turned")
+        return {};
+    const TUpright upright{{data[1].toDouble(), data[2].toDouble()},
+                           {data[3].toDouble(), data[4].toDouble()},
+                           data[5] == "locked"};
+    const bool isSound =
+        upright.Size.X >= 1 && upright.Size.Y >= 1 && upright.Box.X >= 1 && upright.Box.Y >= 1;
+    return isSound ? std::optional(upright) : std::nullopt;
+}
+
+// `degrees` about its middle.
+TDPoint ExtentOf(TPXShapeLayer& shape, int degrees) {
+    TPXDPointArray outline = shape.Outline().Points;
+    RotateDPoints(outline, {}, degrees);
+    TPXDPointsList points;
+    points.SetPoints(outline);
+    const TDRect range = points.GetPointsRange();
+    return {range.Width(), range.Height()};
+}
+
+// Leaves it on a slant, in the box in which it is as large as it was upright.
+void TurnUpright(TPXShapeLayer& shape, int degrees) {
+    const TDPoint before = BoxOf(shape), own = ExtentOf(shape, 0), wanted = ExtentOf(shape, degrees);
+    shape.SetAspectRatioLocked(true);
+    shape.SetRotate(degrees);
+    TDPoint box(before.X - own.X + wanted.X, before.Y - own.Y + wanted.Y);
+    constexpr int rounds = 3; // the room for its line depends on the box
+    for (int i = 0; i < rounds; ++i) {
+        shape.SetBounds(0, 0, std::max(box.X, 1.0), std::max(box.Y, 1.0));
+        const TDPoint now = ExtentOf(shape, 0);
+        box = {box.X + wanted.X - now.X, box.Y + wanted.Y - now.Y};
+    }
+}
+
+}
+
+void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
+    const bool isTurned = event == pxlRotating || event == pxlRotated, isEdited = event == pxlEditedProps;
+    const int degrees = RoundCoordinate(shape.Rotate()); // as it is drawn
+    const bool isUpright = degrees % 360 == 0, isSlanted = degrees % 90 != 0, liesOnSide = degrees % 180 != 0;
+    const TDPoint box = BoxOf(shape);
+    std::optional<TUpright> upright = StoredIn(shape);
+    if (!upright) {
+        if (isUpright || !shape.UserData().isEmpty())
+            return;
+        // One that was turned with the whole picture lies in a box that was turned along. So does one that a
+        // command turns by a further quarter.
+        const bool layOnSide = !isSlanted && (isTurned ? event == pxlRotated && !liesOnSide : liesOnSide);
+        upright = {layOnSide ? TDPoint(box.Y, box.X) : box, box, shape.AspectRatioLocked()};
+        if (!isTurned && !isSlanted)
+            Store(shape, *upright);
+        if (!isTurned)
+            return;
+    }
+    if (!isTurned && !isEdited && event != pxlResized)
+        return;
+    // Since then it may have been resized, alone or with the whole picture. Whoever has unlocked its
+    // proportions hasn't meant the box that it has got by that.
+    if (!isEdited || !isSlanted || shape.AspectRatioLocked()) {
+        const double factor = std::sqrt(box.X * box.Y / (upright->Box.X * upright->Box.Y));
+        upright->Size = {WithoutDust(upright->Size.X * factor), WithoutDust(upright->Size.Y * factor)};
+    }
+
+    TPXShapeLayer turned(nullptr);
+    turned.Assign(shape);
+    turned.SetFlip(fdNone); // a mirrored one has the same box
+    turned.SetRotate(0);
+    turned.SetAspectRatioLocked(false);
+    turned.SetBounds(0, 0, upright->Size.X, upright->Size.Y);
+    if (isSlanted)
+        TurnUpright(turned, degrees);
+    else if (liesOnSide)
+        turned.SetBounds(0, 0, upright->Size.Y, upright->Size.X);
+    upright->Box = BoxOf(turned);
+
+    const TDPoint place(shape.PosXD() + (box.X - upright->Box.X) / 2,
+                        shape.PosYD() + (box.Y - upright->Box.Y) / 2);
+    shape.SetAspectRatioLocked(isUpright ? upright->IsLocked : turned.AspectRatioLocked());
+    if (turned.AspectRatioLocked())
+        shape.SetOriginalAspectRatio(turned.OriginalAspectRatio());
+    shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
+                    upright->Box.X, upright->Box.Y);
+    if (isUpright)
+        shape.SetUserData({});
+    else
+        Store(shape, *upright);
+}
+
+}
