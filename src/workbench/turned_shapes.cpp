@@ -58,6 +58,24 @@ TDPoint ExtentOf(TPXShapeLayer& shape, int degrees) {
     return {range.Width(), range.Height()};
 }
 
+// Of one that stands on a slant with its proportions.
+TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
+    TPXShapeLayer upright(nullptr);
+    upright.Assign(shape);
+    upright.SetFlip(fdNone);
+    const TDPoint wanted = ExtentOf(upright, -degrees);
+    upright.SetRotate(0);
+    upright.SetAspectRatioLocked(false);
+    TDPoint size = wanted;
+    constexpr int rounds = 3; // the room for its line depends on the box
+    for (int i = 0; i < rounds; ++i) {
+        upright.SetBounds(0, 0, std::max(size.X, 1.0), std::max(size.Y, 1.0));
+        const TDPoint now = ExtentOf(upright, 0);
+        size = {size.X + wanted.X - now.X, size.Y + wanted.Y - now.Y};
+    }
+    return {std::max(WithoutDust(size.X), 1.0), std::max(WithoutDust(size.Y), 1.0)};
+}
+
 // Leaves it on a slant, in the box in which it is as large as it was upright.
 void TurnUpright(TPXShapeLayer& shape, int degrees) {
     const TDPoint before = BoxOf(shape), own = ExtentOf(shape, 0), wanted = ExtentOf(shape, degrees);
@@ -83,6 +101,11 @@ void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
     if (!upright) {
         if (isUpright || !shape.UserData().isEmpty())
             return;
+        // Copies come without the data. It was the turn that has locked their proportions.
+        if (isSlanted && !isTurned && shape.AspectRatioLocked()) {
+            Store(shape, {UprightSizeOf(shape, degrees), box, /*IsLocked=*/false});
+            return;
+        }
         // One that was turned with the whole picture lies in a box that was turned along. So does one that a
         // command turns by a further quarter.
         const bool layOnSide = !isSlanted && (isTurned ? event == pxlRotated && !liesOnSide : liesOnSide);

@@ -281,6 +281,17 @@ TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
                 turn(degrees);
                 EXPECT_NEAR(length(), before, before / 50) << shape.Rotate();
             }
+            // A copy goes on in the same size.
+            TPXLayer& copy = view.GetLayer(view.LayersInsert(view.LayersCount(), shape));
+            view.DoLayerNotify(copy.LayerIndex(), pxlCreated);
+            copy.RotateByDelta(false, 60);
+            view.DoLayerNotify(copy.LayerIndex(), pxlRotating);
+            EXPECT_NEAR(copy.Width(), 400, 20);
+            EXPECT_NEAR(copy.Height(), 100, 10);
+            EXPECT_FALSE(copy.AspectRatioLocked());
+            view.LayersRemove(copy.LayerIndex());
+            view.SetLayersCurrentEx(shape.LayerIndex(), true, true, true);
+
             turn(60);
             EXPECT_EQ(shape.LayerRect(), Bounds(1000, 800, 400, 100));
             EXPECT_FALSE(shape.AspectRatioLocked());
