@@ -67,8 +67,12 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         TPXLayer& layer = view.GetLayer(i);
         if (!layer.Selected() && i != changed)
             continue;
-        if (auto* shape = dynamic_cast<TPXShapeLayer*>(&layer); shape && !shape->Locked())
+        if (auto* shape = dynamic_cast<TPXShapeLayer*>(&layer); shape && !shape->Locked()) {
+            const bool wasModified = view.Modified();
             KeepSize(*shape, event);
+            if (!wasModified && view.Modified()) // by what it has noted about a shape that was only pointed at
+                view.SetModified(false);
+        }
         auto* text = dynamic_cast<TPXTextLayer*>(&layer);
         if (!text)
             continue;

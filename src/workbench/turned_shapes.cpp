@@ -115,6 +115,11 @@ void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
         if (!isTurned)
             return;
     }
+    if (isUpright && !isTurned && !isEdited) { // it came to stand upright with the whole picture
+        shape.SetAspectRatioLocked(upright->IsLocked);
+        shape.SetUserData({});
+        return;
+    }
     if (!isTurned && !isEdited && event != pxlResized)
         return;
     // Since then it may have been resized, alone or with the whole picture. Whoever has unlocked its

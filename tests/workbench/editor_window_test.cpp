@@ -312,6 +312,26 @@ TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
     }
 }
 
+TEST_F(EditorWindow, AShapeThatWasTurnedWithThePictureIsResizedAsTheHandWants) {
+    TPXLayer& shape = view.GetLayer(view.LayersAdd(pxlkShape));
+    shape.SetBounds(1000, 800, 400, 100);
+    shape.SetRotate(90);
+    view.DoLayerNotify(1, pxlRotating);
+    shape.SetUserData({}); // as in a copy
+    view.SetModified(false);
+    view.DoLayerNotify(1, pxlMouseOver);
+    EXPECT_FALSE(view.Modified());
+
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Rotate(shape.Rotate() == 90 ? -90 : 90);
+    view.SetLayersCurrentEx(1, true, true, true);
+    ASSERT_EQ(shape.Rotate(), 0);
+    shape.SetWidth(600);
+    view.DoLayerNotify(1, pxlResized);
+    EXPECT_EQ(shape.Width(), 600);
+    EXPECT_EQ(shape.Height(), 100);
+}
+
 TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
     window.activateWindow();
     ASSERT_TRUE(WaitUntil([&] { return view.hasFocus(); }));
