@@ -143,11 +143,12 @@ void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
 
     const TDPoint place(shape.PosXD() + (box.X - upright->Box.X) / 2,
                         shape.PosYD() + (box.Y - upright->Box.Y) / 2);
+    shape.SetAspectRatioLocked(false); // they are locked as they are in the new box
+    shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
+                    upright->Box.X, upright->Box.Y);
     shape.SetAspectRatioLocked(isUpright ? upright->IsLocked : turned.AspectRatioLocked());
     if (turned.AspectRatioLocked())
         shape.SetOriginalAspectRatio(turned.OriginalAspectRatio());
-    shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
-                    upright->Box.X, upright->Box.Y);
     if (isUpright)
         shape.SetUserData({});
     else

@@ -330,6 +330,15 @@ TEST_F(EditorWindow, AShapeThatWasTurnedWithThePictureIsResizedAsTheHandWants) {
     view.DoLayerNotify(1, pxlResized);
     EXPECT_EQ(shape.Width(), 600);
     EXPECT_EQ(shape.Height(), 100);
+
+    shape.SetAspectRatioLocked(true);
+    const double proportions = shape.OriginalAspectRatio();
+    for (const int degrees : {90, 0}) {
+        shape.SetRotate(degrees);
+        view.DoLayerNotify(1, pxlRotating);
+    }
+    EXPECT_TRUE(shape.AspectRatioLocked());
+    EXPECT_NEAR(shape.OriginalAspectRatio(), proportions, 0.01);
 }
 
 TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
