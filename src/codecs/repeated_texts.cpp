@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include <QRegularExpression>
+
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/xmp_properties.h"
@@ -29,8 +31,9 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 struct TRepeatedField {
     QString (*Exif)(const TIOParams& params); // as an XMP packet has it
     std::array<const char*, 3> Xmp;
-    std::array<int, 2> Iptc = {}; // data sets of record 2
+    std::array<int, 2> Iptc = {};                           // data sets of record 2
     enum : uint8_t { Text, List, OnlyRemoved } Kind = Text; // a list has semicolons
+    std::array<const char*, 2> Png = {};                    // keys of texts
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 
@@ -38,14 +41,23 @@ constexpr std::array<TRepeatedField, 13> RepeatedFields = {{
     {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_Artist); },
      {"dc:creator", "tiff:Artist"},
      {80},
-     TRepeatedField::List},
+     TRepeatedField::List,
+     {"Artist", "Author"}},
     {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_Copyright); },
      {"dc:rights", "tiff:Copyright"},
-     {116}},
+     {116},
+     TRepeatedField::Text,
+     {"Copyright"}},
     {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_ImageDescription); },
      {"dc:description", "tiff:ImageDescription"},
-     {120}},
-    {[](const TIOParams& exif) { return exif.EXIF_XPTitle; }, {"dc:title"}, {5}},
+     {120},
+     TRepeatedField::Text,
+     {"Description"}},
+    {[](const TIOParams& exif) { return exif.EXIF_XPTitle; },
+     {"dc:title"},
+     {5},
+     TRepeatedField::Text,
+     {"Title"}},
     {[](const TIOParams& exif) { return exif.EXIF_XPKeywords; }, {"dc:subject"}, {25}, TRepeatedField::List},
     {[](const TIOParams& exif) {
          return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
@@ -86,6 +98,12 @@ QStringList ValuesOf(const TRepeatedField& field, const QString& text) {
     return values;
 }
 
+// Each program lays out its elements in its own way.
+QString WordsOf(const QByteArray& packet, const char* name) {
+    static const QRegularExpression tag("<[^>]*>");
+    return XmpProperty(packet, name).replace(tag, " ").simplified();
+}
+
 // ---- IPTC ----
 
 QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
@@ -118,7 +136,7 @@ void RepeatTexts(const TIOParams& before, const TIOParams& source, bool withEmpt
         const auto isRepeated = [&](const char* name) {
             QByteArray asRepeated = packet;
             SetXmpProperty(asRepeated, name, old);
-            return asRepeated == packet;
+            return WordsOf(asRepeated, name) == WordsOf(packet, name);
         };
         for (const char* name : field.Xmp) {
             if (name &&
@@ -133,6 +151,11 @@ void RepeatTexts(const TIOParams& before, const TIOParams& source, bool withEmpt
                 (present == before.ReadIPTCFieldList(Record, dataSet) ||
                  present == ForIptc(dataSet, old, present[0])))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, present[0]));
+        for (qsizetype at = 0; at < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++at)
+            if (QString& value = params.PNG_TextValues[at]; value == repeated[i])
+                for (const char* key : field.Png)
+                    if (key && params.PNG_TextKeys[at] == QLatin1String(key))
+                        value = text;
         repeated[i] = text;
     }
     DropChangedTexts(rest, {}, packet); // which has no text twice

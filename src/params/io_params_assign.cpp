@@ -89,6 +89,7 @@ void TIOParams::SetDefaultParams() {
     fLayerCount = fLayersVersion = 0;
 
     fIPTCInfo->Clear();
+    fIPTCInfo->RepeatedTexts.clear();
     fImagingAnnot->Clear();
     fPixolanAnnot->Clear();
     ResetEXIF();

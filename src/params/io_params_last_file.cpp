@@ -1,5 +1,6 @@
 // What a file has left in the parameters must not spoil the picture after it.
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -18,6 +19,7 @@ static void ForEachField(F&& work, TFields fields, TOthers... others) {
 
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
+    fIPTCInfo->RepeatedTexts.clear();
     Filename = nextFileName;
     FileType = 0;
     fTIFFOrientation = 1;

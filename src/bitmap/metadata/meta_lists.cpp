@@ -220,7 +220,6 @@ void TPXIPTCInfoList::DeleteItem(int index) {
 
 void TPXIPTCInfoList::Clear() {
     fItems.clear();
-    RepeatedTexts.clear();
     fUserChanged = true;
 }
 

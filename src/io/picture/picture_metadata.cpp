@@ -68,7 +68,7 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
 
 // Those that were changed since the parameters were read from their file, or written there.
 static void RepeatTexts(TIOParams& params) {
-    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0)
+    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0 && params.PNG_TextKeys.isEmpty())
         return;
     // Who takes out the EXIF data as a whole leaves the other kinds.
     const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
