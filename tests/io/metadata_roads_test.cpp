@@ -476,6 +476,13 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
                           QString("%1\n%1\n%1\n").arg(title))
                     << file.toStdString() << ' ' << copy;
         }
+        for (const char* title : {"with records", "without"}) {
+            io.Params().EXIF_XPTitle = title;
+            TFileStream stream(Path("stream"), fmCreate);
+            io.SaveToStream(stream, type);
+            io.Params().IPTC_Info().Clear();
+        }
+        EXPECT_EQ(Tag(Path("stream"), "XMP:Title"), "without");
         io.Params().EXIF_XPTitle = "lost";
         EXPECT_ANY_THROW(io.SaveToFile(Path("nowhere/a"), type));
         io.SaveToFile(Path("a.bmp"), ioBMP); // which has no place for them
@@ -486,6 +493,67 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
         EXPECT_EQ(Tag(file, "XMP:Title"), "found");
         EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "");
     }
+}
+
+// The list has another order than the file that its pages come from, and gives it to the file.
+TEST_F(MetadataRoads, APageOfAListTellsItsNewTitleWhereverItHasStood) {
+    const QString pages = Path("pages.tif");
+    TPixolanMIO list;
+    for (const char* title : {"first", "second", "third"}) {
+        Exiftool({"-overwrite_original", QString("-IFD0:XPTitle=%1").arg(title),
+                  QString("-XMP:Title=%1").arg(title), QString("-IPTC:ObjectName=%1").arg(title), fPhoto});
+        ASSERT_TRUE(list.PXMBitmap()->InsertImage(list.PXMBitmap()->Count(), fPhoto));
+    }
+    list.SaveToFile(pages, ioTIFF);
+    list.PXMBitmap()->Clear();
+    ASSERT_TRUE(list.LoadFromFile(pages));
+    list.PXMBitmap()->DeleteImage(0);
+    const auto expectTitle = [&](const char* title) {
+        list.Params(0)->EXIF_XPTitle = title;
+        list.SaveToFile(pages, ioTIFF);
+        TIOParams page;
+        ASSERT_TRUE(page.Read(pages, false));
+        EXPECT_EQ(page.EXIF_XPTitle, title);
+        EXPECT_EQ(page.ReadIPTCField(2, 5), title);
+        EXPECT_TRUE(page.XMP_Info().contains(title)) << title;
+    };
+    const auto paint = [&] {
+        TPXBitmap picture;
+        list.CopyImageToBitmap(0, picture);
+        picture.FillRect(0, 0, 9, 9, clGreen);
+        list.StoreImageBitmap(0, picture);
+    };
+    expectTitle("copied");
+    paint();
+    expectTitle("painted");
+
+    list.PXMBitmap()->Clear();
+    ASSERT_TRUE(list.LoadFromFile(pages));
+    list.PXMBitmap()->MoveImage(1, 0);
+    paint();
+    expectTitle("moved");
+
+    // What the program has set in the packet itself stays.
+    list.PXMBitmap()->Clear();
+    ASSERT_TRUE(list.LoadFromFile(pages));
+    list.PXMBitmap()->DeleteImage(0);
+    paint();
+    list.Params(0)->SetXMP_Info(QByteArray(list.Params(0)->XMP_Info()).replace("painted", "own"));
+    list.Params(0)->EXIF_XPTitle = "other";
+    list.SaveToFile(Path("copy.tif"), ioTIFF);
+    EXPECT_EQ(Tag(Path("copy.tif"), "XMP:Title"), "own");
+}
+
+TEST_F(MetadataRoads, ATextOfAPngFileChangesWithTheAuthorThatItRepeats) {
+    const QString file = Path("a.png");
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(4, 4, clBlue);
+    io.SaveToFile(file, ioPNG);
+    Exiftool({"-overwrite_original", "-EXIF:Artist=old", "-PNG:Artist=old", "-PNG:Title=old", file});
+    ASSERT_TRUE(io.LoadFromFile(file, ioPNG));
+    io.Params().EXIF_Artist = "new";
+    io.SaveToFile(file, ioPNG);
+    EXPECT_EQ(Exiftool({"-s3", "-EXIF:Artist", "-PNG:Artist", "-PNG:Title", file}), "new\nnew\nold\n");
 }
 
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {

@@ -4,7 +4,9 @@
 #include <QFileInfo>
 #include <QScopeGuard>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/failure_reasons.h"
+#include "codecs/repeated_texts.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -563,6 +565,14 @@ void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
     SaveThese(fileType, ImagesToWrite(selectedOnly), write, close, copy);
 }
 
+// Its file is asked for the texts that the page had, but may have another page there by now.
+static bool IsInItsPlace(const TIOParams& params) {
+    TIOParams page;
+    page.SetImageIndex(params.ImageIndex());
+    return CheckFileExists(params.Filename) && page.Read(params.Filename, false) &&
+           page.EXIF_Block == params.EXIF_Block;
+}
+
 void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                             const std::function<void(TPXImageWrite&)>& write,
                             const std::function<void()>& close,
@@ -595,9 +605,12 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
-            own.SetImageIndex(index);
+            if (own.IPTC_Info().RepeatedTexts.isEmpty() && !own.EXIF_Block.isEmpty() && !IsInItsPlace(own))
+                RepeatChangedTexts(own, true);
             {
                 TWrittenPicture picture(bitmap, own, fileType);
+                for (TIOParams* params : {&own, &picture.Params()})
+                    params->SetImageIndex(index);
                 TPXImageWrite image{index,  count,    source, picture.Bitmap(), picture.Params(),
                                     silent, delayTime};
                 write(image);
