@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/lists/multi_bitmap.h"
 #include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
@@ -279,6 +280,33 @@ TEST_F(TiffPages, ShareAfterATurnWhatTheySharedBefore) {
         EXPECT_EQ(places.size(), isShared ? 1 : count);
         EXPECT_EQ(Widths(), std::vector(count, 8));
     }
+}
+
+// The first save copies the page, the second one codes it anew.
+TEST_F(TiffPages, TellTheNewTextOfTheirEntryInEachSave) {
+    const auto packet = [](const QByteArray& text) {
+        return R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">)"
+               R"(<rdf:Description xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:description>)" +
+               text + "</dc:description></rdf:Description></rdf:RDF></x:xmpmeta>";
+    };
+    fIO.Params().SetXMP_Info(packet("old"));
+    Page(16, 0).SaveToFileTIFF(fFile);
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.LoadFromFile(fFile));
+    TIOParams& entry = *list.Params(0);
+    const auto savedPacket = [&] {
+        EXPECT_TRUE(list.SaveToFile(fFile));
+        TIOParams page;
+        EXPECT_TRUE(page.Read(fFile, false));
+        return page.XMP_Info();
+    };
+    entry.EXIF_ImageDescription = "new";
+    EXPECT_TRUE(savedPacket().contains("new"));
+    entry.TIFF_Compression = ioTIFF_LZW;
+    EXPECT_TRUE(savedPacket().contains("new"));
+    entry.EXIF_ImageDescription = "newer";
+    entry.SetXMP_Info(packet("own"));
+    EXPECT_TRUE(savedPacket().contains("own"));
 }
 
 TEST_F(TiffPages, BecomeJpegFilesWithoutAMakerNoteThatIsTooLong) {

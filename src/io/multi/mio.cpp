@@ -14,6 +14,7 @@
 #include "foundation/tasks/questions.h"
 #include "io/formats/detection.h"
 #include "io/multi/shared_metadata.h"
+#include "io/multi/stored_tiff.h"
 #include "io/picture/image_index.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/square_pixels.h"
@@ -603,6 +604,9 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             checkEntry();
             CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
+            if (const TPXImageInfo* entry = entries[size_t(index)])
+                if (const auto* stored = entry->MakeOriginal.target<TStoredTIFFPage>())
+                    stored->File->RepeatTextsChangedSince(stored->Index, *Params(source));
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
             if (own.IPTC_Info().RepeatedTexts.isEmpty() && !own.EXIF_Block.isEmpty() && !IsInItsPlace(own))
