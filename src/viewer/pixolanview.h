@@ -164,7 +164,7 @@ public:
     void MoveContentTo(TPixolanView& destination);
     bool Modified();
     void SetModified(bool modified) override;
-    void SaveBegins() override { fSavedContent.reset(); }
+    void FileMayHaveChanged() override { fSavedContent.reset(); }
     // `changeSource` is a TPXImageChange.
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(pxicReplaced); }

@@ -92,6 +92,7 @@ extern "C" {
     *devices = list;
     return status;
 }
+
 }
 
 namespace {

@@ -211,4 +211,5 @@ TEST_F(PopupMenus, ComeUpByTheViewsMode) {
 }
 
 }
+
 }

@@ -383,4 +383,5 @@ TEST_F(HoverToolbars, OutlastWhateverChangesUnderTheirDialog) {
 }
 
 }
+
 }

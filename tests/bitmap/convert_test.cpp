@@ -160,4 +160,5 @@ TEST(Conversion, CheckFormatTakesTheNearestAllowed) {
 }
 
 }
+
 }

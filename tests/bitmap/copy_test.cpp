@@ -342,4 +342,5 @@ TEST(Copying, GraphicsAndImageListsKeepTheirTransparency) {
 }
 
 }
+
 }

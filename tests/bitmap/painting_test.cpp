@@ -352,4 +352,5 @@ TEST(Painting, OntoCanvases) {
 }
 
 }
+
 }

@@ -126,4 +126,5 @@ TEST(Content, Tests) {
 }
 
 }
+
 }

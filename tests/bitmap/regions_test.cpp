@@ -86,4 +86,5 @@ TEST(Regions, ImpossibleCutsDoNoHarm) {
 }
 
 }
+
 }

@@ -305,4 +305,5 @@ TEST(Storage, ARawStreamIsLoadedOnlyWhenItHoldsItsRows) {
 }
 
 }
+
 }

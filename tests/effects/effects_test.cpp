@@ -24,6 +24,7 @@ E Unreadable() {
     effect.ColorCurve_Points = "0,0,300,255";
     return effect;
 }
+
 }
 
 TEST(Effects, EqualTheirOperationsCalledDirectly) {

@@ -35,4 +35,5 @@ TEST(Definitions, CoordinatesRoundToTheEvenNeighbourAndStayInRange) {
 }
 
 }
+
 }

@@ -202,4 +202,5 @@ TEST(Dictionary, StructureListing) {
 }
 
 }
+
 }

@@ -179,4 +179,5 @@ TEST_F(FolderWatch, ManyNoticesDoNotPileUp) {
 }
 
 }
+
 }

@@ -20,4 +20,5 @@ TEST(GradientFill, TheSecondColourLiesJustOutside) {
 }
 
 }
+
 }

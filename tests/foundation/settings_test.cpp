@@ -273,4 +273,5 @@ TEST(VisionTypes, EveryTypeWithAFormatLeadsBackToIt) {
 }
 
 }
+
 }

@@ -197,4 +197,5 @@ TEST(SoftShadow, StoredFormAndShortStreams) {
 }
 
 }
+
 }

@@ -26,4 +26,5 @@ TEST(Themes, OnlyDefaultColoursFollowADarkTheme) {
 }
 
 }
+
 }

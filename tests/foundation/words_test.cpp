@@ -124,4 +124,5 @@ TEST_F(Words, AChangedLanguageReachesWhatLiesDeepInsideWindows) {
 }
 
 }
+
 }

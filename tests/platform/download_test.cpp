@@ -119,4 +119,5 @@ TEST(Download, RefusesACertificateThatNobodyVouchesFor) {
 }
 
 }
+
 }

@@ -129,5 +129,6 @@ TEST(SvgEngine, ThreadsGetTheirOwnDrawingsAndDontWaitForOneWithoutEnd) {
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(drawnMeanwhile, Threads * Drawings);
 }
+
 }
 }

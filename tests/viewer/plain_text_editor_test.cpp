@@ -71,4 +71,5 @@ TEST(PlainTextEditor, LeavesTheKeyboardToItsViewAlsoBehindADialog) {
 }
 
 }
+
 }

@@ -320,4 +320,5 @@ bool EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8
     encoder.Finish();
     return true;
 }
+
 }

@@ -21,4 +21,5 @@ bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels,
 // False, and the data without its end, when `goesOn` answers False.
 bool EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels,
                   const std::function<bool(int percent)>& goesOn = {});
+
 }

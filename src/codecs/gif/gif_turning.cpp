@@ -92,6 +92,7 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
                       goesOn))
         throw EImageDataError("GIF", "turning it was called off");
 }
+
 }
 
 void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn, const std::function<bool()>& goesOn) {
@@ -126,4 +127,5 @@ void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn, const std::fu
         }
     }
 }
+
 }

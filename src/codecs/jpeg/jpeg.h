@@ -88,4 +88,5 @@ QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& cha
 // Behind the picture stand others that count as much, and no previews: the one for the other eye, or the next
 // part of a panorama.
 bool HasFurtherJpegViews(const QByteArray& jpeg);
+
 }

@@ -100,4 +100,5 @@ void PutMetadataIntoPage(TTIFFDirectory& page, TIOParams& params, const TBesideE
                          bool littleEndian);
 // The records in the length of whole long numbers, as which they are declared by custom.
 QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc);
+
 }

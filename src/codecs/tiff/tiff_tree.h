@@ -122,4 +122,5 @@ uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory,
                                TTIFFWrittenParts& written);
 // The same for values that don't fit into their entry.
 uint32_t WriteTIFFValues(TStream& stream, const TTIFFEntry& entry, TTIFFWrittenParts& written);
+
 }

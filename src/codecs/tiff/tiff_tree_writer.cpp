@@ -206,4 +206,5 @@ uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory,
 uint32_t WriteTIFFValues(TStream& stream, const TTIFFEntry& entry, TTIFFWrittenParts& written) {
     return TTreeWriter(stream, 0, true, written).WriteValues(entry, entry.Values);
 }
+
 }

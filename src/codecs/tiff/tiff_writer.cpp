@@ -322,4 +322,5 @@ int TiffRepeatPage(TStream& stream, TIOParams& params, TProgressRec& progress) {
         return uint32_t(end);
     });
 }
+
 }

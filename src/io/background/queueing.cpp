@@ -126,7 +126,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     }
     if (!fPixolanView || !fPXBitmap)
         return PutInLine(work);
-    fPixolanView->SaveBegins(); // whether it has failed, the view would hear too late
+    fPixolanView->FileMayHaveChanged(); // whether it has failed, the view would hear too late
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();
     HandOver().FillIn(booking, *fPXBitmap);

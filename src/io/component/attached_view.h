@@ -105,7 +105,7 @@ public:
     virtual void PictureLoaded() = 0;
     virtual void SetModified(bool modified) = 0;
     // From now on a file may hold something else than it did.
-    virtual void SaveBegins() {}
+    virtual void FileMayHaveChanged() {}
     // May change the index that a seek goes to.
     virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;
 

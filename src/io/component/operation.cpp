@@ -238,7 +238,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         const bool wasToSave = std::exchange(operation->SaveIsNext, false) ||
                                (finish == pxftAfterSave && !(PictureSource.Holder == holder));
         if (wasToSave && (!outcome.HasFailed || HasChanged(PictureSource.Holder)))
-            fPixolanView->SaveBegins();
+            fPixolanView->FileMayHaveChanged();
     }
     const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });
     try {

@@ -19,4 +19,5 @@ void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFinene
 // And no finer, where the quality is for this file alone: the usual one of HEIF takes several times the room
 // of a phone's photograph.
 void KeepSizeOfFile(const QString& fileName, TIOParams& params);
+
 }

@@ -188,6 +188,7 @@ bool TurnWithoutLoss(const QString& fileName, TIOFileType type, const TPXTurns& 
         return TurnStream(type, from, to, turn, isShownUpright, [&] { return count(0); });
     });
 }
+
 }
 
 void RefuseToChange(const QString& fileName) {

@@ -180,6 +180,7 @@ bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesF
     numbers.AutoCalcBWValues();
     return numbers.BlackValue() != 0 || numbers.WhiteValue() != 1;
 }
+
 }
 
 bool HoldsLayers(const QString& fileName) {

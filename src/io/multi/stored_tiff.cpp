@@ -138,4 +138,5 @@ std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
         copy.reset();
     return copy;
 }
+
 }

@@ -78,4 +78,5 @@ private:
     bool fHasCallersDepth;
     std::pair<QByteArray, QByteArray> fForm;
 };
+
 }

@@ -18,4 +18,5 @@ TDPoint EnlargeWithResolution(TPXBitmap& bitmap, double pixelHeight);
 
 // The same before it is turned by so many degrees, for which only quarter turns leave a fax as it is.
 void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle);
+
 }

@@ -29,6 +29,7 @@ void ForEachDefinition(const TSVGElement& parent, bool inDefs, bool processDefin
         ForEachDefinition(element, inDefs || element.Name == u"defs", processDefines, visit);
     }
 }
+
 }
 
 TSVGDefinitions::TSVGDefinitions(const TSVGDocument& document, bool processDefines) {
@@ -102,4 +103,5 @@ bool TSVGDefinitions::IsPlainPaint(QStringView value) const {
     const TGradient* gradient = FindGradient(value);
     return gradient && gradient->IsPlain;
 }
+
 }

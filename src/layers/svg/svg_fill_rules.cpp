@@ -83,6 +83,7 @@ TSVGPathData TurnedRound(const TSVGPathData& path) {
     }
     return wound;
 }
+
 }
 
 std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path) {

@@ -95,6 +95,7 @@ void KeepBetweenPixels(TSVGPathData& path) {
     path.Points.insert(path.Points.begin(), TPXDPointsList::kCorners, {});
     path.Formats.insert(path.Formats.begin(), TPXDPointsList::kCorners, {pxpaMoveTo});
 }
+
 }
 
 void TPXLayer::SetAsSVG(const QString& element) {

@@ -68,6 +68,7 @@ bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
         alpha->SyncFull();
     return true;
 }
+
 }
 
 void TPXSVGParser::Reset() {

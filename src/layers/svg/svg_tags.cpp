@@ -131,6 +131,7 @@ QRectF FitPicture(TPXBitmap& picture, const QRectF& frame, QStringView fit) {
     picture.Crop(part.left(), part.top(), part.right(), part.bottom());
     return seen;
 }
+
 }
 
 TPXSVGTagType SVGTagTypeOf(QStringView name) {

@@ -48,6 +48,7 @@ TRect Stretched(const TRect& pixels, TDPoint by, TDPoint about) {
     return {across(pixels.Left), down(pixels.Top), across(pixels.Right + 1.0) - 1,
             down(pixels.Bottom + 1.0) - 1};
 }
+
 }
 
 // ---- Rotation ----

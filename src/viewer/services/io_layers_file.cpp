@@ -87,6 +87,7 @@ TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
             throw EPXException("It was called off");
     };
 }
+
 }
 
 bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append) {
