@@ -140,6 +140,10 @@ TEST_F(Archives, TheSearchForAPictureCanBeStopped) {
     };
     EXPECT_FALSE(io.LoadFromFile(Archive("texts.zip"), true));
     EXPECT_EQ(reached, 50);
+
+    io.OnProgress = [&](void*, int) { io.SetAborting(true); };
+    EXPECT_FALSE(io.LoadFromFile(Archive("texts.zip"), true));
+    EXPECT_EQ(io.FailureText(), "") << "whoever has called it off knows why";
 }
 
 TEST_F(Archives, OnlyAPasswordThatFitsOpensAndIsRemembered) {

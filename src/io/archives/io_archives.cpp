@@ -52,7 +52,6 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
         const bool isNamed = !source.Member.isEmpty();
         std::shared_ptr<TArchiveCache> cache = std::move(fArchiveCache);
         const bool isLoaded = LoadPicture(source.Path, ioPlugInArchive, [&](TPXBitmap& picture) {
-            DoProgress(this, 0);
             const int index = Params().ImageIndex();
             const int wanted = isNamed ? -1 : fileIndex != -1 ? fileIndex : index != 0 ? index : -1;
             int searched = 0; // percent
@@ -60,6 +59,8 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             const auto goesOn = [&](int percent) {
                 return NotifyProgressIfChanged(progress, percent, searched);
             };
+            if (!NotifyProgress(progress, 0))
+                return;
             const TFileStamp file = StampOf(source.File);
             if (!cache || cache->File != file || cache->Member != source.Member || cache->Wanted != wanted) {
                 cache = std::make_shared<TArchiveCache>(TArchiveCache{file, source.Member, wanted});
