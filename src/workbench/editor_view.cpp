@@ -70,7 +70,7 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (auto* shape = dynamic_cast<TPXShapeLayer*>(&layer); shape && !shape->Locked()) {
             const bool wasModified = view.Modified();
             KeepSize(*shape, event);
-            if (!wasModified && view.Modified()) // by what it has noted about a shape that was only pointed at
+            if (!wasModified && view.Modified()) // by a note about one that was only pointed at
                 view.SetModified(false);
         }
         auto* text = dynamic_cast<TPXTextLayer*>(&layer);

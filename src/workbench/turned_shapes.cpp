@@ -58,36 +58,34 @@ TDPoint ExtentOf(TPXShapeLayer& shape, int degrees) {
     return {range.Width(), range.Height()};
 }
 
-// Of one that stands on a slant with its proportions.
-TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
-    TPXShapeLayer upright(nullptr);
-    upright.Assign(shape);
-    upright.SetFlip(fdNone);
-    const TDPoint wanted = ExtentOf(upright, -degrees);
-    upright.SetRotate(0);
-    upright.SetAspectRatioLocked(false);
-    TDPoint size = wanted;
-    constexpr int rounds = 3; // the room for its line depends on the box
-    for (int i = 0; i < rounds; ++i) {
-        upright.SetBounds(0, 0, std::max(size.X, 1.0), std::max(size.Y, 1.0));
-        const TDPoint now = ExtentOf(upright, 0);
-        size = {size.X + wanted.X - now.X, size.Y + wanted.Y - now.Y};
-    }
-    return {std::max(WithoutDust(size.X), 1.0), std::max(WithoutDust(size.Y), 1.0)};
-}
-
-// Leaves it on a slant, in the box in which it is as large as it was upright.
-void TurnUpright(TPXShapeLayer& shape, int degrees) {
-    const TDPoint before = BoxOf(shape), own = ExtentOf(shape, 0), wanted = ExtentOf(shape, degrees);
-    shape.SetAspectRatioLocked(true);
-    shape.SetRotate(degrees);
-    TDPoint box(before.X - own.X + wanted.X, before.Y - own.Y + wanted.Y);
-    constexpr int rounds = 3; // the room for its line depends on the box
+// Changes its box until its outline has this extent: the room for its line depends on the box.
+void GiveExtent(TPXShapeLayer& shape, TDPoint wanted, TDPoint box) {
+    constexpr int rounds = 4;
     for (int i = 0; i < rounds; ++i) {
         shape.SetBounds(0, 0, std::max(box.X, 1.0), std::max(box.Y, 1.0));
         const TDPoint now = ExtentOf(shape, 0);
         box = {box.X + wanted.X - now.X, box.Y + wanted.Y - now.Y};
     }
+}
+
+// Of one that stands on a slant with its proportions.
+TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
+    TPXShapeLayer upright(nullptr);
+    upright.Assign(shape);
+    upright.SetFlip(fdNone);
+    const TDPoint extent = ExtentOf(upright, -degrees);
+    upright.SetRotate(0);
+    upright.SetAspectRatioLocked(false);
+    GiveExtent(upright, extent, extent);
+    return {WithoutDust(upright.WidthD()), WithoutDust(upright.HeightD())};
+}
+
+// Leaves it on a slant, in the box in which it is as large as it was upright.
+void TurnUpright(TPXShapeLayer& shape, int degrees) {
+    const TDPoint box = BoxOf(shape), own = ExtentOf(shape, 0), turned = ExtentOf(shape, degrees);
+    shape.SetAspectRatioLocked(true);
+    shape.SetRotate(degrees);
+    GiveExtent(shape, turned, {box.X - own.X + turned.X, box.Y - own.Y + turned.Y});
 }
 
 }
