@@ -1,6 +1,6 @@
 // Author, rights, title, dates, place and the like stand in the EXIF fields, which programs set. Photo
-// managers write them a second time into the XMP packet, a third time into the IPTC records, and a fourth time
-// into the texts of a PNG file, and show one of these.
+// managers write them a second time into the XMP packet, a third time into the IPTC records, and a fourth
+// time into the texts of a PNG file, and show one of these.
 #pragma once
 
 #include <QByteArray>

@@ -529,8 +529,8 @@ public:
     // index.
     void CreateMorphingSequence(TPixolanView& source, TPixolanView& target, int frameCount);
 
-    // Works on the selected image at full resolution. Its undo steps end when another one is selected, or when
-    // all images are saved into the file that they come from.
+    // Works on the selected image at full resolution. Its undo steps end when another one is selected, or
+    // when all images are saved into the file that they come from.
     TPixolanProc& Proc();
     TPixolanProc& GetProc() { return Proc(); }
     // A copy of the selected image, which `Proc` puts back; nullptr when there is none.

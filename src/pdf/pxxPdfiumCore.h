@@ -158,8 +158,8 @@ public:
     // For a document that may not be looked at again: it does without that process until then.
     void Rest();
 
-    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation. `turn` is
-    // there for the last of these.
+    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation. `turn`
+    // is there for the last of these.
     std::function<void(int page, const std::optional<TPdfPageTurn>& turn)> OnChange;
     // Before a change of the second kind, when nothing else speaks against it.
     std::function<void(bool& goesOn)> OnPagesWillChange;

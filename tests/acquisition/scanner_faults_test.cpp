@@ -92,7 +92,6 @@ extern "C" {
     *devices = list;
     return status;
 }
-
 }
 
 namespace {

@@ -362,9 +362,10 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
 
 // Pointed corners reach out further or less far when a figure is stretched.
 TEST(LayersFromSvg, AreAsLargeWhenTheDrawingIsTurned) {
-    for (const char* path : {"<path d='M216 67L145 48L54 126L214 135L193 47' stroke-width='8' ",
-                             "<path d='M92 80L122 93L92 106L122 120L92 133L122 147' stroke-width='13' ",
-                             "<path d='M50 80H150V90H50z' stroke-width='30' style='fill:blue;stroke:none' "}) {
+    for (const char* path :
+         {"<path d='M216 67L145 48L54 126L214 135L193 47' stroke-width='8' ",
+          "<path d='M92 80L122 93L92 106L122 120L92 133L122 147' stroke-width='13' ",
+          "<path d='M50 80H150V90H50z' stroke-width='30' style='fill:blue;stroke:none' "}) {
         TPixolanView view;
         ASSERT_EQ(Import(view, QByteArray(path) + "fill='none' stroke='blue'/>"), 1);
         const auto look = [&] {

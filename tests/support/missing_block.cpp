@@ -43,7 +43,6 @@ void* __libc_realloc(void* block, size_t size);
 [[gnu::visibility("default")]] void* realloc(void* block, size_t size) {
     return IsMissing(size) ? nullptr : __libc_realloc(block, size);
 }
-
 }
 
 #endif

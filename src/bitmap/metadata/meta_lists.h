@@ -82,8 +82,8 @@ public:
     bool UserChanged() const { return fUserChanged; }
     void SetUserChanged(bool value) { fUserChanged = value; }
 
-    // The EXIF texts that were repeated here last; empty when none were (codecs/repeated_texts.h). Records from
-    // elsewhere leave them.
+    // The EXIF texts that were repeated here last; empty when none were (codecs/repeated_texts.h). Records
+    // from elsewhere leave them.
     QStringList RepeatedTexts;
 
 private:

@@ -40,7 +40,6 @@ int posix_memalign(void** block, size_t alignment, size_t size) {
     *block = aligned_alloc(alignment, size);
     return *block ? 0 : ENOMEM;
 }
-
 }
 #endif
 
