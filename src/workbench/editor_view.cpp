@@ -64,17 +64,8 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
 // box of its text, nor as it is typed beyond the edge.
 static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
-        TPXLayer& layer = view.GetLayer(i);
-        if (!layer.Selected() && i != changed)
-            continue;
-        if (auto* shape = dynamic_cast<TPXShapeLayer*>(&layer); shape && !shape->Locked()) {
-            const bool wasModified = view.Modified();
-            KeepSize(*shape, event);
-            if (!wasModified && view.Modified()) // by a note about one that was only pointed at
-                view.SetModified(false);
-        }
-        auto* text = dynamic_cast<TPXTextLayer*>(&layer);
-        if (!text)
+        auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
+        if (!text || !(text->Selected() || i == changed))
             continue;
         KeepLines(*text, event);
         if (event == pxlEditedProps && text->Rotate() == 0)
@@ -87,6 +78,17 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
             view.PositionTextEditor(false);
         }
     }
+}
+
+static void KeepShapes(TPixolanView& view, int changed, TPXLayerEvent event) {
+    const bool wasModified = view.Modified();
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        auto* shape = dynamic_cast<TPXShapeLayer*>(&view.GetLayer(i));
+        if (shape && !shape->Locked() && (shape->Selected() || i == changed))
+            KeepSize(*shape, event);
+    }
+    if (!wasModified && view.Modified()) // by a note about one that was only pointed at
+        view.SetModified(false);
 }
 
 void TEditorWindow::SetUpView() {
@@ -117,7 +119,10 @@ void TEditorWindow::SetUpView() {
     fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
                                                                  loAutoSelectMask, loAutoUndoChangesByUser});
     fView.OnNewLayer = DressNewLayer;
-    fView.OnLayerNotify = KeepWords;
+    fView.OnLayerNotify = [](TPixolanView& view, int changed, TPXLayerEvent event) {
+        KeepShapes(view, changed, event);
+        KeepWords(view, changed, event);
+    };
     fView.Proc().SetAutoUndo(true);
     fView.Proc().SetUndoLimit(100);
 

@@ -25,6 +25,10 @@ double WithoutDust(double pixels) {
     return std::nearbyint(pixels * 1000) / 1000;
 }
 
+int DrawnDegrees(const TPXShapeLayer& shape) {
+    return RoundCoordinate(shape.Rotate());
+}
+
 TDPoint BoxOf(const TPXLayer& shape) {
     return {shape.WidthD(), shape.HeightD()};
 }
@@ -81,18 +85,49 @@ TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
 }
 
 // Leaves it on a slant, in the box in which it is as large as it was upright.
-void TurnUpright(TPXShapeLayer& shape, int degrees) {
+void TurnToSlant(TPXShapeLayer& shape, int degrees) {
     const TDPoint box = BoxOf(shape), own = ExtentOf(shape, 0), turned = ExtentOf(shape, degrees);
     shape.SetAspectRatioLocked(true);
     shape.SetRotate(degrees);
     GiveExtent(shape, turned, {box.X - own.X + turned.X, box.Y - own.Y + turned.Y});
 }
 
+// Gives it the box and the lock that its present angle needs, and notes them.
+void FitBox(TPXShapeLayer& shape, TUpright upright) {
+    const int degrees = DrawnDegrees(shape);
+    const bool isUpright = degrees % 360 == 0;
+    const TDPoint box = BoxOf(shape);
+    TPXShapeLayer turned(nullptr);
+    turned.Assign(shape);
+    turned.SetFlip(fdNone); // a mirrored one has the same box
+    turned.SetRotate(0);
+    turned.SetAspectRatioLocked(false);
+    turned.SetBounds(0, 0, upright.Size.X, upright.Size.Y);
+    if (degrees % 90 != 0)
+        TurnToSlant(turned, degrees);
+    else if (degrees % 180 != 0)
+        turned.SetBounds(0, 0, upright.Size.Y, upright.Size.X);
+    upright.Box = BoxOf(turned);
+
+    const TDPoint place(shape.PosXD() + (box.X - upright.Box.X) / 2,
+                        shape.PosYD() + (box.Y - upright.Box.Y) / 2);
+    shape.SetAspectRatioLocked(false); // they are locked as they are in the new box
+    shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
+                    upright.Box.X, upright.Box.Y);
+    shape.SetAspectRatioLocked(isUpright ? upright.IsLocked : turned.AspectRatioLocked());
+    if (turned.AspectRatioLocked())
+        shape.SetOriginalAspectRatio(turned.OriginalAspectRatio());
+    if (isUpright)
+        shape.SetUserData({});
+    else
+        Store(shape, upright);
+}
+
 }
 
 void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
     const bool isTurned = event == pxlRotating || event == pxlRotated, isEdited = event == pxlEditedProps;
-    const int degrees = RoundCoordinate(shape.Rotate()); // as it is drawn
+    const int degrees = DrawnDegrees(shape);
     const bool isUpright = degrees % 360 == 0, isSlanted = degrees % 90 != 0, liesOnSide = degrees % 180 != 0;
     const TDPoint box = BoxOf(shape);
     std::optional<TUpright> upright = StoredIn(shape);
@@ -126,31 +161,7 @@ void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
         const double factor = std::sqrt(box.X * box.Y / (upright->Box.X * upright->Box.Y));
         upright->Size = {WithoutDust(upright->Size.X * factor), WithoutDust(upright->Size.Y * factor)};
     }
-
-    TPXShapeLayer turned(nullptr);
-    turned.Assign(shape);
-    turned.SetFlip(fdNone); // a mirrored one has the same box
-    turned.SetRotate(0);
-    turned.SetAspectRatioLocked(false);
-    turned.SetBounds(0, 0, upright->Size.X, upright->Size.Y);
-    if (isSlanted)
-        TurnUpright(turned, degrees);
-    else if (liesOnSide)
-        turned.SetBounds(0, 0, upright->Size.Y, upright->Size.X);
-    upright->Box = BoxOf(turned);
-
-    const TDPoint place(shape.PosXD() + (box.X - upright->Box.X) / 2,
-                        shape.PosYD() + (box.Y - upright->Box.Y) / 2);
-    shape.SetAspectRatioLocked(false); // they are locked as they are in the new box
-    shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
-                    upright->Box.X, upright->Box.Y);
-    shape.SetAspectRatioLocked(isUpright ? upright->IsLocked : turned.AspectRatioLocked());
-    if (turned.AspectRatioLocked())
-        shape.SetOriginalAspectRatio(turned.OriginalAspectRatio());
-    if (isUpright)
-        shape.SetUserData({});
-    else
-        Store(shape, *upright);
+    FitBox(shape, *upright);
 }
 
 }
