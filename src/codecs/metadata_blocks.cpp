@@ -18,6 +18,7 @@
 #include "codecs/xmp_properties.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
 #include "platform/files/streams.h"
@@ -98,8 +99,7 @@ TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {
 }
 
 bool HasDpiToWrite(const TIOParams& params) {
-    constexpr int NoUnit = 1;
-    return params.EXIF_ResolutionUnit != NoUnit || params.DpiX() != params.DpiY();
+    return params.EXIF_ResolutionUnit != ruNone || params.DpiX() != params.DpiY();
 }
 
 TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors) {

@@ -15,6 +15,7 @@
 #include "foundation/text/numbers.h"
 #include "foundation/text/texts.h"
 #include "params/exif/maker_note.h"
+#include "params/exif/resolution_unit.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -46,9 +47,6 @@ TPXBitmap* TIOParams::PXBitmap() const {
 
 // ---- Resolution ----
 
-// The units of EXIF data. These needn't tell a resolution that their file tells beside them.
-static constexpr int ToldElsewhere = 0, NoUnit = 1, Inch = 2;
-
 // What a resolution from a file or a user becomes; nonsense becomes 0, and then the default.
 static int RoundDpi(double value) {
     return value < 1e9 ? int(std::nearbyint(value)) : 0;
@@ -66,7 +64,7 @@ void TIOParams::UpdateDpi(double xRes, double yRes) {
         fDpiX = fDpiY = std::max(fDpiX, fDpiY);
     // Without a unit it is only the default, of which no other file has to hear.
     if (std::max(xRes, yRes) > -1)
-        EXIF_ResolutionUnit = std::max(fDpiX, fDpiY) < 2 ? NoUnit : Inch;
+        EXIF_ResolutionUnit = std::max(fDpiX, fDpiY) < 2 ? ruNone : ruInch;
     if (fDpiX < 2)
         fDpiX = PXGlobalSettings().DefaultDpiX();
     if (fDpiY < 2)
@@ -89,8 +87,8 @@ void TIOParams::SetFileDpi(double xRes, double yRes) {
     saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
     if (saysNothing)
         EXIF_ResolutionUnit = unit; // which may be none
-    else if (EXIF_HasEXIFData && unit == NoUnit && EXIF_ResolutionUnit == Inch)
-        EXIF_ResolutionUnit = ToldElsewhere;
+    else if (EXIF_HasEXIFData && unit == ruNone && EXIF_ResolutionUnit == ruInch)
+        EXIF_ResolutionUnit = ruToldElsewhere;
     if (EXIF_HasEXIFData || RoundDpi(xRes) == fDpiX)
         fXResolution = EXIF_HasEXIFData ? x : xRes;
     if (EXIF_HasEXIFData || RoundDpi(yRes) == fDpiY)
@@ -119,8 +117,8 @@ void TIOParams::SetExactDpi(double xRes, double yRes) {
 void TIOParams::PutDpiIntoExif() {
     fXResolution = ExactDpiX();
     fYResolution = ExactDpiY();
-    if (EXIF_ResolutionUnit != NoUnit || EXIF_Block.isEmpty()) // one that tells only a shape goes on so
-        EXIF_ResolutionUnit = Inch;
+    if (EXIF_ResolutionUnit != ruNone || EXIF_Block.isEmpty()) // one that tells only a shape goes on so
+        EXIF_ResolutionUnit = ruInch;
 }
 
 bool TIOParams::IsOfMicroscope() const {

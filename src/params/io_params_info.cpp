@@ -7,6 +7,7 @@
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "params/exif/maker_note.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 
@@ -31,10 +32,9 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
             fMarkerList->ClearExcept(std::array{App2});
     }
     if (items.Has(pxrEXIF)) {
-        constexpr int NoUnit = 1;
         const int unit = EXIF_ResolutionUnit;
         ResetEXIF();
-        if (unit == NoUnit)
+        if (unit == ruNone)
             EXIF_ResolutionUnit = unit; // still, nobody has told a resolution
     }
     if (items.Has(pxrDicomTags)) {

@@ -1,6 +1,7 @@
 // What a file has left in the parameters must not spoil the picture after it.
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -25,7 +26,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fTIFFOrientation = 1;
     JPEG_WarningTot = JPEG_WarningCode = 0;
     UpdateDpi(dpiResetToDefault);
-    EXIF_ResolutionUnit = 0; // a new picture has that of the settings
+    EXIF_ResolutionUnit = ruToldElsewhere; // a new picture has that of the settings
     fPictureOfDpi.reset();
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);

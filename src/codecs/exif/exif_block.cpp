@@ -15,6 +15,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 
@@ -47,7 +48,6 @@ enum : uint16_t {
 };
 
 constexpr qsizetype MarkerHeaderSize = 6;
-constexpr int NoUnit = 1, Inch = 2; // of resolutions
 
 QByteArray WithMarkerHeader(const QByteArray& block) {
     return QByteArray("Exif\0\0", MarkerHeaderSize) + block;
@@ -191,7 +191,7 @@ TTIFFDirectory ThumbnailDirectory(const TPXBitmap& upright, int orientation, boo
         const QByteArray resolution = number(72) + number(1);
         old.Put({XResolution, tdRational, resolution});
         old.Put({YResolution, tdRational, resolution});
-        old.Put({ResolutionUnit, tdShort, word(Inch)});
+        old.Put({ResolutionUnit, tdShort, word(ruInch)});
     }
     old.Put({Compression, tdShort, word(JPEG)});
     old.Put({ThumbnailStart, tdLong, number(0), 0, {{jpeg, 0, jpeg->Size()}}});
@@ -210,7 +210,7 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         tree = {};
         tree.Pages = {FieldsOf(params)};
         TTIFFDirectory& page = tree.Pages[0];
-        if (params.EXIF_ResolutionUnit == NoUnit)
+        if (params.EXIF_ResolutionUnit == ruNone)
             for (const uint16_t tag : {XResolution, YResolution, ResolutionUnit})
                 page.Remove(tag);
         // A few words about a picture need neither the usual orientation nor an empty directory.
@@ -223,7 +223,7 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
     } else {
         ParseExifBlock(oldBlock, before, false);
         // What stands for a resolution that the block doesn't tell would hide the wish for the same.
-        if (before.EXIF_ResolutionUnit == NoUnit && params.EXIF_ResolutionUnit == Inch)
+        if (before.EXIF_ResolutionUnit == ruNone && params.EXIF_ResolutionUnit == ruInch)
             before.SetExactDpi(0, 0);
         isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]);
         if (before.EXIF_ExifImageWidth() != params.EXIF_ExifImageWidth() ||

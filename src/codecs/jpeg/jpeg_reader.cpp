@@ -15,6 +15,7 @@
 #include "codecs/row_progress.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 #include "processing/rows/row_conversion.h"
@@ -42,7 +43,6 @@ private:
     void ReadResolution();
     void ReadMetadata();
     void ReadExif(TDPoint headerDpi, int headerUnit);
-    static constexpr int NoUnit = 1;        // of EXIF data
     static constexpr int PerCentimetre = 2; // unit of the density
     static constexpr double CentimetresPerInch = 2.54;
     // A density of 1 x 1 is the shape of the pixels, no resolution. Some programs write 0 x 0.
@@ -146,7 +146,7 @@ void TJpegReader::ReadResolution() {
                                                  : 1;
     fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
     if (isAspect)
-        fParams.EXIF_ResolutionUnit = NoUnit;
+        fParams.EXIF_ResolutionUnit = ruNone;
     if (unit == PerCentimetre && most > 1) { // with decimals
         fParams.SetEXIF_XResolution(x * scale);
         fParams.SetEXIF_YResolution(y * scale);
@@ -205,14 +205,14 @@ void TJpegReader::ReadExif(TDPoint headerDpi, int headerUnit) {
     // there is nothing better.
     const int headerIn = fEngine->Decomp_GetDensityUnit();
     const bool isVague =
-        unit != NoUnit &&
+        unit != ruNone &&
         (headerIn == PerCentimetre ? std::abs(fParams.EXIF_XResolution() - headerDpi.X) < CentimetresPerInch
                                    : headerIn == 0 && headerDpi.X == headerDpi.Y);
     if (SaysOnlySquare() || isVague)
         fParams.SetFileDpi(std::trunc(fParams.EXIF_XResolution()), std::trunc(fParams.EXIF_YResolution()));
     else
         fParams.SetFileDpi(headerDpi.X, headerDpi.Y);
-    if (SaysOnlySquare() || isVague || headerUnit == NoUnit)
+    if (SaysOnlySquare() || isVague || headerUnit == ruNone)
         fParams.EXIF_ResolutionUnit = unit; // which may be none
     fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
 }

@@ -11,6 +11,7 @@
 #include "codecs/picture_form.h"
 #include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -43,10 +44,9 @@ bool JpegHeaderTellsDpi(const TIOParams& params) {
 
 static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {
     constexpr uint8_t OnlyShape = 0, DotsPerInch = 1;
-    constexpr int NoUnit = 1;          // of EXIF data: nobody has told any
     constexpr double MostOfShape = 60; // larger numbers would be taken for a resolution
     const double x = params.ExactDpiX(), y = params.ExactDpiY(), most = std::max(x, y);
-    const bool fits = Fits(int(most)), isTold = fits && params.EXIF_ResolutionUnit != NoUnit,
+    const bool fits = Fits(int(most)), isTold = fits && params.EXIF_ResolutionUnit != ruNone,
                isSquare = !fits || x == y;
     const auto density = [&](double dpi) {
         return uint16_t(std::lround(isTold ? dpi : isSquare ? 1 : dpi * MostOfShape / most));

@@ -11,6 +11,7 @@
 #include "codecs/psd/psd_resources.h"
 #include "foundation/pxsettings.h"
 #include "layers/pxxLayers.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "platform/budget.h"
 #include "platform/memory.h"
@@ -115,7 +116,7 @@ void TPSDReaderContext::ReadHeader() {
     fParams.BitsPerSample = fHeader.Depth;
     fParams.SamplesPerPixel = fHeader.Channels;
     fParams.SetDpi(96);
-    fParams.EXIF_ResolutionUnit = 1; // none: the file may tell no resolution
+    fParams.EXIF_ResolutionUnit = ruNone; // the file may tell no resolution
     fParams.PSD_HasMergedImage = true;
     fParams.PSD_HasPremultipliedAlpha = false;
 }

@@ -10,6 +10,7 @@
 #include "codecs/psd/psd_format.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -61,8 +62,7 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
     if (found.HasThumbnail)
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
     if (ParseExifBlock(data, params, IsExifMarker(data))) {
-        constexpr int NoUnit = 1;
-        const bool isHereAlone = !found.HasResolution && params.EXIF_ResolutionUnit != NoUnit;
+        const bool isHereAlone = !found.HasResolution && params.EXIF_ResolutionUnit != ruNone;
         params.SetFileDpi(isHereAlone ? 0 : dpiX, isHereAlone ? 0 : dpiY);
     }
     // A document is shown as it lies, whatever this says of it: who sees it upright must not find it turned

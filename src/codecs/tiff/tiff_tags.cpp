@@ -12,6 +12,7 @@
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/pxsettings.h"
 #include "params/exif/maker_note.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
 #include "platform/text/text.h"
@@ -391,17 +392,16 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
 }
 
 static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
-    constexpr int None = 1, Inch = 2, Centimetre = 3;
     const TPXGlobalSettings& settings = PXGlobalSettings();
-    const int unit = ReadInt(ifd, 296, Inch);
-    const double perInch = unit == Centimetre ? 2.54 : 1;
+    const int unit = ReadInt(ifd, 296, ruInch);
+    const double perInch = unit == ruCentimetre ? 2.54 : 1;
     // Where only one is given, it counts for both.
     double x = ifd.ReadURational(282, 0, ifd.ReadURational(283, 0, settings.DefaultDpiX()));
     double y = ifd.ReadURational(283, 0, ifd.ReadURational(282, 0, settings.DefaultDpiY()));
     // Without a unit they tell the shape of the pixels alone; a microscope's may be those of a micron. What
     // is usual on paper is believed all the same, as many a scanner forgets the unit.
     constexpr double LeastOnPaper = 50;
-    const bool tellsShape = (unit == None && std::min(x, y) < LeastOnPaper) || std::max(x, y) * perInch < 2;
+    const bool tellsShape = (unit == ruNone && std::min(x, y) < LeastOnPaper) || std::max(x, y) * perInch < 2;
     if (tellsShape) {
         const TDPoint shape = std::min(x, y) > 0 ? TDPoint(x, y) : TDPoint(1, 1);
         const double scale = settings.DefaultDpiX() / std::max(shape.X, shape.Y);
@@ -414,7 +414,7 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
     // The values are in inches now; whoever reads the parameters must not convert them again.
     const bool isTold = !tellsShape && (ifd.HasTag(282) || ifd.HasTag(283));
-    params.EXIF_ResolutionUnit = isTold ? Inch : None;
+    params.EXIF_ResolutionUnit = isTold ? ruInch : ruNone;
     params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
     params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * perInch, -1e9, 1e9));
 }
