@@ -71,7 +71,7 @@ public:
     void MarkSaved(const QString& fileName);
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
     // The order, number or rotation of the pages.
-    bool DocModified() const { return fDocModified || IsTurned(); }
+    bool DocModified() const override { return fDocument->ArePagesChanged(); }
     bool PageModified() const { return fPageModified; } // what one of them shows
     bool FormModified() const { return false; }         // forms are shown, not filled in
 
@@ -179,8 +179,7 @@ private:
     void PaintPages(TPXBitmap& dest, const TRect& area) override;
     void PickPageAt(TPoint client) override;
     void RotateCurrentPage(int clockwiseQuarters) override;
-    bool IsTurned() const override { return !fTurned.empty(); }
-    void ForgetTurns() override { fTurned.clear(); }
+    void NotePagesSaved() override { fDocument->NotePagesSaved(); }
     bool HasSelectedItem() const override { return fItem >= 0; }
     bool IsSelectedItemLocked() override;
     bool HasSelectedItemGrips() const override { return !fIsPicking; }
@@ -205,7 +204,7 @@ private:
 
     // Document
     void Load(const std::function<void()>& load);
-    void DocumentChanged(int page, const std::optional<TPdfPageTurn>& turn);
+    void DocumentChanged(int page);
     void Rearrange();
     void ApplyMouseModes();
     void UpdateButtons();
@@ -255,8 +254,6 @@ private:
     bool fShowAllPages = false;
     bool fAllowLayers = false;
     TPXPdfPageRotation fViewRotation = pxprNormal;
-    std::map<int, int> fTurned; // quarters by page, as long as the file has none of them
-    bool fDocModified = false;
     bool fPageModified = false;
     bool fSynced = false;
     bool fNotesStay = false; // as they can't be drawn: no step of scrolling tries again

@@ -125,11 +125,6 @@ struct TPdfSearch {
     bool Backwards = false;
 };
 
-struct TPdfPageTurn {
-    int Page = 0;
-    int Quarters = 0; // clockwise, or negative
-};
-
 // For any thread, one at a time. Errors of the engines raise EPdfError, the index of a page that isn't there
 // EPXException. A change that fails leaves the document as it was.
 class TPdfDocument {
@@ -158,14 +153,16 @@ public:
     // For a document that may not be looked at again: it does without that process until then.
     void Rest();
 
-    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation. `turn`
-    // is there for the last of these.
-    std::function<void(int page, const std::optional<TPdfPageTurn>& turn)> OnChange;
+    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
+    std::function<void(int page)> OnChange;
     // Before a change of the second kind, when nothing else speaks against it.
     std::function<void(bool& goesOn)> OnPagesWillChange;
 
     // Pages
     int PageCount() const { return int(fPages.size()); }
+    // Order, number or rotation. A page that was moved or turned back is as the file has it.
+    bool ArePagesChanged() const { return fOrder != fOrderInFile; }
+    void NotePagesSaved() { fOrderInFile = fOrder; }
     QSizeF PageSize(int page) const;
     TPXPdfPageRotation GetPageRotation(int page) const;
     void SetPageRotation(int page, TPXPdfPageRotation rotation);
@@ -242,6 +239,16 @@ private:
         QHash<QByteArray, TPdfText> BlockTexts = {}; // by the content that shows a block alone
     };
 
+    // A page keeps its number wherever it goes.
+    struct TPlace {
+        int Number;
+        int Quarters = 0; // since it was read, clockwise
+
+        friend bool operator==(const TPlace&, const TPlace&) = default;
+    };
+    using TOrder = std::vector<TPlace>;
+
+    TOrder NewPages(int count);
     TPage& Page(int page) const;
     IPdfStructure& Structure() const;
     QTransform UserToPage(int page) const;
@@ -249,11 +256,9 @@ private:
     IPdfDisplay& Unturned() const;
     IPdfDisplay& TextSource(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
-    // `page` as for `OnChange`.
-    void Change(int page, const std::function<void(IPdfStructure&)>& edit,
-                const std::optional<TPdfPageTurn>& turn = {});
-    bool ChangePages(const std::function<void(IPdfStructure&)>& edit,
-                     const std::optional<TPdfPageTurn>& turn = {});
+    // `page` as for `OnChange`; with -1 the pages get that order.
+    void Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order = {});
+    bool ChangePages(const std::function<void(IPdfStructure&)>& edit, const TOrder& order);
     std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
                                       const QString& password) const;
 
@@ -267,6 +272,9 @@ private:
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;
     mutable std::vector<TPage> fPages;
+    TOrder fOrder;
+    TOrder fOrderInFile;
+    int fLastNumber = 0;
 };
 
 // How large a page comes out.

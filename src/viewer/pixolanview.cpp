@@ -323,7 +323,7 @@ bool TPixolanView::Modified() {
     // A ruler goes again, and so does a line that has only been begun.
     const TPXInteractionState state = InteractionState();
     const bool isPassing = state == pxisMeasuring || state == pxisCreatingLineLayer;
-    return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->IsTurned()) ||
+    return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->DocModified()) ||
            LayerPointsTool().HasFigure() || (fPendingLayersChange && !fPendingChangeIsSaved && !isPassing) ||
            std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
@@ -339,7 +339,7 @@ void TPixolanView::SetModified(bool modified) {
     }
     NoteSaved();
     if (TPXViewDocument* document = ShownDocument())
-        document->ForgetTurns();
+        document->NotePagesSaved();
 }
 
 // Layers notice at an `Update` that their pictures have changed. That must not look like a change since.

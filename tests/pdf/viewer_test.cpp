@@ -430,6 +430,17 @@ TEST_F(PdfViewer, APageThatIsTurnedBackIsAsTheFileHasIt) {
         turn(0, -1);
         EXPECT_TRUE(view.Modified()) << &change - otherChanges;
     }
+
+    // Nor is one that comes back to its place.
+    view.SetModified(false);
+    turn(0, 1);
+    pdf.MovePages({0}, 2);
+    turn(2, -1);
+    EXPECT_TRUE(view.Modified());
+    pdf.MovePages({2}, 0);
+    EXPECT_FALSE(view.Modified());
+    pdf.DeletePages(2);
+    EXPECT_TRUE(view.Modified());
 }
 
 TEST_F(PdfViewer, PageCommandsChangeTheOpenFile) {

@@ -128,6 +128,8 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     fPassword = tried;
     fFileName = fileName;
     fPages.assign(size_t(fDisplay->PageCount()), {});
+    fOrder = NewPages(PageCount());
+    NotePagesSaved();
 }
 
 void TPdfDocument::LoadFromFile(const QString& fileName, const QString& password) {
@@ -137,6 +139,8 @@ void TPdfDocument::LoadFromFile(const QString& fileName, const QString& password
 
 void TPdfDocument::Close() {
     fPages.clear();
+    fOrder.clear();
+    fOrderInFile.clear();
     fDisplay.reset();
     fUnturned.reset();
     fStructure.reset();
@@ -231,8 +235,14 @@ IPdfDisplay& TPdfDocument::Unturned() const {
     return *fUnturned;
 }
 
-void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit,
-                          const std::optional<TPdfPageTurn>& turn) {
+TPdfDocument::TOrder TPdfDocument::NewPages(int count) {
+    TOrder pages;
+    while (count-- > 0)
+        pages.push_back({++fLastNumber});
+    return pages;
+}
+
+void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order) {
     IPdfStructure& structure = Structure();
     try {
         edit(structure);
@@ -247,20 +257,21 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         fStructure = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
         throw;
     }
-    if (page < 0)
+    if (page < 0) {
         fPages.assign(size_t(fDisplay->PageCount()), {});
-    else
+        fOrder = order;
+    } else {
         Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
-    CallHandler(OnChange, page, turn);
+    }
+    CallHandler(OnChange, page);
 }
 
-bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit,
-                               const std::optional<TPdfPageTurn>& turn) {
+bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit, const TOrder& order) {
     bool goesOn = true;
     CallHandler(OnPagesWillChange, goesOn);
     if (!goesOn)
         return false;
-    Change(-1, edit, turn);
+    Change(-1, edit, order);
     return true;
 }
 
@@ -280,26 +291,38 @@ TPXPdfPageRotation TPdfDocument::GetPageRotation(int page) const {
 
 void TPdfDocument::SetPageRotation(int page, TPXPdfPageRotation rotation) {
     const int before = GetPageRotation(page);
-    if (before != rotation)
-        ChangePages([&](IPdfStructure& structure) { structure.SetRotation(page, rotation); },
-                    TPdfPageTurn{page, rotation - before});
+    if (before == rotation)
+        return;
+    TOrder order = fOrder;
+    int& quarters = order[size_t(page)].Quarters;
+    quarters = (quarters + rotation - before) & 3;
+    ChangePages([&](IPdfStructure& structure) { structure.SetRotation(page, rotation); }, order);
 }
 
 bool TPdfDocument::DeletePages(std::vector<int> pages) {
     if (!AreDifferentPages(pages, PageCount()) || std::ssize(pages) == PageCount())
         return false;
     std::ranges::sort(pages, std::greater());
-    return ChangePages([&](IPdfStructure& structure) {
+    TOrder order = fOrder;
+    for (const int page : pages)
+        order.erase(order.begin() + page);
+    const auto edit = [&](IPdfStructure& structure) {
         for (const int page : pages)
             structure.DeletePage(page);
-    });
+    };
+    return ChangePages(edit, order);
 }
 
 bool TPdfDocument::MovePages(const std::vector<int>& pages, int destIndex) {
     if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 ||
         destIndex > PageCount() - std::ssize(pages))
         return false;
-    return ChangePages([&](IPdfStructure& structure) { structure.MovePages(pages, destIndex); });
+    TOrder moved, order = fOrder;
+    for (const int page : pages)
+        moved.push_back(fOrder[size_t(page)]);
+    std::erase_if(order, [&](const TPlace& place) { return std::ranges::count(moved, place) > 0; });
+    order.insert(order.begin() + destIndex, moved.begin(), moved.end());
+    return ChangePages([&](IPdfStructure& structure) { structure.MovePages(pages, destIndex); }, order);
 }
 
 bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int insertIndex) {
@@ -309,7 +332,10 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
     // From a copy: the source may be this document, and pages that are imported twice are to be two.
     const auto copy = source.CopyOfStructure();
     const int index = insertIndex < 0 ? PageCount() : insertIndex;
-    return ChangePages([&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
+    TOrder order = fOrder;
+    const TOrder added = NewPages(int(pages->size()));
+    order.insert(order.begin() + index, added.begin(), added.end());
+    return ChangePages([&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); }, order);
 }
 
 std::unique_ptr<IPdfStructure> TPdfDocument::CopyOfStructure() const {

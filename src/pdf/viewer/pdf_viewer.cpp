@@ -164,8 +164,7 @@ void TPXPdfViewer::Close() {
     fDragAnchor.reset();
     fDocument->Close();
     fPageIndex = 0;
-    fDocModified = fPageModified = fNotesStay = false;
-    fTurned.clear();
+    fPageModified = fNotesStay = false;
     Rearrange();
 }
 
@@ -176,18 +175,16 @@ void TPXPdfViewer::SaveToStream(TStream& stream) {
 
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
     fDocument->SetFileName(fileName);
-    fDocModified = fPageModified = false;
-    fTurned.clear();
+    fDocument->NotePagesSaved();
+    fPageModified = false;
     // Layers that aren't shown are not in the file.
     if (fParent.LayersCount() == 1 || fAllowLayers)
         fParent.SetModified(false);
 }
 
-void TPXPdfViewer::DocumentChanged(int page, const std::optional<TPdfPageTurn>& turn) {
-    if (!turn)
-        (page < 0 ? fDocModified : fPageModified) = true;
-    else if (int& quarters = fTurned[turn->Page]; (quarters += turn->Quarters) % 4 == 0)
-        fTurned.erase(turn->Page);
+void TPXPdfViewer::DocumentChanged(int page) {
+    if (page >= 0)
+        fPageModified = true;
     fPageIndex = std::min(fPageIndex, PageCount() - 1);
     LayOutPages();
     // What is being edited may be another item now.
@@ -197,7 +194,7 @@ void TPXPdfViewer::DocumentChanged(int page, const std::optional<TPdfPageTurn>& 
     Rearrange();
     if (page < 0 && fShowAllPages)
         ScrollToCurrentPage();
-    if (!turn)
+    if (page >= 0)
         fParent.SetModified(true);
     DoUserInteraction(pxiPdfDocChanged, page);
 }

@@ -32,9 +32,10 @@ public:
     // The page under a press becomes the current one.
     virtual void PickPageAt(TPoint client) = 0;
     virtual void RotateCurrentPage(int clockwiseQuarters) = 0;
-    // A page lies otherwise than in the file. One that was turned back, or all the way round, doesn't.
-    virtual bool IsTurned() const = 0;
-    virtual void ForgetTurns() = 0; // the file has them now
+    // Whether its pages are others than in the file, or lie otherwise. One that was moved or turned back
+    // doesn't.
+    virtual bool DocModified() const = 0;
+    virtual void NotePagesSaved() = 0;
 
     // An object or annotation is selected by the view's own selection, and follows it.
     virtual bool HasSelectedItem() const = 0;
