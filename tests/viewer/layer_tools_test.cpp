@@ -314,6 +314,14 @@ TEST_F(LayerTools, WhatIsAddedWhileAFigureIsDrawnCountsAsAChange) {
         view.LayerPointsTool().Cancel();
         view.Update();
         EXPECT_TRUE(view.Modified()) << measures;
+
+        // Nor is one forgotten that nobody was told before the first click.
+        view.SetModified(false);
+        view.GetLayer(1).SetPosX(123);
+        Clicks({{20, 20}, {120, 20}});
+        view.LayerPointsTool().Cancel();
+        view.Update();
+        EXPECT_TRUE(view.Modified()) << measures;
         view.LayersClear(false);
     }
 }

@@ -71,6 +71,7 @@ bool TDraftLayer::HaveOthersChanged() {
 }
 
 void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
+    fView.UpdateLayers(); // what a program has changed before is no part of the drawing
     fOthers = ChangesOfOthers();
     const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
     fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;

@@ -250,8 +250,8 @@ bool TPXLayerPointsInteraction::NeedLayerBox(int layer) {
 // Ending
 
 bool TPXLayerPointsInteraction::ImageChangedExclusive(int changeSource) {
-    return changeSource == pxicLayers &&
-           (fDraft.Exists() ? !fDraft.HaveOthersChanged() : fTask != TTask::None);
+    const bool isEditing = fTask == TTask::Editing || fTask == TTask::Bending;
+    return changeSource == pxicLayers && (fDraft.Exists() ? !fDraft.HaveOthersChanged() : isEditing);
 }
 
 bool TPXLayerPointsInteraction::Enact() {
