@@ -160,6 +160,20 @@ static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge) {
     toolbar.move(place.topLeft());
 }
 
+// That a click means: by its words, or within its frame, which is seen while it is selected. A locked one is
+// written upon, as the picture is.
+static int TextAt(TPixolanView& view, TPoint point) {
+    const auto isText = [&](int layer) {
+        return layer > 0 && view.GetLayer(layer).Kind() == pxlkText && view.GetLayer(layer).Visible() &&
+               !view.GetLayer(layer).Locked();
+    };
+    const int hit = view.FindLayerAt(point.X, point.Y, /*selectablesOnly=*/true, /*selectTransparent=*/false);
+    if (isText(hit))
+        return hit;
+    const int current = view.LayersCurrent();
+    return isText(current) && view.CurrentLayer()->PointOverLayer(point.X, point.Y, true, 0) ? current : -1;
+}
+
 void TEditorWindow::SetUpMouse() {
     RestMouse();
     SetUpWheel(false);
@@ -201,22 +215,22 @@ void TEditorWindow::SetUpMouse() {
     };
     // With the tool for texts a click upon one goes on with that. Elsewhere it counts as a drag over room for
     // a line, unless it ends another text. A hand moves a little as it clicks.
-    fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int, int) {
+    fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int x, int y) {
+        fPress = {x, y};
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
     };
-    fView.OnMouseUp = [this](TMouseButton, TShiftState shift, int x, int y) {
-        TPXLayerCreateInteraction& tool = fView.LayerCreateTool();
-        const double dragged = std::max(tool.SelWidth(), tool.SelHeight()) * fView.Zoom() / 100;
-        if (!fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
-            dragged >= QApplication::startDragDistance() * fView.devicePixelRatioF())
+    fView.OnMouseUp = [this](TMouseButton button, TShiftState shift, int x, int y) {
+        const double reach = QApplication::startDragDistance() * fView.devicePixelRatioF();
+        if (button != mbLeft || !fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
+            std::max(std::abs(x - fPress.X), std::abs(y - fPress.Y)) >= reach)
             return;
-        const int hit = fView.FindLayerAt(x, y, /*selectablesOnly=*/true, /*selectTransparent=*/true);
-        const bool meansText = hit > 0 && fView.GetLayer(hit).Kind() == pxlkText;
-        if (fMayWrite && meansText)
+        TPXLayerCreateInteraction& tool = fView.LayerCreateTool();
+        const int text = TextAt(fView, {x, y});
+        if (text > 0)
             QMetaObject::invokeMethod(
-                this, [=, this] { fView.LayersActivateTextEditor(hit); }, Qt::QueuedConnection);
-        if (!fMayWrite || meansText)
+                this, [=, this] { fView.LayersActivateTextEditor(text); }, Qt::QueuedConnection);
+        if (text > 0 || !fMayWrite)
             return tool.Cancel();
         const int unit = RoundCoordinate(UnitOf(fView) * fView.Zoom() / 100);
         tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);

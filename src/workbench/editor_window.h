@@ -190,7 +190,8 @@ private:
     std::optional<TFileCancel> fSaving;
     int fLastStep = 0;      // that could be undone
     TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
-    bool fMayWrite = false; // the last press hasn't ended a text
+    TPoint fPress;          // where the mouse went down in the picture
+    bool fMayWrite = false; // and whether that hasn't ended a text
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
 };
 

@@ -17,6 +17,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -232,6 +233,14 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 3);
+    view.Proc().Undo();
+    EXPECT_EQ(view.LayersCount(), 2) << "not only its words go";
+    view.Proc().Redo();
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), "B");
+    hand.Click({305, 605});
+    Rest();
+    EXPECT_EQ(view.TextEditingLayer(), 2);
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     TPixolanViewRotateLeft turn;
     turn.SetPixolanView(&view);
     EXPECT_TRUE(turn.Execute());

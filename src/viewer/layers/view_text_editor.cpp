@@ -14,6 +14,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/formatted_text.h"
+#include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/pixolanview.h"
@@ -375,7 +376,10 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
     if (before && saveChanges) {
         if (fRichEditor)
             fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
-        before->Undo.Keep();
+        // The first words of a text belong to the step that drew it: an undo that took only them would leave a
+        // layer that nobody sees.
+        if (!before->Text.isEmpty() || Proc().GetUndoInfo(1).Operation != NewLayerOperation(pxlkText))
+            before->Undo.Keep();
     } else if (before) {
         before->Restore(GetLayer(index));
     }

@@ -133,8 +133,11 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     if (!isGone)
         view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false,
                             true);
-    if (isNew) // all is as it was
-        view.UpdateChanged(pxicUndone);
+    if (!isNew)
+        return;
+    // All is as it was. A neighbour that is selected now would go with the next press of Delete.
+    ReturnToLayer(view, LayerToReturnTo(view));
+    view.UpdateChanged(pxicUndone);
 }
 
 bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn) {
