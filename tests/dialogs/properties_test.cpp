@@ -303,19 +303,17 @@ TEST_F(LayerProperties, AHandlerMovesWhatIsTurnedAndCancelBringsItBack) {
     }
 }
 
-TEST_F(LayerProperties, AStraightPolylineTurnsLikeALine) {
+TEST_F(LayerProperties, APolylineKeepsItsSizeWhenItIsTurnedAndComesBack) {
     View.LayersAdd(std::vector<TPoint>{{100, 100}, {180, 130}}, false, clNavy, 3, clNone);
     auto& line = static_cast<TPXPolylineLayer&>(View.GetLayer(1));
     const TPXDPointArray before = line.GetPoints(pxpbBitmap);
+    Edit([](TFrame& f) { f.updRotate->setValue(90); });
+    EXPECT_EQ(line.GetPoints(pxpbBitmap), (TPXDPointArray{{125, 155}, {155, 75}}));
     Edit([](TFrame& f) {
-        EXPECT_EQ(f.updRotate->value(), 339);
-        f.edtName->setText("other");
+        EXPECT_EQ(f.updRotate->value(), 90);
+        f.updRotate->setValue(0);
     });
     EXPECT_EQ(line.GetPoints(pxpbBitmap), before);
-    Edit([](TFrame& f) { f.updRotate->setValue(90); });
-    const TPXDPointArray turned = line.GetPoints(pxpbBitmap);
-    EXPECT_NEAR(turned[0].X, turned[1].X, 1e-6);
-    EXPECT_NEAR(turned[0].Y - turned[1].Y, std::hypot(80, 30), 1e-6);
 }
 
 TEST_F(LayerProperties, AHandlerMayEndWhatIsTurned) {

@@ -51,30 +51,35 @@ TEST(PolylineLayer, FixingTheRotationKeepsThePicture) {
     }
 }
 
-// As the mouse turns it, degree by degree. It used to lead from corner to corner of its box.
-TEST(PolylineLayer, AStraightLineTurnsAboutItsMiddleAndKeepsItsLength) {
-    for (const bool isPath : {false, true})
-        for (const TFlipDir flip : {fdNone, fdHorizontal}) {
+// As the mouse turns it, degree by degree. It used to be squeezed into the box that it had before.
+TEST(PolylineLayer, TurnsAboutItsMiddleAndKeepsItsSize) {
+    const TPXPointFormat arc = CreatePointFormat(pxpaArcTo, false, 50, 30, 0, 0, true, true);
+    struct TFigure {
+        TPXDPointArray Points;
+        TPXPointFormatArray Formats;
+        TDPoint Middle;
+    };
+    const TFigure figures[] = {{{{100, 80}, {180, 140}}, {}, {140, 110}},
+                               {{{100, 80}, {100, 140}, {180, 140}}, {}, {140, 110}},
+                               {{{100, 80}, {180, 140}}, {{pxpaMoveTo}, {pxpaLineTo}}, {140, 110}},
+                               {{{100, 100}, {200, 100}}, {{pxpaMoveTo}, arc}, {150, 85}}};
+    for (const TFigure& figure : figures)
+        for (const auto& [state, tolerance] :
+             {std::pair("BorderWidth=5", 0.02), {"AspectRatioLocked=1", 0.02}, {"Flip=1", 4.1}}) {
+            SCOPED_TRACE(testing::Message() << &figure - figures << ' ' << state);
             TPXPolylineLayer line(nullptr);
-            line.SetEnableComplexPath(isPath);
-            line.SetLineWidth(5);
-            line.SetPoints(std::array{100, 80, 180, 140}, false, pxpbBitmap);
-            line.SetFlip(flip);
-            const auto middle = [](const TPXDPointArray& ends) {
-                return TDPoint((ends[0].X + ends[1].X) / 2, (ends[0].Y + ends[1].Y) / 2);
-            };
-            const TDPoint place = middle(line.Outline().Points);
-            const double before = line.GetRotationForInteraction(false);
+            line.SetPoints(figure.Points, figure.Formats, pxpbBitmap);
+            Change(line, state);
+            const TPXDPointArray before = line.Outline().Points;
+            const double length = line.CalculateLength(pxuPixels);
             for (int i = 1; i <= 360; ++i) {
                 line.RotateByDelta(false, 1);
-                const double turned = line.GetRotationForInteraction(false) - before;
-                EXPECT_NEAR(std::remainder(turned - i, 360), 0, 1e-6);
-                const TPXDPointArray ends = line.GetPoints(pxpbBitmap);
-                EXPECT_NEAR(DPointDistance(ends[0], ends[1]), 100, 1e-6) << i;
-                EXPECT_LT(DPointDistance(middle(ends), place), 1e-6) << i;
-                const TRect box = line.LayerRect();
-                EXPECT_NEAR((box.Left + box.Right) / 2.0, place.X, 1.5) << i;
-                EXPECT_NEAR((box.Top + box.Bottom) / 2.0, place.Y, 1.5) << i;
+                EXPECT_NEAR(std::remainder(line.GetRotationForInteraction(false) - i, 360), 0, 1e-6);
+                EXPECT_NEAR(line.CalculateLength(pxuPixels), length, 0.1);
+                const TPXDPointArray now = line.Outline().Points;
+                for (size_t k = 0; k < now.size(); ++k)
+                    EXPECT_LT(DPointDistance(now[k], RotateDPointXY(before[k], figure.Middle, i)), tolerance)
+                        << i;
             }
         }
 }

@@ -1358,6 +1358,25 @@ TEST_F(LayerStack, PicturesTurnAsTheyAreSeenWhateverTurnTheyHave) {
             }
 }
 
+TEST_F(LayerStack, PathsKeepTheirSizeWhenTheirPhotographIsTurned) {
+    view.Assign(TPXBitmap(200, 150, clWhite));
+    view.LayersAdd(std::vector<TPoint>{{40, 30}, {140, 30}, {140, 50}}, true, clNone, 0, clNavy);
+    auto& path = static_cast<TPXPolylineLayer&>(view.GetLayer(1));
+    path.SetEnableComplexPath(true);
+    for (const bool isLocked : {false, true}) {
+        path.SetAspectRatioLocked(isLocked);
+        path.RotateByDelta(false, 15);
+        view.SetLayersCurrentEx(0, true, true, true);
+        const QRect before = InkOf(Flattened(), 128);
+        view.Proc().Rotate(90);
+        const QRect now = InkOf(Flattened(), 128);
+        EXPECT_NEAR(now.width(), before.height(), 1) << isLocked;
+        EXPECT_NEAR(now.height(), before.width(), 1) << isLocked;
+        EXPECT_NEAR(now.left(), before.top(), 1) << isLocked;
+        view.Proc().Rotate(-90);
+    }
+}
+
 TEST_F(LayerStack, WhatTurnedWithAPhotographIsResizedWithItAsItLies) {
     view.Assign(TPXBitmap(60, 40, clRed));
     AddTile({10, 10, 30, 20}, clBlue);

@@ -75,14 +75,8 @@ double OtherCurveMeasure(double curve) {
     return curve == 0 ? 0 : 10 / curve;
 }
 
-// Its points turn, so what it shows as its rotation is where it leads.
-bool IsOneLine(const TPXLayer& layer) {
-    const auto* polyline = dynamic_cast<const TPXPolylineLayer*>(&layer);
-    return polyline && polyline->IsOneLine();
-}
-
 double RotationOf(TPXLayer& layer) {
-    if (IsOneLine(layer))
+    if (layer.Kind() == pxlkPolyline)
         return layer.GetRotationForInteraction(false);
     const auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const bool isOfFrame = text && layer.Owner()->LayersTextRotateMode() == pxrmShapeOnly;
@@ -90,7 +84,7 @@ double RotationOf(TPXLayer& layer) {
 }
 
 void SetRotation(TPXLayer& layer, double degrees) {
-    if (IsOneLine(layer))
+    if (layer.Kind() == pxlkPolyline)
         return layer.RotateByDelta(false, degrees - RotationOf(layer));
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const TPXTextRotateMode mode = text ? layer.Owner()->LayersTextRotateMode() : pxrmTextOnly;

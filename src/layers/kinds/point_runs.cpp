@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "bitmap/canvas/ellipse_arc.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxCanvasUtils.h"
 #include "bitmap/shapes/shapes.h"
@@ -58,6 +59,14 @@ void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
         changeControl(format.CurveX1, format.CurveY1);
         changeControl(format.CurveX2, format.CurveY2);
     }
+}
+
+void ChangeOutline(TPXLayerOutline& outline, const std::function<TDPoint(TDPoint)>& change) {
+    ChangePoints(outline.Points, outline.Formats, change);
+    const TDPoint origin = change({0, 0}), x = DSub(change({1, 0}), origin), y = DSub(change({0, 1}), origin);
+    for (TPXPointFormat& format : outline.Formats)
+        if (format.Action == pxpaArcTo)
+            TransformArc(format, QTransform(x.X, x.Y, y.X, y.Y, 0, 0));
 }
 
 TPXLayerOutline Curved(TPXLayerOutline outline, int curving, const TRect& box, const TPXLineStyle& line) {

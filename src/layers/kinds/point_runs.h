@@ -28,6 +28,8 @@ TPXDPointArray JoinRuns(const TPointRuns& runs, bool closed);
 // Calls `change` for every point but the markers, and for the control points of curves.
 void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
                   const std::function<TDPoint(TDPoint)>& change);
+// The same for all of a figure: its arcs are turned, mirrored and stretched, too.
+void ChangeOutline(TPXLayerOutline& outline, const std::function<TDPoint(TDPoint)>& change);
 // Rounded as the drawing engine rounds it in this box for a `curving` from 0 to 100.
 TPXLayerOutline Curved(TPXLayerOutline outline, int curving, const TRect& box, const TPXLineStyle& line);
 TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
@@ -17,6 +18,19 @@ TPXLayerOutline AsOutline(const TPXDPointsList& list, bool closed) {
         {list.Points().begin(), list.Points().end()}, {list.Formats().begin(), list.Formats().end()}, closed};
 }
 
+// A hair less than a whole pixel would count as the one before.
+double WithoutDust(double at) {
+    const double whole = std::nearbyint(at);
+    return std::abs(at - whole) < 1e-6 ? whole : at;
+}
+
+// Of a figure that was turned by this angle since. About that point it turns without wandering off.
+TDPoint MiddleWhenUpright(TPXLayerOutline figure, double angle) {
+    figure.Formats.resize(figure.Points.size(), {.Action = pxpaLineTo});
+    const QPainterPath upright = QTransform().rotate(angle).map(FormattedPath(figure.Points, figure.Formats));
+    const QPointF middle = upright.boundingRect().center();
+    return RotateDPointXY({middle.x(), middle.y()}, {}, angle);
+}
 }
 
 TPXPolylineLayer::TPXPolylineLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkPolyline) {
@@ -213,23 +227,31 @@ bool TPXPolylineLayer::IsOneLine() const {
            (!EnableComplexPath() || fPoints.Formats().back().Action == pxpaLineTo);
 }
 
-double TPXPolylineLayer::GetRotationForInteraction(bool alternate) const {
-    if (!IsOneLine())
-        return TPXVectorLayer::GetRotationForInteraction(alternate);
-    // No layer is ever const itself.
-    const TPXDPointArray line = const_cast<TPXPolylineLayer*>(this)->SeenPoints().Points;
-    return RadiansToDegrees(CalcLineAngle(line[line.size() - 2], line.back()));
+double TPXPolylineLayer::GetRotationForInteraction(bool) const {
+    return fFlip == fdNone ? fRotate + fTurned : -fRotate - fTurned;
 }
 
 void TPXPolylineLayer::TurnBy(bool alternate, double delta) {
-    if (!IsOneLine())
-        return TPXVectorLayer::TurnBy(alternate, delta);
-    TPXLayerOutline line = SeenPoints();
-    const TDPoint first = line.Points[line.Points.size() - 2], last = line.Points.back(),
-                  middle((first.X + last.X) / 2, (first.Y + last.Y) / 2);
-    ChangePoints(line.Points, line.Formats, [=](TDPoint p) { return RotateDPointXY(p, middle, delta); });
+    delta = std::fmod(delta, 360);
+    if (PointCount() < 2 || !std::isfinite(delta) || delta == 0)
+        return;
+    const double before = GetRotationForInteraction(alternate);
+    const TDPoint middle = MiddleWhenUpright(Outline(), before);
+    MoveFigure([=](TDPoint p) { return RotateDPointXY(p, middle, delta); }, before + delta);
+}
+
+void TPXPolylineLayer::MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation) {
+    TPXLayerOutline figure = Outline();
+    figure.Closed = fPolylineClosed;
+    ChangeOutline(figure, [&](TDPoint p) {
+        const TDPoint moved = way(p);
+        return TDPoint(WithoutDust(moved.X), WithoutDust(moved.Y));
+    });
+    // The outline has both, and rounded anew in another box it would have another size.
     fFlip = fdNone;
-    TakeFigure(line, false);
+    fAutoCurving = 0;
+    TakeFigure(figure, false);
+    fTurned = std::fmod(rotation, 360);
     fUnrotatedSize = {}; // its box has followed it
     Restyled();
 }
@@ -281,10 +303,6 @@ TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
                      fPolylineClosed);
 }
 
-TPXLayerOutline TPXPolylineLayer::SeenPoints() {
-    return FlippedOutline(PlacedPoints());
-}
-
 TPXLayerOutline TPXPolylineLayer::Outline() {
     TPXLayerOutline outline = PlacedPoints();
     outline.Closed = fPolylineClosed || IsDot();
@@ -297,7 +315,7 @@ void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox
     fPoints.Clear();
     fPoints.SetPoints(figure.Points, figure.Formats);
     fPolylineClosed = figure.Closed;
-    fRotate = 0;
+    fRotate = fTurned = 0;
     fBoxedRoom.reset();
     fUpdatePending = true;
     if (fPoints.BeginsWithCorners())

@@ -22,6 +22,7 @@ struct TPXPolylineLayerFields {
     bool fScalePending = false;  // the box was resized, and the points have to follow
     int fAutoCurving = 0;
     std::optional<int> fBoxedRoom; // the LineRoom that the box has; none when it isn't made for these points
+    double fTurned = 0;            // degrees that the points have been turned by since they were set
 };
 
 // An open line or a polygon through any number of points, or a complex path with curves and arcs. Markers
@@ -138,10 +139,11 @@ public:
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
-    // One straight line. In a box it could only lead from corner to corner, so mouse and commands turn its
-    // points, as those of a line layer. `Rotate` is 0 then.
-    bool IsOneLine() const;
+    // Mouse and commands turn its points, so that it keeps its size, and leave `Rotate` at 0: that squeezes a
+    // turned figure into its box. Once it is saved, its angle counts anew.
     double GetRotationForInteraction(bool alternate) const override;
+    // All that it shows goes the way of a picture that is turned or mirrored. `rotation`: what it is then.
+    void MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation);
     void Update(bool forceUpdate) override;
     TPXLayerOutline Outline() override;
     bool TurnsInsideBox() const override { return true; }
@@ -175,6 +177,7 @@ private:
     TDRect BoxInside(double inset) const;
     double ScalingInset() const;
     int LineRoom() const; // both sides together
+    bool IsOneLine() const;
     bool PointsFill(const TDRect& room, double tolerance) const;
     void RenewCorners();
     void PointsChanged();
@@ -189,7 +192,6 @@ private:
     TPXPolylineStyle Style() const;
     bool LiesAsStored(const TPXPolylineStyle& style) const;
     TPXLayerOutline PlacedPoints();
-    TPXLayerOutline SeenPoints(); // mirrored, too
     void TakeFigure(const TPXLayerOutline& figure, bool mayFillBox);
     TPointRuns Runs(TPXUnits units = pxuPixels);
     void SetRuns(const TPointRuns& runs);

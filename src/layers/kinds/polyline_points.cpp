@@ -89,6 +89,7 @@ void TPXPolylineLayer::SetPoints(std::span<const TDPoint> points, std::span<cons
     ChangePoints(path.Points, path.Formats, [&](TDPoint p) { return InPicture(p, base); });
     fPoints.Clear();
     fPoints.SetPoints(path.Points, path.Formats);
+    fTurned = 0;
     PointsChanged();
 }
 

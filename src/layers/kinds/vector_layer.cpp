@@ -172,15 +172,8 @@ TDPoint TPXVectorLayer::SnappedAround(TDPoint point, TDPoint center) const {
 }
 
 TPXLayerOutline TPXVectorLayer::FlippedOutline(TPXLayerOutline outline) const {
-    if (fFlip == fdNone)
-        return outline;
-    ChangePoints(outline.Points, outline.Formats, [this](TDPoint p) { return Flipped(p); });
-    for (TPXPointFormat& format : outline.Formats) {
-        if (format.Action != pxpaArcTo)
-            continue;
-        format.CurveX2 = -format.CurveX2;
-        format.ArcSweepCW = !format.ArcSweepCW;
-    }
+    if (fFlip != fdNone)
+        ChangeOutline(outline, [this](TDPoint p) { return Flipped(p); });
     return outline;
 }
 

@@ -140,6 +140,8 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
         record.Ordinal(fLineStyle, pxgpSolid);
     if (version > 13099)
         record.Field(fAutoCurving, LargestCurving);
+    if (version == MemoryLayerVersion) // nobody sees it
+        record.Field(fTurned);
 }
 
 void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {

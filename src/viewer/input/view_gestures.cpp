@@ -112,7 +112,9 @@ void TPixolanView::PinchZoom(TPoint center, double zoom) {
 bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
     if (gesture.Flags.Has(pxgfBegin)) {
         fGestureBasePos = {CurrentLayer()->PosX(), CurrentLayer()->PosY()};
-        fGestureBaseRotate = CurrentLayer()->Rotate();
+        fGestureBaseRotate = CurrentLayer()->Kind() == pxlkPolyline
+                                 ? CurrentLayer()->GetRotationForInteraction(false)
+                                 : CurrentLayer()->Rotate();
         fGestureChangesLayer = false;
         return false;
     }
@@ -146,8 +148,12 @@ void TPixolanView::FollowGesture(TPXLayer& layer, const TPXGesture& gesture) {
     } else {
         const TPXGestureLayerRotateOptions& options = Gestures.LayerRotate;
         const double turn = (gesture.Value & 0xFFFF) / 65535.0 * 720 - 360;
-        layer.SetRotate(options.ApplySnap(Limited(fGestureBaseRotate + turn, options.Min, options.Max) *
-                                          options.Multiplier));
+        const double wanted = options.ApplySnap(Limited(fGestureBaseRotate + turn, options.Min, options.Max) *
+                                                options.Multiplier);
+        if (layer.Kind() == pxlkPolyline) // its points turn
+            layer.RotateByDelta(false, wanted - layer.GetRotationForInteraction(false));
+        else
+            layer.SetRotate(wanted);
     }
     Update();
 }

@@ -31,6 +31,8 @@ void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture) {
 
 // It is mirrored after it is turned.
 void TurnAsSeen(TPXLayer& layer, double degrees) {
+    if (layer.Kind() == pxlkPolyline) // its points turn
+        return layer.RotateByDelta(false, degrees);
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
 }
 
@@ -105,17 +107,17 @@ bool HasPoints(const TPXLayer& layer) {
            (layer.Kind() == pxlkAngle && static_cast<const TPXAngleLayer&>(layer).PointCount() == 3);
 }
 
-void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, bool isMirrored) {
+void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, const TPXTurn& turn) {
+    const bool isMirrored = turn.FlipHorizontal != turn.FlipVertical;
     if (layer.Kind() == pxlkLine) {
         auto& line = static_cast<TPXLineLayer&>(layer);
         TPXLinePoints points = line.GetPoints(pxpbBitmap);
         std::ranges::transform(points, points.begin(), turned);
         line.SetPointsD(points, pxpbBitmap);
     } else if (layer.Kind() == pxlkPolyline) {
-        auto& polyline = static_cast<TPXPolylineLayer&>(layer);
-        TPXDPointArray points = polyline.GetPoints(pxpbBitmap);
-        std::ranges::transform(points, points.begin(), turned);
-        polyline.SetPointsD(points, pxpbBitmap);
+        const double rotation = layer.GetRotationForInteraction(false);
+        static_cast<TPXPolylineLayer&>(layer).MoveFigure(turned,
+                                                         turn.Angle + (isMirrored ? -rotation : rotation));
     } else {
         auto& angle = static_cast<TPXAngleLayer&>(layer);
         TPXDPointArray points = angle.LeadingPoints();
@@ -125,7 +127,6 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
         angle.SetPointsD(points, angle.SweepAngle());
     }
 }
-
 }
 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {
@@ -138,12 +139,12 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
             continue;
         TPXLayer& layer = fView.GetLayer(i);
         const bool wasUponIt = IsUpon(layer, before);
-        if (HasPoints(layer)) {
+        if (HasPoints(layer) || layer.Kind() == pxlkPolyline) {
             const auto turned = [&](TDPoint pixel) {
                 const TDPoint middle = way({pixel.X + 0.5, pixel.Y + 0.5});
                 return TDPoint(middle.X - 0.5, middle.Y - 0.5);
             };
-            TurnPoints(layer, turned, way.IsMirrored());
+            TurnPoints(layer, turned, turn);
         } else {
             const TDPoint place = way(TWay::MiddleOf(CoveredRect(layer)));
             if (!IsSymmetric(layer))

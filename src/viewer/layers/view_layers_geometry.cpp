@@ -6,7 +6,6 @@
 #include "foundation/pxwords.h"
 #include "io/picture/square_pixels.h"
 #include "io/pixolanio.h"
-#include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_look.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
@@ -89,13 +88,7 @@ void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRo
     const TPXUndoSource source = fixRotations ? pxuObjectsAndLayers : pxuLayer;
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
     ChangeInSteps(*this, savesUndo, PXMsg_RotateLayers, source, pxopRotateLayers, [&] {
-        ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
-            const auto* polyline = dynamic_cast<const TPXPolylineLayer*>(&layer);
-            if (polyline && polyline->IsOneLine())
-                layer.RotateByDelta(false, degrees);
-            else
-                TurnAsSeen(layer, degrees);
-        });
+        ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) { TurnAsSeen(layer, degrees); });
         if (fixRotations)
             LayersFixRotations(selectedOnly ? pxliSelected : pxliAll);
     });
