@@ -184,6 +184,16 @@ TEST(Canvas, RoundRectanglesWithoutCornersAreRectangles) {
     EXPECT_EQ(round.At(15, 15), clRed);
 }
 
+TEST(Canvas, RoundRectanglesHaveNoTipsWhereTheirCornersMeet) {
+    for (const int size : {12, 20, 21, 26})
+        for (const int corner : {20, 30}) {
+            TSheet sheet(60, 60);
+            sheet.Canvas.Pen().SetWidth(8);
+            sheet.Canvas.RoundRect(15, 15, 16 + size, 16 + size, corner, corner);
+            EXPECT_TRUE(QRect(10, 10, size + 11, size + 11).contains(sheet.Ink())) << size << ' ' << corner;
+        }
+}
+
 TEST(Canvas, ArcsBetweenRaysAndOfARadius) {
     // Opposite rays make half an ellipse, here the upper one.
     TSheet sheet;

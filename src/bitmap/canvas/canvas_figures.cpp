@@ -164,8 +164,9 @@ void TPXCanvas::RoundRect(int x1, int y1, int x2, int y2, int cornerWidth, int c
     }
     rect = OrderRect(rect);
     int width = rect.Width(), height = rect.Height();
-    cornerWidth = std::min(cornerWidth, width);
-    cornerHeight = std::min(cornerHeight, height);
+    // It covers a pixel less. Wider corners would overlap, and leave a tip where they meet.
+    cornerWidth = std::min(cornerWidth, width - 1);
+    cornerHeight = std::min(cornerHeight, height - 1);
     if (cornerWidth <= 0 || cornerHeight <= 0) {
         Rectangle(rect);
         return;
@@ -175,11 +176,11 @@ void TPXCanvas::RoundRect(int x1, int y1, int x2, int y2, int cornerWidth, int c
     path.arcMoveTo(corner, 180);
     path.arcTo(corner, 180, -90);
     // Corners of the usual size close their outline with the pixel that the others leave out.
-    if (cornerWidth == 20) {
+    if (cornerWidth == 20 && width > 21) {
         corner.setWidth(21);
         --width;
     }
-    if (cornerHeight == 20) {
+    if (cornerHeight == 20 && height > 21) {
         corner.setHeight(21);
         --height;
     }
