@@ -5,6 +5,7 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QMimeData>
+#include <QRegularExpression>
 
 #include "actions/commands/action_list.h"
 #include "actions/pxxActions.h"
@@ -58,6 +59,16 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
         line->SetShapeSize(6 * unit);
         line->SetShapeFillColor(clRed);
     }
+}
+
+static void TakeLook(TPXLayer& layer, TPXLayer& model) {
+    static const QRegularExpression look("^PXLP_(Shape|(Fill|Border|Line|LineFill)Color|(Border|Line)Width|"
+                                         "Line(Style|(Start|End)?Shape|ShapeSize))=");
+    QStringList properties;
+    model.GetProperties(properties);
+    layer.SetProperties(properties.filter(look));
+    if (layer.Font())
+        *layer.Font() = *model.Font();
 }
 
 // A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
@@ -118,7 +129,12 @@ void TEditorWindow::SetUpView() {
     // Whoever has written a text and presses Delete doesn't mean the photograph below it.
     fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
                                                                  loAutoSelectMask, loAutoUndoChangesByUser});
-    fView.OnNewLayer = DressNewLayer;
+    fView.OnNewLayer = [this](TPixolanView& view, int index, TPXLayerKind kind) {
+        DressNewLayer(view, index, kind);
+        // Whoever draws one arrow after the other chooses their heads once.
+        if (fPressedWith > 0 && fPressedWith < index && view.GetLayer(fPressedWith).Kind() == kind)
+            TakeLook(view.GetLayer(index), view.GetLayer(fPressedWith));
+    };
     fView.OnLayerNotify = [](TPixolanView& view, int changed, TPXLayerEvent event) {
         KeepShapes(view, changed, event);
         KeepWords(view, changed, event);
@@ -217,6 +233,7 @@ void TEditorWindow::SetUpMouse() {
     // a line, unless it ends another text. A hand moves a little as it clicks.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int x, int y) {
         fPress = {x, y};
+        fPressedWith = fView.LayersCurrent();
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
     };

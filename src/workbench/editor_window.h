@@ -191,6 +191,7 @@ private:
     int fLastStep = 0;      // that could be undone
     TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
     TPoint fPress;          // where the mouse went down in the picture
+    int fPressedWith = 0;   // the layer that was selected then
     bool fMayWrite = false; // and whether that hasn't ended a text
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
 };

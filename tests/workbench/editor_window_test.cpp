@@ -16,6 +16,7 @@
 #include "actions/pxxToolbars.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/rectangles.h"
+#include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "support/test_data.h"
@@ -264,6 +265,16 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
     EXPECT_EQ(view.LayersCurrent(), 0);
+}
+
+TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
+    view.SetMouseInteractLayers({mlClickCreateLineLayers});
+    hand.Drag({{300, 200}, {500, 300}});
+    ASSERT_EQ(view.LayersCount(), 2);
+    static_cast<TPXLineLayer&>(view.GetLayer(1)).SetStartShape(pxesArrow);
+    hand.Drag({{300, 400}, {500, 500}});
+    ASSERT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(static_cast<TPXLineLayer&>(view.GetLayer(2)).StartShape(), pxesArrow);
 }
 
 TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
