@@ -13,6 +13,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
@@ -237,9 +238,11 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
 
 // Why it couldn't; nothing when they are saved.
 static QString SavePages(TPixolanMIO& pages, const QString& fileName) {
+    if (const TIOFileType type = GetFileTypeByFileName(fileName); type != ioTIFF && type != ioPDF)
+        return "Pages are saved as TIFF or PDF.";
     const TFailureReasons reasons;
     try {
-        pages.SaveToFileTIFF(fileName);
+        pages.SaveToFile(fileName);
     } catch (const std::exception& error) {
         return QString::fromUtf8(error.what());
     }
@@ -251,8 +254,11 @@ static QString SavePages(TPixolanMIO& pages, const QString& fileName) {
 void TEditorWindow::ScanToFile() {
     TPixolanIO chooser;
     chooser.Params().TIFF_Compression = ioTIFF_LZW;
-    const QString fileName = chooser.ExecuteSaveDialog(
-        {.Title = "Scan to TIFF File", .DefaultFileType = ioTIFF, .LimitToFileType = ioTIFF});
+    const auto ask = [&](const QString& title) {
+        return chooser.ExecuteSaveDialog(
+            {.Title = title, .Filter = "TIFF|*.tif;*.tiff|PDF|*.pdf", .DefaultFileType = ioTIFF});
+    };
+    const QString fileName = ask("Scan to TIFF or PDF File");
     if (fileName.isEmpty())
         return;
     TPixolanMIO pages;
@@ -260,6 +266,7 @@ void TEditorWindow::ScanToFile() {
     pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
     pages.OnAfterAcquireBitmap = [&](void*, int idx) {
         pages.Params(idx)->TIFF_Compression = chooser.Params().TIFF_Compression;
+        pages.Params(idx)->SetPDF_PaperSize(pxpAuto); // as large as what was scanned
         statusBar()->showMessage(QString("Page %1 has been scanned.").arg(idx + 1));
     };
     const bool isComplete = pages.Acquire();
@@ -279,8 +286,7 @@ void TEditorWindow::ScanToFile() {
                                            QMessageBox::Save | QMessageBox::Discard, QMessageBox::Save);
         if (answer == QMessageBox::Discard)
             return;
-        name = chooser.ExecuteSaveDialog(
-            {.Title = "Save Scanned Pages", .DefaultFileType = ioTIFF, .LimitToFileType = ioTIFF});
+        name = ask("Save Scanned Pages");
         if (!name.isEmpty())
             obstacle.clear();
     }

@@ -324,7 +324,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
         ->setEnabled(fFolder.ImageCount() > 0);
     menu.addSeparator();
     menu.addAction("Select S&canner...", [this] { fView.IO().SelectAcquireSource({}, 0); });
-    menu.addAction("Scan to &TIFF File...", [this] { ScanToFile(); });
+    menu.addAction("Scan to &TIFF or PDF File...", [this] { ScanToFile(); });
     menu.addSeparator();
     menu.addAction(&fQuit);
 }

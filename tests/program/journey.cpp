@@ -180,8 +180,8 @@ public:
     }
 
     void ScanAndPrint() {
-        ChooseFromMenuBar({"File", "Scan to TIFF File"});
-        AnswerFileDialog("Scan to TIFF File", "scans.tif");
+        ChooseFromMenuBar({"File", "Scan to TIFF or PDF File"});
+        AnswerFileDialog("Scan to TIFF or PDF File", "scans.tif");
         AwaitWindow(FirstScanner);
         ChooseFromList("Automatic Document Feeder");
         ClickButton("Scan");
