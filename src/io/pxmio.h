@@ -313,9 +313,12 @@ public:
                     int64_t fileSize = INT64_MAX);
     // An operation that hands `write` one image after the other, then calls `close` unless `Aborting` is set.
     // Without any image it fails. Where `copy` answers true, it has taken the image as its old file has it.
+    // `repeat` is asked before, where the image is known to become what the last one has become: small files
+    // can name the same picture a thousand times.
     void SaveImages(TIOFileType fileType, bool selectedOnly, const std::function<void(TPXImageWrite&)>& write,
                     const std::function<void()>& close = {},
-                    const std::function<bool(const TPXImageCopy&)>& copy = {});
+                    const std::function<bool(const TPXImageCopy&)>& copy = {},
+                    const std::function<bool(const TPXImageCopy&)>& repeat = {});
     // Around the two above: the file is opened or safely replaced, and its name is kept.
     bool LoadFile(const QString& fileName, const std::function<void(TStream&)>& load);
     bool LoadNamed(const QString& fileName, const std::function<void()>& load); // opens it itself
@@ -359,7 +362,8 @@ private:
     TPXPictureMaker UnchangedPage(int idx, TIOFileType fileType);
     void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                    const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close,
-                   const std::function<bool(const TPXImageCopy&)>& copy = {});
+                   const std::function<bool(const TPXImageCopy&)>& copy = {},
+                   const std::function<bool(const TPXImageCopy&)>& repeat = {});
     void FreeEntriesFrom(const QString& fileName);
     void NoteSaved(const QString& fileName);
 

@@ -109,6 +109,9 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     ASSERT_TRUE(zeros.LoadFromFile(file("pages_of_zeros.tif")));
     EXPECT_EQ(zeros.Count(), 500);
     EXPECT_EQ(zeros.ImageWidth(499), 8000);
+    ASSERT_TRUE(zeros.SaveToFile(file("saved.gif")));
+    EXPECT_LT(QFileInfo(file("saved.gif")).size(), 30'000'000);
+    EXPECT_EQ(GetFileImageCount(file("saved.gif")), 500);
     ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
     ASSERT_EQ(list.Count(), 3000);
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
@@ -126,6 +129,34 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     EXPECT_EQ(GetFileImageCount(file("shared_metadata.tif")), 3000);
     // Decoding all pages takes minutes; the sanitizers need 30 to 65 seconds without that.
     EXPECT_LT(std::clock() - start, 100 * CLOCKS_PER_SEC);
+}
+
+TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {
+    const TPackedFiles file;
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
+    while (list.Count() > 12)
+        list.DeleteImage(12);
+    for (const int changed : {0, 4, 9})
+        list.SetImage(changed, TPXBitmap(16, 16, changed == 4 ? clRed : clLime));
+    list.SetImageDelayTime(7, 500);
+    for (const char* name : {"saved.gif", "saved.tif", "saved.dcx"}) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(list.SaveToFile(file(name)));
+        TPXMultiBitmap saved;
+        ASSERT_TRUE(saved.LoadFromFile(file(name)));
+        ASSERT_EQ(saved.Count(), list.Count());
+        for (int idx = 0; idx < list.Count(); ++idx) {
+            TPXBitmap before, after;
+            list.CopyToPXBitmap(idx, before);
+            saved.CopyToPXBitmap(idx, after);
+            EXPECT_EQ(after.Pixels(8, 8), before.Pixels(8, 8)) << idx;
+        }
+    }
+    TPXMultiBitmap animation;
+    ASSERT_TRUE(animation.LoadFromFile(file("saved.gif")));
+    for (const int idx : {6, 7, 8})
+        EXPECT_EQ(animation.ImageDelayTime(idx), list.ImageDelayTime(idx)) << idx;
 }
 
 TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "bitmap/color_profile/icc.h"
+#include "codecs/tiff/tiff.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "layers/kinds/text_layer.h"
@@ -335,6 +337,35 @@ TEST_F(PdfWriting, AListBecomesPagesAndComesBack) {
     ASSERT_TRUE(in.LoadFromFilePDF(file, 60, 60));
     EXPECT_EQ(NumbersOf(*in.PXMBitmap()), (std::vector{10, 120, 230}));
     EXPECT_EQ(in.PXMBitmap()->ImageHeight(2), 60);
+}
+
+TEST_F(PdfWriting, APictureThatComesAgainStandsOnceInTheFile) {
+    TMemoryStream pages;
+    TIOParams place;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TPXBitmap red(40, 30, clRed);
+    TiffWriteStream(pages, false, red, place, progress);
+    for (const int page : {1, 2, 3, 4}) {
+        pages.SetPosition(0);
+        place.SetImageIndex(page);
+        ASSERT_EQ(TiffRepeatPage(pages, place, progress), page + 1);
+    }
+    pages.SetPosition(0);
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.LoadFromStream(pages));
+    list.SetImage(1, TPXBitmap(40, 30, clBlue));
+    list.InsertImage(5);
+    list.SetImage(5, red); // nobody knows beforehand that it is the same
+    ASSERT_TRUE(list.SaveToFile(file));
+    std::map<QByteArray, QByteArray> pagesOfObjects;
+    for (const QByteArray& line : Output("pdfimages", {"-list", file}).split('\n').mid(2))
+        if (const QByteArrayList columns = line.simplified().split(' '); columns.size() > 10)
+            pagesOfObjects[columns[10]] += columns[0];
+    std::vector<QByteArray> shared;
+    for (const auto& [object, numbers] : pagesOfObjects)
+        shared.push_back(numbers);
+    EXPECT_THAT(shared, testing::UnorderedElementsAre("1", "2", "3456"));
 }
 
 TEST_F(PdfWriting, AGridMakesTheLaterPagesWhenTheyAreNeeded) {

@@ -46,12 +46,14 @@ TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params);
 class TGifAnimation {
 public:
     void Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+    void RepeatLast();
     // `loopCount` 0 repeats for ever; without one the file doesn't say.
     void Write(TStream& stream, std::optional<int> loopCount) const;
 
 private:
     QByteArray fFirst; // a whole file
     QByteArray fOthers;
+    TGifFrameBlocks fLast; // of the others
     int fWidth = 0;
     int fHeight = 0;
 };

@@ -29,6 +29,7 @@ public:
     void Write(TStream& stream) const;
 
     int FrameCount() const { return int(fFrames.size()); }
+    const TGifFrameBlocks& Frame(int index) const { return fFrames[size_t(index)].Shown; }
     // Whether writing it would lose something.
     bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
     void InsertFrame(int index, const TGifFrameBlocks& frame);
@@ -213,9 +214,19 @@ void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& prog
         return;
     }
     RunCodec(progress, [&] {
-        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params);
-        fOthers += frame.Control + frame.Image;
+        fLast = EncodeGIFFrame(bitmap, params);
+        fOthers += fLast.Control + fLast.Image;
     });
+}
+
+void TGifAnimation::RepeatLast() {
+    if (fOthers.isEmpty()) { // the first one's colours are the table for all that bring none
+        TMemoryStream first(fFirst);
+        TGifBlocks file;
+        file.Read(first);
+        fLast = file.Frame(0);
+    }
+    fOthers += fLast.Control + fLast.Image;
 }
 
 void TGifAnimation::Write(TStream& stream, std::optional<int> loopCount) const {

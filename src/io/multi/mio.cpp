@@ -562,8 +562,9 @@ TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
 void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
                              const std::function<void(TPXImageWrite&)>& write,
                              const std::function<void()>& close,
-                             const std::function<bool(const TPXImageCopy&)>& copy) {
-    SaveThese(fileType, ImagesToWrite(selectedOnly), write, close, copy);
+                             const std::function<bool(const TPXImageCopy&)>& copy,
+                             const std::function<bool(const TPXImageCopy&)>& repeat) {
+    SaveThese(fileType, ImagesToWrite(selectedOnly), write, close, copy, repeat);
 }
 
 // Its file is asked for the texts that the page had, but may have another page there by now.
@@ -577,7 +578,8 @@ static bool IsInItsPlace(const TIOParams& params) {
 void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                             const std::function<void(TPXImageWrite&)>& write,
                             const std::function<void()>& close,
-                            const std::function<bool(const TPXImageCopy&)>& copy) {
+                            const std::function<bool(const TPXImageCopy&)>& copy,
+                            const std::function<bool(const TPXImageCopy&)>& repeat) {
     RunOperation(pxtSaving, [&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         const int count = int(sources.size());
@@ -585,6 +587,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         std::vector<const TPXImageInfo*> entries;
         for (const int source : sources)
             entries.push_back(List().GetImageInfo(source));
+        std::optional<TWantedTIFFPage> last;
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
@@ -593,9 +596,14 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
                 if (List().GetImageInfo(source) != entries[size_t(index)])
                     throw EPXException("The list was changed while it was being saved");
             };
-            const TPXPictureMaker page = copy ? UnchangedPage(source, fileType) : nullptr;
+            const TPXPictureMaker page = copy || repeat ? UnchangedPage(source, fileType) : nullptr;
             checkEntry();
-            if (page && copy({index, *Params(source), silent, page})) {
+            const auto before = std::exchange(last, std::nullopt);
+            if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
+                last.emplace(*stored, *Params(source), List().ImageDelayTime(source));
+            const bool isRepeated = before && last && last->IsSameAs(*before);
+            const TPXImageCopy unopened{index, *Params(source), silent, page};
+            if ((isRepeated && repeat(unopened)) || (page && copy && copy(unopened))) {
                 DoProgress(int(int64_t(index) * 100 / count));
                 continue;
             }

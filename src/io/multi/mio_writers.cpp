@@ -35,18 +35,11 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
                             &written);
         });
     };
-    std::optional<TWantedTIFFPage> last;
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
         // What can be read of a malformed page becomes a sound one.
         if (!stored || stored->AllowMalformed)
             return false;
-        const auto before = std::exchange(last, TWantedTIFFPage(*stored, page.Index, page.Params));
-        if (before && last->RepeatsTheOneBefore(*before)) {
-            append(page.Index, page.Params,
-                   [&](bool) { TiffRepeatPage(stream, page.Params, page.Progress); });
-            return true;
-        }
         const TStoredTIFF::TWanted wanted = stored->File->WantedBy(stored->Index, page.Params);
         if (wanted == TStoredTIFF::InAnotherForm)
             return false;
@@ -79,14 +72,26 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         });
         return true;
     };
-    SaveImages(ioTIFF, selectedOnly, write, {}, copy);
+    const auto repeat = [&](const TPXImageCopy& page) {
+        append(page.Index, page.Params, [&](bool) { TiffRepeatPage(stream, page.Params, page.Progress); });
+        return true;
+    };
+    SaveImages(ioTIFF, selectedOnly, write, {}, copy, repeat);
+}
+
+// Without making a picture that isn't there yet.
+static TSize SizeOf(TPXCustomMultiBitmap& list, int idx) {
+    const TPXImageInfo* info = list.GetImageInfo(idx);
+    if (info && !info->image && info->Make && info->ImageOriginalWidth > 0)
+        return {info->ImageOriginalWidth, info->ImageOriginalHeight};
+    return {list.ImageWidth(idx), list.ImageHeight(idx)};
 }
 
 static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
     TSize screen;
     for (const int source : io.ImagesToWrite(selectedOnly)) {
-        screen.Width = std::max(screen.Width, io.PXMBitmap()->ImageWidth(source));
-        screen.Height = std::max(screen.Height, io.PXMBitmap()->ImageHeight(source));
+        const TSize size = SizeOf(*io.PXMBitmap(), source);
+        screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
         if (!io.DoProgress(0) || !io.HasImageList()) // each may have been made for that
             return;
     }
@@ -107,7 +112,8 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
             }
             animation.Add(frame);
         },
-        [&] { io.SetAborting(!animation.Write(stream, loopCount)); });
+        [&] { io.SetAborting(!animation.Write(stream, loopCount)); }, {},
+        [&](const TPXImageCopy& frame) { return animation.Repeat(frame.Index); });
 }
 
 void TPixolanMIO::SaveToStreamGIF(TStream& stream, bool selectedOnly) {
@@ -131,6 +137,11 @@ void TPixolanMIO::SaveToStreamDCX(TStream& stream, bool selectedOnly) {
         [&] {
             TProgressRec progress = ProgressRecord();
             DcxWritePages(stream, pages, progress);
+        },
+        {},
+        [&](const TPXImageCopy&) {
+            pages.push_back(QByteArray(pages.back()));
+            return true;
         });
 }
 

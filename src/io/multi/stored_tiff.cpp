@@ -118,12 +118,12 @@ bool TStoredTIFF::AreSame(int page, int other) {
     return one && two && *one == *two;
 }
 
-TWantedTIFFPage::TWantedTIFFPage(const TStoredTIFFPage& stored, int newIndex, const TIOParams& params)
-    : fStored(stored), fNewIndex(newIndex), fHasCallersDepth(params.IsDepthSetByCaller()),
+TWantedTIFFPage::TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams& params, double delayTime)
+    : fStored(stored), fDelayTime(delayTime), fHasCallersDepth(params.IsDepthSetByCaller()),
       fForm(WantedForm(params)) {}
 
-bool TWantedTIFFPage::RepeatsTheOneBefore(const TWantedTIFFPage& other) const {
-    return fNewIndex == other.fNewIndex + 1 && fStored.File == other.fStored.File &&
+bool TWantedTIFFPage::IsSameAs(const TWantedTIFFPage& other) const {
+    return fDelayTime == other.fDelayTime && fStored.File == other.fStored.File &&
            fStored.NativePixelFormat == other.fStored.NativePixelFormat &&
            fHasCallersDepth == other.fHasCallersDepth && fForm == other.fForm &&
            fStored.File->AreSame(fStored.Index, other.fStored.Index);

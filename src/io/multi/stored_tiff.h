@@ -65,16 +65,15 @@ struct TStoredTIFFPage {
     }
 };
 
-// Such a page, and what it is to become in a new file.
+// Such a page, and what it is to become in a new file of whatever type.
 class TWantedTIFFPage {
 public:
-    TWantedTIFFPage(const TStoredTIFFPage& stored, int newIndex, const TIOParams& params);
-    // Small files can name the same page a thousand times.
-    bool RepeatsTheOneBefore(const TWantedTIFFPage& other) const;
+    TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams& params, double delayTime);
+    bool IsSameAs(const TWantedTIFFPage& other) const;
 
 private:
     TStoredTIFFPage fStored;
-    int fNewIndex;
+    double fDelayTime;
     bool fHasCallersDepth;
     std::pair<QByteArray, QByteArray> fForm;
 };

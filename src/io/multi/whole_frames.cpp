@@ -27,6 +27,7 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
     params.GIF_YPos = part.Place.Y;
     params.GIF_FlagTranspColor = false;
     fAnimation.Add(*part.Frame, params, frame.Progress);
+    fDrawsNothing = part.PixelCount == 0;
     fParams.Assign(params);
     TPXBitmap(ground).SwitchTo(fBelow);
     fShown.AssignEx(picture, false);
@@ -81,6 +82,16 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
     fShown.FreeImage();
     if (few.Bitmap && few.Colors.size() <= size_t(1) << std::min(params.BitsPerSample, 8))
         picture.SwitchTo(fShown);
+}
+
+bool TWholeFrames::Repeat(int index) {
+    const bool isPart = !fBelow.IsEmpty();
+    if (isPart && !fDrawsNothing)
+        return false; // it would lie on another ground
+    if (isPart)
+        fChanges.push_back({index - 1, ioGIF_DontRemove});
+    fAnimation.RepeatLast();
+    return true;
 }
 
 bool TWholeFrames::Write(TStream& stream, std::optional<int> loopCount) const {

@@ -17,6 +17,8 @@ public:
     explicit TWholeFrames(TSize screen) : fScreen(screen) {}
 
     void Add(TPXImageWrite& frame);
+    // The last one once more. False where that has to be added like any other.
+    bool Repeat(int index);
     // `loopCount` as for TGifAnimation. False when it can't be done.
     bool Write(TStream& stream, std::optional<int> loopCount) const;
 
@@ -33,6 +35,7 @@ private:
     TPXBitmap fBelow;
     TPXBitmap fCleared;
     TIOParams fParams;
+    bool fDrawsNothing = false; // since nothing has changed
 };
 
 }

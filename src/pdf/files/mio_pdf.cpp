@@ -157,7 +157,10 @@ void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
             document.DropAttachments();
         document.SaveToStream(stream, *mio.Params(0));
     };
-    mio.SaveImages(ioPDF, selectedOnly, write, close, copy);
+    const auto repeat = [&](const TPXImageCopy& page) {
+        return RunCodec(page.Progress, [&] { document.RepeatLastPage(); });
+    };
+    mio.SaveImages(ioPDF, selectedOnly, write, close, copy, repeat);
 }
 
 }

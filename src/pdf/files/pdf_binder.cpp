@@ -84,6 +84,11 @@ void TPdfBinder::AddPicture(const TPXBitmap& bitmap, const TIOParams& params, TP
     ++fCount;
 }
 
+void TPdfBinder::RepeatLastPage() {
+    fDocument->ImportPages(*fDocument, {fCount - 1}, fCount);
+    ++fCount;
+}
+
 void TPdfBinder::SaveToStream(TStream& stream, const TIOParams& params) {
     TPdfInfo info = PdfInfoOf(params);
     info.CreationDate = fDocument->Info().CreationDate;

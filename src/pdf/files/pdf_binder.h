@@ -33,6 +33,7 @@ public:
     // What leads to the page that the picture replaces, if there is one, leads to the picture.
     void AddPicture(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress,
                     const TPdfPageOf* replaced = nullptr);
+    void RepeatLastPage();
     void DropAttachments() { fDocument->DropAttachments(); }
     // With the texts of the parameters.
     void SaveToStream(TStream& stream, const TIOParams& params);

@@ -255,22 +255,16 @@ public:
 
     void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) override {
         Guarded([&] {
-            TObject stream = image.Bilevel ? NewImage(image.Size, "/DeviceGray", 1)
-                                           : NewImage(image.Size, "/DeviceRGB", 8);
-            const auto parsed = [](const QByteArray& text) {
-                return text.isEmpty() ? TObject::newNull() : TObject::parse(text.toStdString());
-            };
-            SetData(stream, image.Data, parsed(image.Filter), parsed(image.Parameters));
-            if (!image.Alpha.isEmpty()) {
-                TObject mask = NewImage(image.Size, "/DeviceGray", 8);
-                SetDeflated(mask, image.Alpha);
-                stream.getDict().replaceKey("/SMask", mask);
+            // Frames of an animation often repeat each other.
+            if (fLastImage != image) {
+                fLastImageObject = NewImage(image);
+                fLastImage = image;
             }
             std::string state;
             if (opacity < 1) {
                 state = UseState(page, TObject::newDictionary({{"/ca", TObject::newReal(opacity, 3)}}));
             }
-            Draw(page, stream, place, state);
+            Draw(page, fLastImageObject, place, state);
         });
     }
 
@@ -575,6 +569,21 @@ private:
         return stream;
     }
 
+    TObject NewImage(const TPdfImage& image) {
+        TObject stream =
+            image.Bilevel ? NewImage(image.Size, "/DeviceGray", 1) : NewImage(image.Size, "/DeviceRGB", 8);
+        const auto parsed = [](const QByteArray& text) {
+            return text.isEmpty() ? TObject::newNull() : TObject::parse(text.toStdString());
+        };
+        SetData(stream, image.Data, parsed(image.Filter), parsed(image.Parameters));
+        if (!image.Alpha.isEmpty()) {
+            TObject mask = NewImage(image.Size, "/DeviceGray", 8);
+            SetDeflated(mask, image.Alpha);
+            stream.getDict().replaceKey("/SMask", mask);
+        }
+        return stream;
+    }
+
     TObject FormOf(IPdfStructure& source, int page) {
         auto& from = static_cast<TQpdfStructure&>(source);
         TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
@@ -632,6 +641,8 @@ private:
     QByteArray fPassword;
     QPDF fPdf;
     TPageTraces fTraces{fPdf};
+    TPdfImage fLastImage; // that was drawn
+    TObject fLastImageObject;
     std::set<QPDFObjGen> fEnclosed; // pages whose content leaves the graphics state as it found it
     int fLastName = 0;
     std::map<QPDFObjGen, TObject> fLabels; // of the pages, once their order has changed

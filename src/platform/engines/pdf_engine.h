@@ -55,6 +55,8 @@ struct TPdfImage {
     QByteArray Filter = {};     // "/DCTDecode"; empty for none
     QByteArray Parameters = {}; // of the filter: "<< /K -1 >>"
     QByteArray Alpha = {};      // a byte a pixel; empty: opaque
+
+    bool operator==(const TPdfImage&) const = default;
 };
 
 struct TPdfTextStyle {
