@@ -940,6 +940,22 @@ TEST_F(LayerStack, SmallFiguresWithWideLinesLookInFilesAsInTheWindow) {
     }
 }
 
+TEST_F(LayerStack, ATurnedPictureLiesInADrawingWhereTheWindowShowsIt) {
+    for (const double angle : {90, 133, 180}) {
+        view.LayersClear(true);
+        view.Assign(TPXBitmap(150, 150, clWhite));
+        AddTile({40, 50, 101, 91}, clNavy).SetRotate(angle);
+        TMemoryStream file;
+        view.IO().SaveToStream(file, ioSVG);
+        file.SetPosition(0);
+        TPixolanView other;
+        ASSERT_TRUE(other.IO().LoadFromStream(file, ioSVG));
+        TBitmap drawing;
+        other.PXBitmap()->AssignTo(drawing);
+        EXPECT_EQ(InkOf(drawing.AsImage(), 128), InkOf(Flattened(), 128)) << angle;
+    }
+}
+
 TEST_F(LayerStack, StraightPolylinesLieWhereALineDoesAlsoOnATurnedPicture) {
     const auto look = [&](const std::function<void()>& add, int angle) {
         view.LayersClear(true);

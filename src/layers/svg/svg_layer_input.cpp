@@ -9,9 +9,11 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_tags.h"
+#include "layers/svg/svg_writer.h"
 
 namespace pixolan {
 
@@ -145,6 +147,11 @@ void TPXImageLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     SetRotate(-scale.Rotation);
     SetAspectRatioLocked(false);
     SetBounds(box.x(), box.y(), std::max(box.width(), 1.0), std::max(box.height(), 1.0));
+    if (Rotate() != 0) { // it is shown at a whole pixel, which may be another one
+        const TDPoint seen = MiddleOf(CoveredRect(*this));
+        MoveTo(PosXD() + std::nearbyint(box.center().x() - seen.X),
+               PosYD() + std::nearbyint(box.center().y() - seen.Y));
+    }
     TakeTitleAndLink(*this, tag);
 }
 

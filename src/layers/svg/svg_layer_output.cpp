@@ -1,6 +1,7 @@
 // Each kind of layer as SVG, and a layer with all of its look. No layer is changed by it.
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
@@ -109,12 +110,15 @@ QString TPXImageLayer::GetAsSVG() {
     if (Flip() != fdNone)
         flipped.emplace(*fBitmap).Flip(Flip());
     const TIOFileType format = fOwner ? fOwner->LayersIOParams().SVG_ImageCompression : ioPNG;
-    // On the screen it is turned first and flipped then.
+    // On the screen it is turned first and flipped then, and lies at the nearest whole pixel.
+    TDRect box = LayerRect();
+    const TDPoint way = DSub(MiddleOf(CoveredRect(*this)), MiddleOf(box));
+    box.Offset(way.X, way.Y);
     const double opacity = std::exchange(look.Opacity, 1);
-    return SvgLink(Faded(SvgImage(flipped ? *flipped : *fBitmap, format, BoxTurnedAboutItsMiddle(*this), look,
-                                  flipped ? -Rotate() : Rotate()),
-                         opacity),
-                   URL());
+    return SvgLink(
+        Faded(SvgImage(flipped ? *flipped : *fBitmap, format, box, look, flipped ? -Rotate() : Rotate()),
+              opacity),
+        URL());
 }
 
 QString TPXShapeLayer::GetAsSVG() {
