@@ -287,11 +287,11 @@ bool TPXLayerProps::ChangeLayer(const TLayerChange& change, bool tellsTurn) {
     ++fLockUpdateCount;
     view->LockUpdate();
     try {
-        const double angle = layer->Rotate();
+        const double angle = layer->GetRotationForInteraction(false);
         change(*layer);
         MarkChanged(*layer);
         fLoadedGuid = layer->Guid();
-        if (tellsTurn && layer->Rotate() != angle)
+        if (tellsTurn && layer->GetRotationForInteraction(false) != angle)
             view->DoLayerNotify(layer->LayerIndex(), pxlRotating);
     } catch (...) {
         unlock();
