@@ -91,15 +91,13 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     }
 }
 
-static void KeepShapes(TPixolanView& view, int changed, TPXLayerEvent event) {
-    const bool wasModified = view.Modified();
+// Of the selected layers and this one, or of all.
+static void KeepShapes(TTurnedShapes& shapes, TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
         auto* shape = dynamic_cast<TPXShapeLayer*>(&view.GetLayer(i));
-        if (shape && !shape->Locked() && (shape->Selected() || i == changed))
-            KeepSize(*shape, event);
+        if (shape && !shape->Locked() && (shape->Selected() || i == changed || changed == pxliAll))
+            shapes.Follow(*shape, event);
     }
-    if (!wasModified && view.Modified()) // by a note about one that was only pointed at
-        view.SetModified(false);
 }
 
 void TEditorWindow::SetUpView() {
@@ -135,9 +133,14 @@ void TEditorWindow::SetUpView() {
         if (fPressedWith > 0 && fPressedWith < index && view.GetLayer(fPressedWith).Kind() == kind)
             TakeLook(view.GetLayer(index), view.GetLayer(fPressedWith));
     };
-    fView.OnLayerNotify = [](TPixolanView& view, int changed, TPXLayerEvent event) {
-        KeepShapes(view, changed, event);
+    const auto shapes = std::make_shared<TTurnedShapes>();
+    fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
+        KeepShapes(*shapes, view, changed, event);
         KeepWords(view, changed, event);
+    };
+    fView.OnImageChangeEx = [shapes](TPixolanView& view, int change) {
+        if (change != pxicLayers)
+            KeepShapes(*shapes, view, pxliAll, pxlSelected);
     };
     fView.Proc().SetAutoUndo(true);
     fView.Proc().SetUndoLimit(100);

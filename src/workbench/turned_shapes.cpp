@@ -4,7 +4,6 @@
 #include "workbench/turned_shapes.h"
 
 #include <cmath>
-#include <optional>
 
 #include "bitmap/canvas/points_list.h"
 #include "foundation/geometry/geometry.h"
@@ -13,12 +12,6 @@
 namespace pixolan {
 
 namespace {
-
-struct TUpright {
-    TDPoint Size;
-    TDPoint Box; // that it has got for it
-    bool IsLocked;
-};
 
 // A hair less than a whole pixel would count as the one before.
 double WithoutDust(double pixels) {
@@ -31,25 +24,6 @@ int DrawnDegrees(const TPXShapeLayer& shape) {
 
 TDPoint BoxOf(const TPXLayer& shape) {
     return {shape.WidthD(), shape.HeightD()};
-}
-
-void Store(TPXShapeLayer& shape, const TUpright& upright) {
-    QByteArray data = "turned";
-    for (const double value : {upright.Size.X, upright.Size.Y, upright.Box.X, upright.Box.Y})
-        data += ' ' + QByteArray::number(value, 'g', 9);
-    shape.SetUserData(data + (upright.IsLocked ? " locked" : " free"));
-}
-
-std::optional<TUpright> StoredIn(const TPXShapeLayer& shape) {
-    const QList<QByteArray> data = shape.UserData().split(' ');
-    if (data.size() != 6 || data[0] != "turned")
-        return {};
-    const TUpright upright{{data[1].toDouble(), data[2].toDouble()},
-                           {data[3].toDouble(), data[4].toDouble()},
-                           data[5] == "locked"};
-    const bool isSound =
-        upright.Size.X >= 1 && upright.Size.Y >= 1 && upright.Box.X >= 1 && upright.Box.Y >= 1;
-    return isSound ? std::optional(upright) : std::nullopt;
 }
 
 // `degrees` about its middle.
@@ -92,8 +66,39 @@ void TurnToSlant(TPXShapeLayer& shape, int degrees) {
     GiveExtent(shape, turned, {box.X - own.X + turned.X, box.Y - own.Y + turned.Y});
 }
 
+}
+
+void TTurnedShapes::Store(TPXShapeLayer& shape, const TUpright& upright) {
+    QByteArray data = "turned";
+    for (const double value : {upright.Size.X, upright.Size.Y, upright.Box.X, upright.Box.Y})
+        data += ' ' + QByteArray::number(value, 'g', 9);
+    shape.SetUserData(data + (upright.IsLocked ? " locked" : " free"));
+}
+
+std::optional<TTurnedShapes::TUpright> TTurnedShapes::StoredIn(const TPXShapeLayer& shape) {
+    const QList<QByteArray> data = shape.UserData().split(' ');
+    if (data.size() != 6 || data[0] != "turned")
+        return {};
+    const TUpright upright{{data[1].toDouble(), data[2].toDouble()},
+                           {data[3].toDouble(), data[4].toDouble()},
+                           data[5] == "locked"};
+    const bool isSound =
+        upright.Size.X >= 1 && upright.Size.Y >= 1 && upright.Box.X >= 1 && upright.Box.Y >= 1;
+    return isSound ? std::optional(upright) : std::nullopt;
+}
+
+// Copies come without the data: it was the turn that has locked one on a slant.
+TTurnedShapes::TUpright TTurnedShapes::UprightOf(TPXShapeLayer& shape) {
+    const int degrees = DrawnDegrees(shape);
+    const TDPoint box = BoxOf(shape);
+    const bool isSlanted = degrees % 90 != 0, isLocked = shape.AspectRatioLocked();
+    if (isSlanted && isLocked)
+        return {UprightSizeOf(shape, degrees), box, /*IsLocked=*/false};
+    return {isSlanted || degrees % 180 == 0 ? box : TDPoint(box.Y, box.X), box, isLocked};
+}
+
 // Gives it the box and the lock that its present angle needs, and notes them.
-void FitBox(TPXShapeLayer& shape, TUpright upright) {
+void TTurnedShapes::FitBox(TPXShapeLayer& shape, TUpright upright) {
     const int degrees = DrawnDegrees(shape);
     const bool isUpright = degrees % 360 == 0;
     const TDPoint box = BoxOf(shape);
@@ -123,30 +128,17 @@ void FitBox(TPXShapeLayer& shape, TUpright upright) {
         Store(shape, upright);
 }
 
-}
-
-void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
+void TTurnedShapes::KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
     const bool isTurned = event == pxlRotating || event == pxlRotated, isEdited = event == pxlEditedProps;
     const int degrees = DrawnDegrees(shape);
-    const bool isUpright = degrees % 360 == 0, isSlanted = degrees % 90 != 0, liesOnSide = degrees % 180 != 0;
+    const bool isUpright = degrees % 360 == 0, isSlanted = degrees % 90 != 0;
     const TDPoint box = BoxOf(shape);
     std::optional<TUpright> upright = StoredIn(shape);
     if (!upright) {
-        if (isUpright || !shape.UserData().isEmpty())
+        if (!isTurned || !shape.UserData().isEmpty())
             return;
-        // Copies come without the data. It was the turn that has locked their proportions.
-        if (isSlanted && !isTurned && shape.AspectRatioLocked()) {
-            Store(shape, {UprightSizeOf(shape, degrees), box, /*IsLocked=*/false});
-            return;
-        }
-        // One that was turned with the whole picture lies in a box that was turned along. So does one that a
-        // command turns by a further quarter.
-        const bool layOnSide = !isSlanted && (isTurned ? event == pxlRotated && !liesOnSide : liesOnSide);
-        upright = {layOnSide ? TDPoint(box.Y, box.X) : box, box, shape.AspectRatioLocked()};
-        if (!isTurned && !isSlanted)
-            Store(shape, *upright);
-        if (!isTurned)
-            return;
+        const auto last = fLast.find(shape.Guid());
+        upright = last != fLast.end() ? last->second : TUpright{box, box, shape.AspectRatioLocked()};
     }
     if (isUpright && !isTurned && !isEdited) { // it came to stand upright with the whole picture
         shape.SetAspectRatioLocked(upright->IsLocked);
@@ -162,6 +154,12 @@ void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
         upright->Size = {WithoutDust(upright->Size.X * factor), WithoutDust(upright->Size.Y * factor)};
     }
     FitBox(shape, *upright);
+}
+
+void TTurnedShapes::Follow(TPXShapeLayer& shape, TPXLayerEvent event) {
+    KeepSize(shape, event);
+    if (shape.UserData().isEmpty())
+        fLast[shape.Guid()] = UprightOf(shape);
 }
 
 }

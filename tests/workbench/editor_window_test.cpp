@@ -352,6 +352,7 @@ TEST_F(EditorWindow, AShapeThatWasTurnedWithThePictureIsResizedAsTheHandWants) {
     EXPECT_EQ(shape.Height(), 100);
 
     shape.SetAspectRatioLocked(true);
+    view.DoLayerNotify(1, pxlEditedProps);
     const double proportions = shape.OriginalAspectRatio();
     for (const int degrees : {90, 0}) {
         shape.SetRotate(degrees);
@@ -359,6 +360,22 @@ TEST_F(EditorWindow, AShapeThatWasTurnedWithThePictureIsResizedAsTheHandWants) {
     }
     EXPECT_TRUE(shape.AspectRatioLocked());
     EXPECT_NEAR(shape.OriginalAspectRatio(), proportions, 0.01);
+}
+
+TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {
+    TPXLayer& shape = view.GetLayer(view.LayersAdd(pxlkShape));
+    shape.SetBounds(1000, 800, 400, 100);
+    TPXLayerRotateLeft left;
+    TPXLayerRotateRight right;
+    TPixolanViewRotateRight turnPicture;
+    for (TPXAction* turn :
+         std::initializer_list<TPXAction*>{&left, &left, &turnPicture, &turnPicture, &left, &right}) {
+        turn->BindTo(&view);
+        ASSERT_TRUE(turn->Execute());
+        view.SetLayersCurrentEx(1, true, true, true); // that of the picture has left it
+    }
+    EXPECT_NEAR(shape.Width(), 100, 1);
+    EXPECT_NEAR(shape.Height(), 400, 1);
 }
 
 TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
