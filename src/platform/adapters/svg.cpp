@@ -57,11 +57,12 @@ private:
 
     // What a drawing is worth: large ones may be maps that take long, a few bytes can't.
     TReaderLimits Limits(int64_t pixels) const {
-        constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 200e3, PixelsPerSecond = 20e6;
+        constexpr double LeastSeconds = 3, MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
         constexpr int64_t UsualMemory = int64_t(3) << 29, MemoryPerByte = 100, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // To ask what there is takes as long as to draw an icon.
-        return {std::min(LeastSeconds + double(fBytes) / BytesPerSecond + double(pixels) / PixelsPerSecond,
+        return {std::min(std::max(LeastSeconds, double(fBytes) / BytesPerSecond) +
+                             double(pixels) / PixelsPerSecond,
                          MostSeconds),
                 more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
