@@ -98,15 +98,14 @@ public:
         fEntries[size_t(code)] = {uint16_t(prefix), uint16_t(start.Length + 1), start.First, last};
     }
 
-    // Writes as much as there is room for and returns how much that was.
-    int64_t Write(int code, uint8_t* pixels, int64_t room) const {
-        const int64_t length = fEntries[size_t(code)].Length;
-        for (int64_t i = length - 1; i >= 0; --i) {
-            if (i < room)
-                pixels[i] = fEntries[size_t(code)].Last;
+    // At most `MostCodes` pixels. Returns how many.
+    int Write(int code, uint8_t* pixels) const {
+        const int length = fEntries[size_t(code)].Length;
+        for (int i = length - 1; i >= 0; --i) {
+            pixels[i] = fEntries[size_t(code)].Last;
             code = fEntries[size_t(code)].Prefix;
         }
-        return std::min(length, room);
+        return length;
     }
 
 private:
@@ -119,25 +118,60 @@ private:
     std::array<TEntry, MostCodes> fEntries = {};
 };
 
+// Passes on what has become a whole row.
+class TRows {
+public:
+    TRows(const TGifPixels& size, const std::function<bool(int row, const uint8_t* pixels)>& take)
+        : fWidth(size.Width), fOrder(RowOrder(size)), fTake(take), fPixels(size_t(size.Width) + MostCodes) {}
+
+    bool AreComplete() const { return fDone == fOrder.size(); }
+    bool AreEmpty() const { return fDone == 0 && fCount == 0; }
+    // Where the next `MostCodes` pixels have room.
+    uint8_t* End() { return fPixels.data() + fCount; }
+
+    // False when no more are wanted.
+    bool Add(int count) {
+        fCount += count;
+        if (fCount < fWidth)
+            return true;
+        const uint8_t* row = fPixels.data();
+        for (; fCount >= fWidth && !AreComplete(); fCount -= fWidth, row += fWidth)
+            if (!fTake(fOrder[fDone++], row)) {
+                fDone = fOrder.size();
+                return false;
+            }
+        std::copy_n(row, fCount, fPixels.data());
+        return true;
+    }
+
+    void Complete(uint8_t missing) {
+        while (!AreComplete()) {
+            std::fill_n(End(), fWidth - fCount, missing);
+            Add(fWidth - fCount);
+        }
+    }
+
+private:
+    const int fWidth;
+    const std::vector<int> fOrder;
+    const std::function<bool(int row, const uint8_t* pixels)>& fTake;
+    std::vector<uint8_t> fPixels;
+    int fCount = 0;   // of the rows that aren't whole
+    size_t fDone = 0; // rows
+};
+
 }
 
 // The end of the data ends the pixels, as the end code does. False when a code is impossible, there is none,
 // or the file ends first.
-static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count,
-                         const std::function<bool(int percent)>& goesOn) {
+static bool DecodePixels(TCodeReader& reader, int rootBits, TRows& rows) {
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
     int width = rootBits + 1, next = end + 1, previous = -1;
-    int64_t done = 0, told = 0;
-    while (done < count) {
-        if (goesOn && done - told >= PixelsAtOnce) {
-            told = done;
-            if (!goesOn(int(done * 100 / count)))
-                return false;
-        }
+    while (!rows.AreComplete()) {
         const int code = reader.Read(width);
         if (code < 0 || code == end)
-            return code == end || (done > 0 && !reader.IsCutOff());
+            return code == end || (!rows.AreEmpty() && !reader.IsCutOff());
         if (code == clear) {
             width = rootBits + 1;
             next = end + 1;
@@ -152,32 +186,24 @@ static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int
             if (next == 1 << width && width < LongestCode)
                 width++;
         }
-        done += strings.Write(code, pixels + done, count - done);
+        if (!rows.Add(strings.Write(code, rows.End())))
+            return false;
         previous = code;
     }
     return true;
 }
 
-static void MoveRowsToTheirPlace(const TGifPixels& size, uint8_t* pixels) {
-    const std::vector<uint8_t> stored(pixels, pixels + int64_t(size.Width) * size.Height);
-    const uint8_t* source = stored.data();
-    for (int row : RowOrder(size)) {
-        std::copy_n(source, size.Width, pixels + int64_t(row) * size.Width);
-        source += size.Width;
-    }
-}
-
-bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels,
-                  const std::function<bool(int percent)>& goesOn) {
+bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t missing,
+                  const std::function<bool(int row, const uint8_t* pixels)>& take) {
+    TRows rows(size, take);
     uint8_t rootBits = 0;
-    if (!stream.TryReadValue(rootBits) || rootBits < 1 || rootBits >= LongestCode)
-        return false;
-    TCodeReader reader(stream);
-    const int64_t count = int64_t(size.Width) * size.Height;
-    const bool isWhole = DecodePixels(reader, rootBits, pixels, count, goesOn);
-    reader.SkipRest();
-    if (size.Interlaced)
-        MoveRowsToTheirPlace(size, pixels);
+    bool isWhole = stream.TryReadValue(rootBits) && rootBits >= 1 && rootBits < LongestCode;
+    if (isWhole) {
+        TCodeReader reader(stream);
+        isWhole = DecodePixels(reader, rootBits, rows);
+        reader.SkipRest();
+    }
+    rows.Complete(missing);
     return isWhole;
 }
 

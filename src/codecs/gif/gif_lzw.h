@@ -14,10 +14,11 @@ struct TGifPixels {
     bool Interlaced = false;
 };
 
-// False when the data is damaged, cut off before the last pixel, or missing; the pixels decoded until then
-// stand in `pixels`. So they do when `goesOn`, which hears of the progress of large pictures, answers False.
-bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels,
-                  const std::function<bool(int percent)>& goesOn = {});
+// Each row goes to `take` as soon as it is there, in the order of the file; false calls the rest off. Pixels
+// that the data leaves out are `missing`. The result is false when it is damaged, cut off before the last
+// pixel, missing or called off.
+bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t missing,
+                  const std::function<bool(int row, const uint8_t* pixels)>& take);
 // False, and the data without its end, when `goesOn` answers False.
 bool EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels,
                   const std::function<bool(int percent)>& goesOn = {});

@@ -10,7 +10,6 @@
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
-#include "platform/memory.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -57,8 +56,7 @@ private:
     void ReadFrame();
     void DescribeFrame(const TFrame& frame, const TColorTable& table);
     void ReadPixels(const TFrame& frame, const TColorTable& table);
-    void StorePixels(const uint8_t* pixels, const TColorTable& table);
-    void StoreTransparency(const uint8_t* pixels);
+    void StoreRow(int y, const uint8_t* pixels, const TColorTable& table);
     void ReadBlocks(bool toTheEnd);
 
     TStream& fStream;
@@ -204,60 +202,49 @@ static TPXPixelFormat BitmapFormat(const TColorTable& table, bool isNative) {
 }
 
 void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
-    // The indexes take a byte each, whatever the bitmap does.
+    // The transparency takes a byte each, whatever the bitmap does.
     const TImageData data(BytesLeft(fStream), 8, ExpansionLZW);
     CheckImageSize("GIF", frame.Width, frame.Height, px8g, data);
     AllocateImage(*fBitmap, "GIF", frame.Width, frame.Height, BitmapFormat(table, fParams.NativePixelFormat),
                   data);
-    // What the data leaves out shows nothing, if that is possible.
-    const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
-    const int64_t count = int64_t(frame.Width) * frame.Height;
-    const TMemory pixels(TakeMemory(count, missing == 0));
-    if (!pixels)
-        throw std::bad_alloc();
-    if (missing != 0)
-        std::fill_n(pixels.get(), count, missing);
-    const auto goesOn = [&](int percent) { return NotifyProgress(fProgress, 30 + percent * 2 / 5); };
-    const bool isWhole =
-        DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.get(), goesOn);
-    if (!NotifyProgress(fProgress, 70))
-        return;
-    fIsDamaged = !isWhole;
-    StorePixels(pixels.get(), table);
-    if (fAlphaMask && fControl.IsTransparent)
-        StoreTransparency(pixels.get());
-}
-
-void TGifReader::StorePixels(const uint8_t* pixels, const TColorTable& table) {
     if (fBitmap->PixelFormat() == px8p) {
         fBitmap->SetPaletteEntries(table.Colors);
         fBitmap->SetPaletteUsed(1 << table.Bits);
     }
-    const int width = fBitmap->Width();
-    int percent = 70;
-    for (int y = 0; y < fBitmap->Height(); ++y, pixels += width) {
-        if (!NotifyProgressIfChanged(fProgress, 70 + int(int64_t(y) * 30 / fBitmap->Height()), percent))
-            return;
-        if (fBitmap->PixelFormat() == px8p)
-            std::copy_n(pixels, width, fBitmap->Scanline(y));
-        else if (fBitmap->PixelFormat() == px24RGB)
-            std::transform(pixels, pixels + width, fBitmap->Row<TRGB>(y),
-                           [&](uint8_t index) { return table.Colors[index]; });
-        else
-            for (int x = 0; x < width; ++x)
-                fBitmap->SetPixels_px1g(x, y, pixels[x] != 0);
+    std::unique_ptr<TPXMask> alpha;
+    if (fAlphaMask && fControl.IsTransparent) {
+        alpha = std::make_unique<TPXMask>();
+        alpha->AllocateBits(frame.Width, frame.Height, 8, 255);
     }
+    int done = 0, percent = 30;
+    bool goesOn = true;
+    const auto store = [&](int y, const uint8_t* pixels) {
+        StoreRow(y, pixels, table);
+        if (alpha)
+            std::transform(pixels, pixels + frame.Width, alpha->GetScanline(y),
+                           [this](uint8_t index) { return index == fControl.TransparentIndex ? 0 : 255; });
+        const int now = 30 + int(int64_t(++done) * 70 / frame.Height);
+        return goesOn = NotifyProgressIfChanged(fProgress, now, percent);
+    };
+    // What the data leaves out shows nothing, if that is possible.
+    const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
+    const bool isWhole =
+        DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, missing, store);
+    fIsDamaged = goesOn && !isWhole;
+    if (goesOn && alpha && !alpha->SyncFull())
+        *fAlphaMask = std::move(alpha);
 }
 
-void TGifReader::StoreTransparency(const uint8_t* pixels) {
-    auto alpha = std::make_unique<TPXMask>();
+void TGifReader::StoreRow(int y, const uint8_t* pixels, const TColorTable& table) {
     const int width = fBitmap->Width();
-    alpha->AllocateBits(width, fBitmap->Height(), 8, 255);
-    for (int y = 0; y < fBitmap->Height(); ++y, pixels += width)
-        std::transform(pixels, pixels + width, alpha->GetScanline(y),
-                       [this](uint8_t index) { return index == fControl.TransparentIndex ? 0 : 255; });
-    if (!alpha->SyncFull())
-        *fAlphaMask = std::move(alpha);
+    if (fBitmap->PixelFormat() == px8p)
+        std::copy_n(pixels, width, fBitmap->Scanline(y));
+    else if (fBitmap->PixelFormat() == px24RGB)
+        std::transform(pixels, pixels + width, fBitmap->Row<TRGB>(y),
+                       [&](uint8_t index) { return table.Colors[index]; });
+    else
+        for (int x = 0; x < width; ++x)
+            fBitmap->SetPixels_px1g(x, y, pixels[x] != 0);
 }
 
 void TGifReader::ReadBlocks(bool toTheEnd) {

@@ -17,8 +17,7 @@ namespace {
 
 struct TPicture {
     TPicture(int width, int height)
-        : Width(width), Height(height),
-          Memory(TakeMemory(int64_t(width) * height, true)) { // data may end early
+        : Width(width), Height(height), Memory(TakeMemory(int64_t(width) * height, false)) {
         if (!Memory)
             throw std::bad_alloc();
     }
@@ -75,8 +74,11 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
     source.Seek(-1, soCurrent);
     CheckImageSize("GIF", width, height, px8g, TImageData(BytesLeft(source), 8, ExpansionLZW));
     TPicture picture(width, height);
-    if (place.Left < 0 || place.Top < 0 ||
-        !DecodeGIFLZW(source, {width, height, isInterlaced}, picture.Pixels().data(), goesOn))
+    const auto store = [&](int row, const uint8_t* pixels) {
+        std::copy_n(pixels, width, picture.Pixels().data() + int64_t(row) * width);
+        return row % 512 != 0 || goesOn(0);
+    };
+    if (place.Left < 0 || place.Top < 0 || !DecodeGIFLZW(source, {width, height, isInterlaced}, 0, store))
         throw EImageDataError("GIF", "a frame is damaged, or lies outside the picture");
     if (turn.IsMirrored)
         picture = Mirrored(std::move(picture));
