@@ -181,14 +181,19 @@ static bool HasAlpha(const TPXBaseBitmap& bitmap) {
     return image && (image->HasAlphaChannel() || image->AlphaLocation() == iaRGBA);
 }
 
+// So many are copied at a time, since a large picture has no room beside itself.
+static int RowsAtOnce(int64_t rowLen, int height) {
+    constexpr int64_t BytesAtOnce = 1 << 18;
+    return int(std::clamp<int64_t>(BytesAtOnce / rowLen, 1, height));
+}
+
 void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     int64_t position = image.Position;
     std::vector<uint8_t> rows;
     auto writeRows = [&](const TPXBaseBitmap& source, int64_t rowLen) {
         if (rowLen == 0 || source.Height() == 0)
             return; // a picture that was cut leaves an empty one
-        constexpr int64_t BytesAtOnce = 1 << 18;
-        const int most = int(std::clamp<int64_t>(BytesAtOnce / rowLen, 1, source.Height()));
+        const int most = RowsAtOnce(rowLen, source.Height());
         rows.assign(size_t(rowLen * most), 0);
         for (int y = source.Height(); y > 0;) {
             uint8_t* row = rows.data();
@@ -218,24 +223,39 @@ void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
 }
 
 void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
-    const uint8_t* data = image.View ? image.View : fStore->Map(image.Position, image.Size(), {pxdRead});
-    if (!data)
-        throw std::bad_alloc();
-    auto readRows = [](const uint8_t* rows, int64_t rowLen, TPXBitmap& target) {
-        for (int y = target.Height() - 1; y >= 0; --y, rows += rowLen)
-            CopyPixels(rows, target.Scanline(y), target.Width(), target.BitCount());
+    const auto read = [&](int64_t offset, int64_t size, const auto& take) {
+        const uint8_t* data =
+            image.View ? image.View + offset : fStore->Map(image.Position + offset, size, {pxdRead});
+        if (!data)
+            throw std::bad_alloc();
+        take(data);
+        if (!image.View)
+            fStore->UnMap(data);
+    };
+    const auto readRows = [&](int64_t offset, int64_t rowLen, TPXBitmap& target) {
+        for (int y = target.Height(); y > 0;) {
+            const int end = y - std::min(RowsAtOnce(rowLen, target.Height()), y);
+            const int64_t size = (y - end) * rowLen;
+            read(offset, size, [&](const uint8_t* rows) {
+                for (; y > end; rows += rowLen)
+                    CopyPixels(rows, target.Scanline(--y), target.Width(), target.BitCount());
+            });
+            offset += size;
+        }
     };
     bitmap.SetAlphaLocation(iaAlphaChannel);
     bitmap.RemoveAlphaChannel();
     bool isAllocated = bitmap.Allocate(image.Width, image.Height, image.Format);
     if (isAllocated) {
-        readRows(data, image.RowLen(), bitmap);
+        readRows(0, image.RowLen(), bitmap);
         if (image.Format == px8p)
-            bitmap.SetPaletteEntries({reinterpret_cast<const TRGB*>(data + image.PaletteOffset()), 256});
+            read(image.PaletteOffset(), PaletteSize, [&](const uint8_t* colors) {
+                bitmap.SetPaletteEntries({reinterpret_cast<const TRGB*>(colors), 256});
+            });
         if (image.HasAlpha && !bitmap.IsAlpha()) {
-            const uint8_t* alpha = data + image.AlphaOffset();
-            readRows(alpha + 1, image.AlphaRowLen(), *bitmap.AlphaChannel());
-            bitmap.AlphaChannel()->SetFull(*alpha != 0);
+            readRows(image.AlphaOffset() + 1, image.AlphaRowLen(), *bitmap.AlphaChannel());
+            read(image.AlphaOffset(), 1,
+                 [&](const uint8_t* isFull) { bitmap.AlphaChannel()->SetFull(*isFull != 0); });
         }
     }
     bitmap.SetTurns(image.Turns);
@@ -249,8 +269,6 @@ void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
         bitmap.ColorProfile().Assign(*image.Profile);
     else if (bitmap.ColorProfileOpt())
         bitmap.ColorProfile().Clear();
-    if (!image.View)
-        fStore->UnMap(data);
     if (!isAllocated && image.PaletteOffset() > 0)
         throw std::bad_alloc();
 }
