@@ -1,5 +1,8 @@
 // A view that paints while its component works in the background. Run these with the thread sanitizer as
 // well.
+#include <chrono>
+#include <semaphore>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -11,6 +14,7 @@
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 
@@ -68,6 +72,27 @@ TEST_F(QueuedWork, LoadsAndSavesWhileTheViewPaints) {
     fView.PXBitmap()->Allocate(7, 7, px24RGB, 0);
     PaintUntilDone();
     EXPECT_EQ(TPXBitmap(fFolder.filePath("of small.bmp")).Width(), 30);
+}
+
+TEST_F(QueuedWork, APictureIsShownWhileTheNextWorkGoesOn) {
+    struct THeldStream : TMemoryStream {
+        using TMemoryStream::TMemoryStream;
+        int64_t Read(void* buffer, int64_t count) override {
+            WasHeldForLong |= !IsFirstShown.try_acquire_for(std::chrono::seconds(5));
+            IsFirstShown.release();
+            return TMemoryStream::Read(buffer, count);
+        }
+        std::counting_semaphore<> IsFirstShown{0};
+        bool WasHeldForLong = false;
+    } next(TFileStream(fLarge, fmOpenRead).ReadBytes(1'000'000));
+    fView.Proc().SetAutoUndo(true);
+    fView.SetOnFinishWork([&](void*) { next.IsFirstShown.release(); });
+    fView.IO().AsyncMode = true;
+    fView.IO().LoadFromFile(fSmall, true);
+    fView.IO().LoadFromStream(next, ioJPEG);
+    PaintUntilDone();
+    EXPECT_FALSE(next.WasHeldForLong);
+    EXPECT_EQ(fView.PXBitmap()->Width(), 1500);
 }
 
 TEST_F(QueuedWork, ALoadInTheBackgroundTakesThePlaceOfTheOneBefore) {

@@ -208,8 +208,8 @@ void TPixolanIO::ResumeThreads() {
 
 int TPixolanIO::ThreadsCount() {
     const int count = fQueue->Count();
-    // Who sees that nothing is left may look at the picture.
-    if (count == 0 && FinishLine(false))
+    // Who sees that nothing is left may look at the picture, unless an earlier one is just being put in.
+    if (count == 0 && !fTakingOver && FinishLine(false))
         TakeLoadedPicture();
     return count;
 }

@@ -153,9 +153,10 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
 
 void ForgetStepsToOtherFile(TPixolanView& view) {
     TPixolanProc& proc = view.Proc();
-    if (view.IO().Params().Filename.isEmpty() || !proc.AutoUndo())
-        return;
-    proc.ForgetSteps();
+    // What stands in line behind the picture has the parameters by now, and may take long.
+    const bool hasName = view.IO().ThreadsCount() > 0 || !view.IO().Params().Filename.isEmpty();
+    if (hasName && proc.AutoUndo())
+        proc.ForgetSteps();
 }
 
 void TPixolanView::BeginPicture() {
