@@ -4,6 +4,7 @@
 #include <thread>
 
 #include <QApplication>
+#include <QEventLoop>
 #include <QInputDialog>
 #include <QScopeGuard>
 #include <QTemporaryDir>
@@ -163,6 +164,39 @@ TEST_F(Async, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
     io.SetAborting(true); // by a button, say
     QCoreApplication::processEvents();
     EXPECT_FALSE(io.Aborting());
+}
+
+TEST_F(Async, ADialogOfAFinishHandlerCanCallOffTheNextWork) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    TGate gate;
+    std::atomic<int> rows = 0;
+    fTiny.OnRow = [&](int) {
+        if (++rows > 20)
+            gate.Pass();
+    };
+    bool isTold = false;
+    io.OnFinishWork = [&](void*) {
+        if (std::exchange(isTold, true))
+            return;
+        io.SetAborting(true); // too late for the first one
+        gate.WaitForSomebody();
+        QEventLoop dialog;
+        QTimer::singleShot(0, &dialog, [&] {
+            io.SetAborting(true);
+            dialog.quit();
+        });
+        dialog.exec();
+        gate.Open();
+    };
+    io.LoadFromFile(fRed, true);
+    io.LoadFromFile(fBlue, true);
+    while (!isTold)
+        QCoreApplication::processEvents();
+    io.WaitThreads(false);
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_EQ(fView.Bitmap.Width(), 3);
 }
 
 // The screen still says "loading".

@@ -1,4 +1,6 @@
 // What the component tells its view and the program.
+#include <QThread>
+
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/tasks/occupancy.h"
@@ -56,6 +58,7 @@ void TPixolanIO::DeliverNotice(const TPXIONotice& notice) {
     // The last handler may destroy the component.
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     const TTemporarily reported(operation->Reported, std::optional(notice.Report));
+    const TTemporarily atLoop(operation->ReportedAtLoop, QThread::currentThread()->loopLevel());
     if (notice.Then)
         notice.Then();
     else if (message == PXM_IO_FINISHED)

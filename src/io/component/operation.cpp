@@ -2,6 +2,7 @@
 #include "io/component/operation.h"
 
 #include <QScopeGuard>
+#include <QThread>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
@@ -77,10 +78,14 @@ bool TPXIOOperation::Aborting() const {
     return fThread == std::thread::id() ? fFailed : fStopRequested;
 }
 
+bool TPXIOOperation::HearsOfReported() const {
+    return IsGuiThread() && Reported && ReportedAtLoop == QThread::currentThread()->loopLevel();
+}
+
 bool TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
     // Who hears late of a work doesn't mean the next one.
-    if (IsGuiThread() && Reported && (Reported->Number != fNumber || fThread == std::thread::id()))
+    if (HearsOfReported() && (Reported->Number != fNumber || fThread == std::thread::id()))
         return false;
     if (RunsOnThisThread())
         Run.HandlersFailure.reset();
@@ -156,8 +161,7 @@ void TPixolanIO::SetAborting(bool value) {
         if (fOperation->SetAborting(value))
             fAcquisition.SetAborting(value);
     };
-    const bool hearsLate = IsGuiThread() && fOperation->Reported;
-    if (!value || hearsLate || IsInsideWork())
+    if (!value || fOperation->HearsOfReported() || IsInsideWork())
         return set();
     // The user still sees a work that has ended since. He doesn't mean the next one, unless that is asking
     // him something.

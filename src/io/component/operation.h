@@ -131,6 +131,9 @@ public:
         std::optional<TPXIOOutcome> Outcome = {};
     };
     std::optional<TReport> Reported;
+    int ReportedAtLoop = 0; // of the thread's event loops
+    // Whoever calls now means that work. Not so in a dialog that its handler has opened.
+    bool HearsOfReported() const;
     // Goes with the next work that is put in line.
     std::function<void(TPXWorkOutcome)> Follower;
 
