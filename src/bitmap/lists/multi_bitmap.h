@@ -198,6 +198,9 @@ public:
     void SetPendingImage(int idx, TSize size, TPXPictureMaker make);
     // The one that it has can be made again, and needn't stay.
     void SetImageMaker(int idx, TPXPictureMaker make);
+    // One that isn't there, for who needs it once: it gets no place in the store. Null for an entry that has
+    // its picture or can't make it.
+    std::unique_ptr<TPXBitmap> MakePicture(int idx);
     void SetImage(int idx, TBitmap& bitmap);
     void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
     bool SetImage(int idx, const QString& fileName, int sourceImageIndex = 0, TIOFileType fileFormat = 0);

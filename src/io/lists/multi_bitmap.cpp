@@ -279,17 +279,34 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
     return HasIndex(idx) ? GetImageInfo(idx)->image : nullptr;
 }
 
+std::unique_ptr<TPXBitmap> TPXCustomMultiBitmap::MakePicture(int idx) {
+    const TPXImageInfo* info = GetImageInfo(idx);
+    if (!info || info->image || !info->Make)
+        return nullptr;
+    const std::weak_ptr<const void> life = Life();
+    std::unique_ptr<TPXBitmap> made;
+    try {
+        made = TPXPictureMaker(info->Make)(); // a copy: a handler may change the list
+    } catch (const std::exception&) {
+    }
+    if (life.expired())
+        throw EControlDestroyed();
+    if (GetImageInfo(idx) != info)
+        return nullptr;
+    if (made && info->MadeSize.Width == 0 && fParamsEnabled)
+        TieMetadataToPicture(*Params(idx), *made);
+    return made;
+}
+
 void TPXCustomMultiBitmap::MakeImage(int idx) {
-    TPXImageInfo& info = *GetImageInfo(idx);
-    const auto make = info.Make;
-    const std::unique_ptr<TPXBitmap> made = make();
+    const std::unique_ptr<TPXBitmap> made = MakePicture(idx);
     if (!made)
         return;
+    TPXImageInfo& info = *GetImageInfo(idx);
     if (info.MadeSize.Width > 0) {
         ReplacePixels(info, *made); // all else is known, or was changed since
     } else {
-        if (fParamsEnabled)
-            TieMetadataToPicture(*Params(idx), *made);
+        const auto make = info.Make;
         StorePixels(info, *made);
         info.Make = make;
         info.MadeSize = {made->Width(), made->Height()};

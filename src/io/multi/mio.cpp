@@ -99,30 +99,10 @@ void TPixolanMIO::StoreImageBitmap(int idx, const TPXBitmap& bitmap) {
     fMView ? fMView->SetPXBitmapEx(idx, bitmap) : List().SetImage(idx, bitmap);
 }
 
-// One that the list can make whenever it likes needn't pass its store. Null for all others, and for a damaged
-// one, of which the list will say so.
-static std::unique_ptr<TPXBitmap> MadeForFile(TPXCustomMultiBitmap& list, int idx) {
-    const TPXImageInfo* info = list.GetImageInfo(idx);
-    if (!info || info->image || !info->Make)
-        return nullptr;
-    const std::weak_ptr<const void> life = list.Life();
-    const TPXPictureMaker make = info->Make;
-    std::unique_ptr<TPXBitmap> made;
-    try {
-        made = make();
-    } catch (const std::exception&) {
-    }
-    if (life.expired())
-        throw EControlDestroyed();
-    if (made && list.GetImageInfo(idx) == info && info->MadeSize.Width == 0)
-        TieMetadataToPicture(*list.Params(idx), *made);
-    return made;
-}
-
 // A damaged page may be found out only now. The error says which one it is.
 void TPixolanMIO::CopyImageToBitmap(int idx, TPXBitmap& bitmap) {
     try {
-        if (const std::unique_ptr<TPXBitmap> made = MadeForFile(List(), idx))
+        if (const std::unique_ptr<TPXBitmap> made = List().MakePicture(idx))
             return made->SwitchTo(bitmap);
         fMView ? fMView->CopyToPXBitmap(idx, bitmap, true) : List().CopyToPXBitmap(idx, bitmap);
     } catch (const EPXException& error) {
