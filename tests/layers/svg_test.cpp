@@ -183,6 +183,13 @@ TEST(LayersAsSvg, ComeBackAsTheyWere) {
     EXPECT_THROW(CreateLayer(pxlkShape, nullptr)->SetAsSVG("<rect width='10001'/>"), EPXException);
 }
 
+TEST(LayersFromSvg, TheBoxOfACurveEndsWhereTheCurveDoes) {
+    TPXPolylineLayer curve(nullptr);
+    curve.SetAsSVG("<path d='M80 100C80 20 160 20 160 100Z'/>"); // its handles are 20 pixels further up
+    EXPECT_NEAR(curve.PosY(), 40, 2);
+    EXPECT_NEAR(curve.Height(), 60, 3);
+}
+
 TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
     for (const char* figure :
          {"<rect x='100' y='20' width='120' height='60' transform='rotate(90 100 20)'/>",

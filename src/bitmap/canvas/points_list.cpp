@@ -195,7 +195,8 @@ bool TPXDPointsList::BeginsWithCorners() const {
 }
 
 TDRect TPXDPointsList::GetPointsRange() const {
-    return fPtFormattingActive ? GetFormattedPathBounds(fPoints, fPtFormats) : GetDPointsBounds(fPoints);
+    return fPtFormattingActive && !BeginsWithCorners() ? GetFormattedPathBounds(fPoints, fPtFormats)
+                                                       : GetDPointsBounds(fPoints);
 }
 
 void TPXDPointsList::ScalePoints(const TDRect& range, bool maintainAR) {

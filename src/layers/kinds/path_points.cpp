@@ -73,7 +73,7 @@ int TPXPolylineLayer::FirstPoint() const {
 void TPXPolylineLayer::RenewCorners() {
     const QPainterPath figure = FormattedPath(fPoints.Points().subspan(TPXDPointsList::kCorners),
                                               fPoints.Formats().subspan(TPXDPointsList::kCorners));
-    QRect whole = figure.controlPointRect().toAlignedRect();
+    QRect whole = figure.boundingRect().toAlignedRect();
     whole.setSize(whole.size().expandedTo({kSmallestPath, kSmallestPath}));
     fPoints.SetPoint(0, {double(whole.x()), double(whole.y())});
     fPoints.SetPoint(1, {double(whole.x() + whole.width()), double(whole.y() + whole.height())});
