@@ -68,7 +68,7 @@ private:
     std::function<bool()> fRowDone;
     std::vector<uint8_t> fRow;
     std::vector<uint8_t> fScratch;
-    QByteArray fPlain;
+    QByteArray fPlain, fLastPlain, fLast;
     std::unique_ptr<TDeflater> fDeflater;
 };
 
@@ -96,9 +96,13 @@ QByteArray TStripEncoder::EncodeDeflate(int firstRow, int rows) {
         fDeflater = std::make_unique<TDeflater>(fParams.TIFF_ZIPCompression == 0   ? 1
                                                 : fParams.TIFF_ZIPCompression == 2 ? 9
                                                                                    : 6);
+    fPlain.swap(fLastPlain);
     fPlain.resize(0);
     AppendPlain(fPlain, firstRow, rows);
-    return fDeflater->Compress({reinterpret_cast<const uint8_t*>(fPlain.constData()), size_t(fPlain.size())});
+    if (fPlain != fLastPlain || fLast.isEmpty()) // most of a large picture may be blank
+        fLast = fDeflater->Compress(
+            {reinterpret_cast<const uint8_t*>(fPlain.constData()), size_t(fPlain.size())});
+    return fLast;
 }
 
 QByteArray TStripEncoder::EncodeCodes(int firstRow, int rows) {

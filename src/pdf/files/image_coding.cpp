@@ -53,9 +53,18 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
 void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
     constexpr int reach = 4;
     const int width = bitmap.Width(), height = bitmap.Height();
-    std::vector<uint8_t> known(alpha.begin(), alpha.end());
+    std::vector isNear(size_t(height), false); // rows that a colour can reach
+    for (int y = 0; y < height; ++y) {
+        const char* const row = alpha.constData() + int64_t(y) * width;
+        if (std::any_of(row, row + width, [](char value) { return value != 0; }))
+            std::fill(isNear.begin() + std::max(y - reach, 0),
+                      isNear.begin() + std::min(y + reach + 1, height), true);
+    }
+    std::vector<uint8_t> known(alpha.begin(), alpha.end()), before = known;
     for (int step = 0; step < reach; ++step) {
-        const std::vector<uint8_t> before = known;
+        for (int y = 0; y < height; ++y)
+            if (isNear[size_t(y)])
+                std::copy_n(known.begin() + int64_t(y) * width, width, before.begin() + int64_t(y) * width);
         const auto take = [&](TRGB& pixel, size_t index, int x, int y, int dx, int dy) {
             if (x + dx < 0 || x + dx >= width || y + dy < 0 || y + dy >= height ||
                 before[index + size_t(dy * width + dx)] == 0)
@@ -64,7 +73,7 @@ void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
             return true;
         };
         for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width; ++x) {
+            for (int x = 0; x < width && isNear[size_t(y)]; ++x) {
                 const size_t index = size_t(y) * size_t(width) + size_t(x);
                 TRGB& pixel = bitmap.Row<TRGB>(y)[x];
                 if (before[index] == 0)
@@ -78,6 +87,7 @@ void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
 QByteArray AlphaSamples(const TPXBitmap& bitmap) {
     const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
     QByteArray samples;
+    samples.reserve(alpha ? int64_t(alpha->Width()) * alpha->Height() : 0);
     for (int y = 0; alpha && y < alpha->Height(); ++y)
         samples.append(alpha->Row<char>(y), alpha->Width());
     return samples.count(char(255)) == samples.size() ? QByteArray() : samples;
