@@ -378,7 +378,10 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
             fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
         // The first words of a text belong to the step that drew it: an undo that took only them would leave a
         // layer that nobody sees.
-        if (!before->Text.isEmpty() || Proc().GetUndoInfo(1).Operation != NewLayerOperation(pxlkText))
+        const bool wasDrawnForThem = before->Text.isEmpty() && index == LayersCount() - 1 &&
+                                     LayerAt(index).Kind() == pxlkText &&
+                                     Proc().GetUndoInfo(1).Operation == NewLayerOperation(pxlkText);
+        if (!wasDrawnForThem)
             before->Undo.Keep();
     } else if (before) {
         before->Restore(GetLayer(index));
