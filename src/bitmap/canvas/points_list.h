@@ -57,7 +57,7 @@ public:
     static constexpr int kCorners = 2;
     bool BeginsWithCorners() const;
 
-    // Geometry. The range of a path has its control points and arcs in it, if no corners; an empty one raises.
+    // Geometry. The range of a path includes arcs and, without corners, control points; an empty one raises.
     TDRect GetPointsRange() const;
     void ScalePoints(const TDRect& range, bool maintainAR);
     void ShiftPoints(int adjustX, int adjustY);
