@@ -4,10 +4,10 @@
 
 #include <QRegularExpression>
 
-#include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/xmp_properties.h"
 #include "params/io_params.h"
+#include "params/metadata_texts.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -29,7 +29,7 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 }
 
 struct TRepeatedField {
-    QString (*Exif)(const TIOParams& params); // as an XMP packet has it
+    QString (*Exif)(const TMetadataTexts& texts); // as an XMP packet has it
     std::array<const char*, 3> Xmp;
     std::array<int, 2> Iptc = {};                           // data sets of record 2
     enum : uint8_t { Text, List, OnlyRemoved } Kind = Text; // a list has semicolons
@@ -38,51 +38,54 @@ struct TRepeatedField {
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 
 constexpr std::array<TRepeatedField, 13> RepeatedFields = {{
-    {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_Artist); },
+    {[](const TMetadataTexts& texts) { return AnsiToText(texts.EXIF.EXIF_Artist); },
      {"dc:creator", "tiff:Artist"},
      {80},
      TRepeatedField::List,
      {"Artist", "Author"}},
-    {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_Copyright); },
+    {[](const TMetadataTexts& texts) { return AnsiToText(texts.EXIF.EXIF_Copyright); },
      {"dc:rights", "tiff:Copyright"},
      {116},
      TRepeatedField::Text,
      {"Copyright"}},
-    {[](const TIOParams& exif) { return AnsiToText(exif.EXIF_ImageDescription); },
+    {[](const TMetadataTexts& texts) { return AnsiToText(texts.EXIF.EXIF_ImageDescription); },
      {"dc:description", "tiff:ImageDescription"},
      {120},
      TRepeatedField::Text,
      {"Description"}},
-    {[](const TIOParams& exif) { return exif.EXIF_XPTitle; },
+    {[](const TMetadataTexts& texts) { return texts.EXIF.EXIF_XPTitle; },
      {"dc:title"},
      {5},
      TRepeatedField::Text,
      {"Title"}},
-    {[](const TIOParams& exif) { return exif.EXIF_XPKeywords; }, {"dc:subject"}, {25}, TRepeatedField::List},
-    {[](const TIOParams& exif) {
-         return exif.EXIF_XPRating < 0 ? QString() : QString::number(exif.EXIF_XPRating);
+    {[](const TMetadataTexts& texts) { return texts.EXIF.EXIF_XPKeywords; },
+     {"dc:subject"},
+     {25},
+     TRepeatedField::List},
+    {[](const TMetadataTexts& texts) {
+         return texts.EXIF.EXIF_XPRating < 0 ? QString() : QString::number(texts.EXIF.EXIF_XPRating);
      },
      {"xmp:Rating"}},
-    {[](const TIOParams& exif) {
+    {[](const TMetadataTexts& texts) {
          constexpr const char* Percent[] = {"0", "1", "25", "50", "75", "99"};
-         const int stars = exif.EXIF_XPRating;
+         const int stars = texts.EXIF.EXIF_XPRating;
          return QString(stars < 0 || stars > 5 ? "" : Percent[stars]);
      },
      {"MicrosoftPhoto:Rating"}},
-    {[](const TIOParams& exif) { return DateInXmp(exif.EXIF_DateTimeOriginal); },
+    {[](const TMetadataTexts& texts) { return DateInXmp(texts.EXIF.EXIF_DateTimeOriginal); },
      {"exif:DateTimeOriginal", "photoshop:DateCreated"},
      {DateCreated, TimeCreated}},
-    {[](const TIOParams& exif) { return DateInXmp(exif.EXIF_DateTimeDigitized); },
+    {[](const TMetadataTexts& texts) { return DateInXmp(texts.EXIF.EXIF_DateTimeDigitized); },
      {"exif:DateTimeDigitized", "xmp:CreateDate"},
      {DateDigitized, TimeDigitized}},
-    {[](const TIOParams& exif) { return DateInXmp(exif.EXIF_DateTime); },
+    {[](const TMetadataTexts& texts) { return DateInXmp(texts.EXIF.EXIF_DateTime); },
      {"tiff:DateTime", "xmp:ModifyDate"}},
-    {[](const TIOParams& exif) { return PlaceInXmp(exif.EXIF_GPSLatitude(), 'N', 'S'); },
+    {[](const TMetadataTexts& texts) { return PlaceInXmp(texts.EXIF.EXIF_GPSLatitude(), 'N', 'S'); },
      {"exif:GPSLatitude"}},
-    {[](const TIOParams& exif) { return PlaceInXmp(exif.EXIF_GPSLongitude(), 'E', 'W'); },
+    {[](const TMetadataTexts& texts) { return PlaceInXmp(texts.EXIF.EXIF_GPSLongitude(), 'E', 'W'); },
      {"exif:GPSLongitude"}},
     // Every format has a place of its own for it.
-    {[](const TIOParams& exif) { return FormatTextDot("%.1f %.1f", exif.ExactDpiX(), exif.ExactDpiY()); },
+    {[](const TMetadataTexts& texts) { return FormatTextDot("%.1f %.1f", texts.DpiX, texts.DpiY); },
      {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"},
      {},
      TRepeatedField::OnlyRemoved},
@@ -118,29 +121,35 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
 
 }
 
-void RepeatTexts(const TIOParams& before, const TIOParams& source, bool withEmptied, TIOParams& params) {
+static TMetadataTexts TextsBefore(const TIOParams& params) {
+    if (const TMetadataTexts* ofFile = params.TextsOfFile())
+        return *ofFile;
+    if (params.EXIF_Block.isEmpty()) // all that there is comes from the program
+        return params.MetadataTexts();
+    TIOParams before;
+    ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
+    return before.MetadataTexts();
+}
+
+void RepeatTexts(const TIOParams& source, bool withEmptied, TIOParams& params) {
+    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0 && params.PNG_TextKeys.isEmpty())
+        return;
     constexpr int Record = 2;
+    const TMetadataTexts before = TextsBefore(params), now = source.MetadataTexts();
     const QByteArray oldRest = RestOfXmpPacket(params);
     QByteArray packet = params.XMP_Info(), rest = oldRest;
-    // A save into a stream, or one that failed, has left them here, and not in the file.
-    QStringList& repeated = params.IPTC_Info().RepeatedTexts;
-    if (repeated.isEmpty())
-        for (const TRepeatedField& field : RepeatedFields)
-            repeated += field.Exif(before);
-    for (qsizetype i = 0; i < std::ssize(RepeatedFields); ++i) {
-        const TRepeatedField& field = RepeatedFields[size_t(i)];
-        const QString text = field.Exif(source);
-        if (text == repeated[i] || (text.isEmpty() && !withEmptied))
+    for (const TRepeatedField& field : RepeatedFields) {
+        const QString text = field.Exif(now), oldText = field.Exif(before);
+        if (text == oldText || (text.isEmpty() && !withEmptied))
             continue;
-        const QStringList values = ValuesOf(field, text), old = ValuesOf(field, repeated[i]);
+        const QStringList values = ValuesOf(field, text), old = ValuesOf(field, oldText);
         const auto isRepeated = [&](const char* name) {
             QByteArray asRepeated = packet;
             SetXmpProperty(asRepeated, name, old);
             return WordsOf(asRepeated, name) == WordsOf(packet, name);
         };
         for (const char* name : field.Xmp) {
-            if (name &&
-                (XmpProperty(packet, name) == XmpProperty(before.XMP_Info(), name) || isRepeated(name)))
+            if (name && (XmpProperty(packet, name) == XmpProperty(before.XMP, name) || isRepeated(name)))
                 SetXmpProperty(packet, name, values);
             if (name && !rest.isEmpty())
                 SetXmpProperty(rest, name, values);
@@ -148,29 +157,20 @@ void RepeatTexts(const TIOParams& before, const TIOParams& source, bool withEmpt
         for (const int dataSet : field.Iptc)
             if (const QStringList present = params.ReadIPTCFieldList(Record, dataSet);
                 dataSet != 0 && !present.isEmpty() &&
-                (present == before.ReadIPTCFieldList(Record, dataSet) ||
+                (present == before.IPTC.TextsOf(Record, dataSet) ||
                  present == ForIptc(dataSet, old, present[0])))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, present[0]));
         for (qsizetype at = 0; at < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++at)
-            if (QString& value = params.PNG_TextValues[at]; value == repeated[i])
+            if (QString& value = params.PNG_TextValues[at]; value == oldText)
                 for (const char* key : field.Png)
                     if (key && params.PNG_TextKeys[at] == QLatin1String(key))
                         value = text;
-        repeated[i] = text;
     }
     DropChangedTexts(rest, {}, packet); // which has no text twice
     params.SetXMP_Info(packet);
     if (rest != oldRest)
         SetRestOfXmpPacket(params, rest);
-}
-
-void RepeatChangedTexts(TIOParams& params, bool withEmptied) {
-    TIOParams before;
-    if (!params.EXIF_Block.isEmpty())
-        ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
-    before.SetXMP_Info(params.XMP_Info());
-    before.IPTC_Info().Assign(params.IPTC_Info());
-    RepeatTexts(before, params, withEmptied, params);
+    params.TakeTextsOfFile();
 }
 
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now) {

@@ -10,10 +10,9 @@ namespace pixolan {
 class TIOParams;
 
 // Where packet and records of `params` have such a text, it becomes that of `source`, if it has changed since
-// `before`, or since the last call, and the program hasn't changed it there itself.
-void RepeatTexts(const TIOParams& before, const TIOParams& source, bool withEmptied, TIOParams& params);
-// The same when the file can't be asked any more: what it had is the EXIF block that came with it.
-void RepeatChangedTexts(TIOParams& params, bool withEmptied);
+// `params` were read or written, and the program hasn't changed it there itself. `withEmptied`: also those
+// that were taken out.
+void RepeatTexts(const TIOParams& source, bool withEmptied, TIOParams& params);
 // Programs that read a second packet, too, would show the text or the place that the first one had before.
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 

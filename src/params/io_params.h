@@ -41,6 +41,7 @@ class TPXIPTCInfoList;
 class TPXMarkerList;
 class TPXPixolanAnnot;
 class TPXTagsHandler;
+struct TMetadataTexts;
 
 // What the parameters ask of the IO component that they belong to.
 class TIOParamsOwner {
@@ -277,6 +278,11 @@ public:
 
     const QByteArray& XMP_Info() const { return fXMPInfo; }
     void SetXMP_Info(const QByteArray& packet);
+    TMetadataTexts MetadataTexts() const;
+    // As a file had them that was read or written last; nullptr when only its EXIF data can tell.
+    const TMetadataTexts* TextsOfFile() const { return fTextsOfFile.get(); }
+    void TakeTextsOfFile();
+
     // Free-form metadata; the XMP packet stands parsed under "XMP".
     TPXDictionary& Dict();
 
@@ -397,6 +403,7 @@ private:
     std::unique_ptr<TPXPixolanAnnot> fPixolanAnnot;
     QByteArray fXMPInfo;
     bool fXMPWaits = false; // not merged into the dictionary yet
+    std::shared_ptr<const TMetadataTexts> fTextsOfFile;
     std::unique_ptr<TPXDictionary> fDict;
     std::unique_ptr<TPXICC> fInputICCProfile;
     std::unique_ptr<TPXICC> fOutputICCProfile;

@@ -89,7 +89,7 @@ void TIOParams::SetDefaultParams() {
     fLayerCount = fLayersVersion = 0;
 
     fIPTCInfo->Clear();
-    fIPTCInfo->RepeatedTexts.clear();
+    fTextsOfFile.reset();
     fImagingAnnot->Clear();
     fPixolanAnnot->Clear();
     ResetEXIF();
@@ -172,7 +172,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fLayersVersion = source.fLayersVersion;
 
     fIPTCInfo->Assign(*source.fIPTCInfo);
-    fIPTCInfo->RepeatedTexts = source.fIPTCInfo->RepeatedTexts;
+    fTextsOfFile = source.fTextsOfFile;
     fImagingAnnot->Assign(*source.fImagingAnnot);
     fPixolanAnnot->Assign(*source.fPixolanAnnot);
     CopyProfile(fInputICCProfile, source.fInputICCProfile);

@@ -20,7 +20,7 @@ static void ForEachField(F&& work, TFields fields, TOthers... others) {
 
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
-    fIPTCInfo->RepeatedTexts.clear();
+    fTextsOfFile.reset();
     Filename = nextFileName;
     FileType = 0;
     fTIFFOrientation = 1;
@@ -132,6 +132,7 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
         FileType = fileType;
     fFormBeforeRead = callers;
     TakeFormAsRead();
+    TakeTextsOfFile();
 }
 
 }

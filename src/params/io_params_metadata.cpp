@@ -3,6 +3,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
 #include "params/io_params.h"
+#include "params/metadata_texts.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -13,15 +14,7 @@ static constexpr int ApplicationRecord = 2, Keywords = 25;
 // ---- IPTC ----
 
 QStringList TIOParams::ReadIPTCFieldList(int record, int dataset) const {
-    QStringList texts;
-    for (int i = 0; i < fIPTCInfo->Count(); ++i)
-        if (fIPTCInfo->RecordNumber(i) == record && fIPTCInfo->DataSet(i) == dataset) {
-            QString text = fIPTCInfo->Strings(i);
-            while (text.endsWith(QChar(0)))
-                text.chop(1);
-            texts += text.replace('\r', ' ');
-        }
-    return texts;
+    return fIPTCInfo->TextsOf(record, dataset);
 }
 
 QString TIOParams::ReadIPTCField(int record, int dataset) const {
@@ -60,6 +53,17 @@ void TIOParams::WriteIPTCField(int record, int dataset, const QStringList& value
 void TIOParams::ClearIPTCField(int record, int dataset) {
     for (int index; (index = fIPTCInfo->IndexOf(record, dataset)) >= 0;)
         fIPTCInfo->DeleteItem(index);
+}
+
+// ---- Texts that stand in several places ----
+
+TMetadataTexts TIOParams::MetadataTexts() const {
+    return {*this, ExactDpiX(), ExactDpiY(), fXMPInfo, *fIPTCInfo};
+}
+
+void TIOParams::TakeTextsOfFile() {
+    const bool isRepeated = !fXMPInfo.isEmpty() || fIPTCInfo->Count() > 0 || !PNG_TextKeys.isEmpty();
+    fTextsOfFile = isRepeated ? std::make_shared<const TMetadataTexts>(MetadataTexts()) : nullptr;
 }
 
 // ---- XMP ----

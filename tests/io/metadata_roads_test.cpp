@@ -492,6 +492,14 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
         io.SaveToFile(file, type);
         EXPECT_EQ(Tag(file, "XMP:Title"), "found");
         EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "");
+
+        // What the program has set in the packet itself stays, also where no file has the old one.
+        TFileStream found(file, fmOpenRead);
+        ASSERT_TRUE(io.LoadFromStream(found, type));
+        io.Params().SetXMP_Info(QByteArray(io.Params().XMP_Info()).replace("found", "own"));
+        io.Params().EXIF_XPTitle = "other";
+        io.SaveToFile(Path("copy"), type);
+        EXPECT_EQ(Exiftool({"-s3", "-XMP:Title", "-XPTitle", Path("copy")}), "own\nother\n");
     }
 }
 

@@ -212,6 +212,18 @@ int TPXIPTCInfoList::IndexOf(int recordNumber, int dataSet) const {
     return found == fItems.end() ? -1 : int(found - fItems.begin());
 }
 
+QStringList TPXIPTCInfoList::TextsOf(int recordNumber, int dataSet) const {
+    QStringList texts;
+    for (int i = 0; i < Count(); ++i)
+        if (RecordNumber(i) == recordNumber && DataSet(i) == dataSet) {
+            QString text = Strings(i);
+            while (text.endsWith(QChar(0)))
+                text.chop(1);
+            texts += text.replace('\r', ' ');
+        }
+    return texts;
+}
+
 void TPXIPTCInfoList::DeleteItem(int index) {
     At(fItems, index);
     fItems.erase(fItems.begin() + index);

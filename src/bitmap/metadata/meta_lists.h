@@ -65,6 +65,7 @@ public:
     QByteArray GetItemData(int index) const;
     int GetItemLength(int index) const { return int(GetItemData(index).size()); }
     int IndexOf(int recordNumber, int dataSet) const; // -1 when there is none
+    QStringList TextsOf(int recordNumber, int dataSet) const;
     void DeleteItem(int index);
     void Clear();
     void Assign(const TPXIPTCInfoList& source);
@@ -81,10 +82,6 @@ public:
     // Edited since it was read from a file.
     bool UserChanged() const { return fUserChanged; }
     void SetUserChanged(bool value) { fUserChanged = value; }
-
-    // The EXIF texts that were repeated here last; empty when none were (codecs/repeated_texts.h). Records
-    // from elsewhere leave them.
-    QStringList RepeatedTexts;
 
 private:
     struct TItem {

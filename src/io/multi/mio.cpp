@@ -6,7 +6,6 @@
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/failure_reasons.h"
-#include "codecs/repeated_texts.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -393,6 +392,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
             }
             metadata.Share(params);
             params.TakeFormAsRead();
+            params.TakeTextsOfFile();
             if (fAborting && !image.IsPartial)
                 return;
             count = image.Count;
@@ -547,14 +547,6 @@ void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
     SaveThese(fileType, ImagesToWrite(selectedOnly), write, close, copy, repeat);
 }
 
-// Its file is asked for the texts that the page had, but may have another page there by now.
-static bool IsInItsPlace(const TIOParams& params) {
-    TIOParams page;
-    page.SetImageIndex(params.ImageIndex());
-    return CheckFileExists(params.Filename) && page.Read(params.Filename, false) &&
-           page.EXIF_Block == params.EXIF_Block;
-}
-
 void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                             const std::function<void(TPXImageWrite&)>& write,
                             const std::function<void()>& close,
@@ -592,13 +584,8 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             checkEntry();
             CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
-            if (const TPXImageInfo* entry = entries[size_t(index)])
-                if (const auto* stored = entry->MakeOriginal.target<TStoredTIFFPage>())
-                    stored->File->RepeatTextsChangedSince(stored->Index, *Params(source));
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
-            if (own.IPTC_Info().RepeatedTexts.isEmpty() && !own.EXIF_Block.isEmpty() && !IsInItsPlace(own))
-                RepeatChangedTexts(own, true);
             {
                 TWrittenPicture picture(bitmap, own, fileType);
                 for (TIOParams* params : {&own, &picture.Params()})

@@ -2,7 +2,6 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/repeated_texts.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
 #include "io/multi/shared_metadata.h"
@@ -96,14 +95,6 @@ TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
         return AsItIs;
     CopyExifFields(params, read, true);
     return WantedForm(read) == wanted ? WithOtherEXIF : InAnotherForm;
-}
-
-void TStoredTIFF::RepeatTextsChangedSince(int page, TIOParams& params) {
-    TIOParams read;
-    read.SetImageIndex(page);
-    // The entry may have got another picture since, with metadata of its own.
-    if (Read(read, nullptr) && params.FileType == ioTIFF && read.EXIF_Block == params.EXIF_Block)
-        RepeatTexts(read, params, !params.EXIF_Block.isEmpty(), params);
 }
 
 const TTIFFDirectory* TStoredTIFF::Find(int page) {

@@ -31,8 +31,6 @@ public:
     // For `TiffCopyPage`. Nothing for a damaged page, in a BigTIFF, and for a big-endian page that can't be
     // turned.
     std::optional<TTIFFDirectory> PageToCopy(int page);
-    // Once its page was saved as a copy, the new file has texts that packet and records of `params` lack.
-    void RepeatTextsChangedSince(int page, TIOParams& params);
     // Whether all that they say is the same, down to the place of the pixels.
     bool AreSame(int page, int other);
 

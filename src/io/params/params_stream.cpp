@@ -349,6 +349,7 @@ void TIOParams::LoadFromStream(TStream& stream, bool checkMagicString) {
         !(stream.TryReadValue(length) && length == Magic.size() && stream.ReadBytes(length) == Magic))
         throw EPXException("Invalid TIOParams stream. Do not use TIOParams.LoadFromStream or LoadFromFile to "
                            "load parameters from image files");
+    fTextsOfFile.reset();
     TIOParamsForm form(stream, TIOParamsForm::Reading);
     TIOParamsRecord(*this, form).Exchange();
 }

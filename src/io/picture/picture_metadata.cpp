@@ -10,7 +10,6 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/repeated_texts.h"
-#include "foundation/desktop/file_names.h"
 #include "params/format_table.h"
 #include "params/io_params.h"
 #include "processing/geometry/mixing.h"
@@ -66,26 +65,12 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
     }
 }
 
-// Those that were changed since the parameters were read from their file, or written there.
-static void RepeatTexts(TIOParams& params) {
-    if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0 && params.PNG_TextKeys.isEmpty())
-        return;
-    // Who takes out the EXIF data as a whole leaves the other kinds.
-    const bool isOfFile = !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0;
-    TIOParams before;
-    before.SetImageIndex(params.ImageIndex());
-    if (CheckFileExists(params.Filename) && before.Read(params.Filename, false) &&
-        (HasMetadata(before) || before.IPTC_Info().Count() > 0))
-        RepeatTexts(before, params, isOfFile, params);
-    else if (!params.EXIF_Block.isEmpty()) // it came from a stream, say, or was saved as a GIF since
-        RepeatChangedTexts(params, isOfFile);
-}
-
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (picture.IsEmpty())
         return;
     params.FollowTurns(picture);
-    RepeatTexts(params);
+    // Who takes out the EXIF data as a whole leaves the other kinds.
+    RepeatTexts(params, !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0, params);
     // A picture of the program's own may have none.
     if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
         return;
