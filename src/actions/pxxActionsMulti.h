@@ -56,7 +56,8 @@ using TPXAutoSaveErrorEvent =
 class TPixolanMViewProcAction : public TBasePixolanMViewAction {
 public:
     // The picture is written back to its file, at full size. Metadata that the program has set in the list go
-    // along with an effect, but not with a turn alone: a view of thumbnails then has those of the file again.
+    // along with an effect, but not with a turn alone, nor what it sets while the file is written: a view of
+    // thumbnails then has those of the file again.
     bool AutoSaveChanges;
     // Without a handler the user is told.
     TPXAutoSaveErrorEvent OnAutoSaveError;

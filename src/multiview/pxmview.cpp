@@ -212,8 +212,10 @@ void TPixolanMView::TakeChange() {
     } catch (const std::bad_alloc&) {
         if (!isSaved)
             throw;
-        PXMBitmap().DropPixels(IndexOf(fEditedCell));
-        FollowFile(IndexOf(fEditedCell)); // which has them
+        const int saved = IndexOf(fEditedCell);
+        PXMBitmap().DropPixels(saved); // the file has them
+        ForgetFile(saved);
+        FollowFile(saved);
     }
     fIsSaved = isSaved;
 }

@@ -294,6 +294,24 @@ TEST(Unfinished, APictureThatIsHalfDoneIsNeverTakenForTheOldOne) {
     }
 }
 
+TEST(Unfinished, AnotherLayerIsChosenThoughTheSelectionHasNoRoomThere) {
+    for (int blocks = 0; blocks < 6; ++blocks) {
+        TPixolanView view;
+        Prepare(view, false, false);
+        TPhotograph other(500, 400);
+        const int layer = view.LayersAdd(other, 0, 0);
+        view.SetLayersCurrent(0);
+        view.SelectEllipse(90, 70, 60, 50);
+        EXPECT_FALSE(Fails([&] {
+            const TMissingBlock memory(blocks, 2'000, INT_MAX);
+            view.SetLayersCurrent(layer);
+        }));
+        EXPECT_EQ(view.LayersCurrent(), layer);
+        view.Proc().Negative();
+        EXPECT_TRUE(view.Modified());
+    }
+}
+
 // The disk has room for the picture, but the memory none for what is selected.
 TEST(Unfinished, APictureComesBackWithoutItsSelection) {
     for (const bool hasUndo : {false, true}) {

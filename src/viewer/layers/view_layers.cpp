@@ -95,7 +95,11 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
         fSelectionLayer = fLayers[size_t(index)];
         UseCurrentLayerBitmap();
         if (fSelected && isOther)
-            SelectionFollowsLayer(oldPosition);
+            try {
+                SelectionFollowsLayer(oldPosition);
+            } catch (const std::bad_alloc&) { // what has no room goes
+                Deselect();
+            }
         changed = true;
     }
     if (multiSelect && IsLayerIndex(index) && LayerAt(index).Selectable() && MarkLayer(index, true, false)) {
