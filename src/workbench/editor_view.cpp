@@ -5,7 +5,6 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QMimeData>
-#include <QRegularExpression>
 
 #include "actions/commands/action_list.h"
 #include "actions/pxxActions.h"
@@ -37,14 +36,13 @@ namespace pixolan {
 // ---- Look -------------------------------------------------------------------------------------------------
 
 // The longest side of a photograph has 200 of these.
-static int UnitOf(TPixolanView& view) {
-    return std::max(std::max(view.GetLayer(0).Width(), view.GetLayer(0).Height()) / 200, 2);
+int TEditorWindow::Unit() {
+    return std::max(std::max(fView.GetLayer(0).Width(), fView.GetLayer(0).Height()) / 200, 2);
 }
 
 // The library's hairlines and small black letters would be lost on a photograph.
-static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
-    const int unit = UnitOf(view);
-    TPXLayer& layer = view.GetLayer(index);
+static void DressNewLayer(TPXLayer& layer, int unit) {
+    const TPXLayerKind kind = layer.Kind();
     if (TFont* font = layer.Font()) {
         font->SetHeight(-8 * unit);
         font->SetColor(clRed);
@@ -59,16 +57,6 @@ static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
         line->SetShapeSize(6 * unit);
         line->SetShapeFillColor(clRed);
     }
-}
-
-static void TakeLook(TPXLayer& layer, TPXLayer& model) {
-    static const QRegularExpression look("^PXLP_(Shape|(Fill|Border|Line|LineFill)Color|(Border|Line)Width|"
-                                         "Line(Style|(Start|End)?Shape|ShapeSize))=");
-    QStringList properties;
-    model.GetProperties(properties);
-    layer.SetProperties(properties.filter(look));
-    if (layer.Font())
-        *layer.Font() = *model.Font();
 }
 
 // A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
@@ -127,11 +115,9 @@ void TEditorWindow::SetUpView() {
     // Whoever has written a text and presses Delete doesn't mean the photograph below it.
     fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
                                                                  loAutoSelectMask, loAutoUndoChangesByUser});
-    fView.OnNewLayer = [this](TPixolanView& view, int index, TPXLayerKind kind) {
-        DressNewLayer(view, index, kind);
-        // Whoever draws one arrow after the other chooses their heads once.
-        if (fPressedWith > 0 && fPressedWith < index && view.GetLayer(fPressedWith).Kind() == kind)
-            TakeLook(view.GetLayer(index), view.GetLayer(fPressedWith));
+    fView.OnNewLayer = [this](TPixolanView& view, int index, TPXLayerKind) {
+        DressNewLayer(view.GetLayer(index), Unit());
+        fLooks.Dress(view.GetLayer(index), Unit());
     };
     const auto shapes = std::make_shared<TTurnedShapes>();
     fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
@@ -236,7 +222,6 @@ void TEditorWindow::SetUpMouse() {
     // a line, unless it ends another text. A hand moves a little as it clicks.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int x, int y) {
         fPress = {x, y};
-        fPressedWith = fView.LayersCurrent();
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
     };
@@ -252,7 +237,7 @@ void TEditorWindow::SetUpMouse() {
                 this, [=, this] { fView.LayersActivateTextEditor(text); }, Qt::QueuedConnection);
         if (text > 0 || !fMayWrite)
             return tool.Cancel();
-        const int unit = RoundCoordinate(UnitOf(fView) * fView.Zoom() / 100);
+        const int unit = RoundCoordinate(Unit() * fView.Zoom() / 100);
         tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);
     };
     fView.OnUserInteraction = [this](TPixolanView& view, TPXUserInteractionEvent event, int) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QAbstractEventDispatcher>
+#include <QApplication>
 #include <QDir>
 #include <QDockWidget>
 #include <QLocale>
@@ -489,6 +490,8 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
         RestMouse();
     if (LacksPixels()) // after an undo, say
         LeaveFigure();
+    if (IsFigureSelected() && fView.InteractionState() == pxisNone && !QApplication::activeModalWidget())
+        fLooks.Follow(*fView.CurrentLayer(), Unit());
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fLayers.setFocusPolicy(hasLayers ? Qt::StrongFocus : Qt::ClickFocus); // Tab passes an empty list
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());

@@ -5,6 +5,7 @@
 //   what the view shows and obeys          editor_view.cpp
 //   the folder and the picture             editor_folder.cpp
 //   opening, saving, scanning, printing    editor_files.cpp
+//   the look of the next figure            chosen_looks.cpp
 //   captions and shapes on a slant         turned_captions.cpp, turned_shapes.cpp
 #pragma once
 
@@ -23,6 +24,7 @@
 #include "multiview/pxxFolderMView.h"
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
+#include "workbench/chosen_looks.h"
 
 class QSessionManager;
 class QToolBar;
@@ -81,6 +83,7 @@ private:
     static void Say(QLabel& notice, const QString& text);
 
     // The view
+    int Unit();
     void SetUpView();
     void SetUpMouse();
     void SetUpWheel(bool forDocument);
@@ -191,7 +194,7 @@ private:
     int fLastStep = 0;      // that could be undone
     TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
     TPoint fPress;          // where the mouse went down in the picture
-    int fPressedWith = 0;   // the layer that was selected then
+    TChosenLooks fLooks;    // of figures and texts
     bool fMayWrite = false; // and whether that hasn't ended a text
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
 };

@@ -268,13 +268,26 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
 }
 
 TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
-    view.SetMouseInteractLayers({mlClickCreateLineLayers});
-    hand.Drag({{300, 200}, {500, 300}});
-    ASSERT_EQ(view.LayersCount(), 2);
-    static_cast<TPXLineLayer&>(view.GetLayer(1)).SetStartShape(pxesArrow);
-    hand.Drag({{300, 400}, {500, 500}});
-    ASSERT_EQ(view.LayersCount(), 3);
-    EXPECT_EQ(static_cast<TPXLineLayer&>(view.GetLayer(2)).StartShape(), pxesArrow);
+    const auto draw = [&]() -> TPXLineLayer& {
+        view.SetLayersCurrentEx(0, true, true, true);
+        view.SetMouseInteractLayers({mlClickCreateLineLayers});
+        hand.Drag({{300, 200}, {500, 300}});
+        Rest();
+        return static_cast<TPXLineLayer&>(*view.CurrentLayer());
+    };
+    draw().SetStartShape(pxesArrow);
+    Rest();
+    EXPECT_EQ(draw().StartShape(), pxesArrow);
+
+    // One that a file has brought, say. The user has only looked at it.
+    const int other = view.LayersAddEx({.Kind = pxlkLine, .Width = 200, .Height = 200, .SelLayer = true});
+    view.GetLayer(other).SetBorderColor(clBlue);
+    Rest();
+    EXPECT_EQ(draw().BorderColor(), clRed);
+
+    draw().SetBorderWidth(0);
+    Rest();
+    EXPECT_GT(draw().BorderWidth(), 0) << "nobody would see it";
 }
 
 TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {

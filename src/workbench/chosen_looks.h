@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+
+#include <QDateTime>
+#include <QStringList>
+#include <QUuid>
+
+#include "platform/graphics/graphics.h"
+
+namespace pixolan {
+
+class TPXLayer;
+
+// Whoever draws one arrow after the other chooses their heads once. What a file has brought lends its look to
+// nothing else, until the user changes that, too.
+class TChosenLooks {
+public:
+    // Whenever the user may have changed the selected layer. The longest side of the picture has 200 units.
+    void Follow(TPXLayer& selected, int unit);
+    void Dress(TPXLayer& layer, int unit) const;
+
+private:
+    struct TLook {
+        QStringList Properties;
+        TFont Font;
+
+        friend bool operator==(const TLook&, const TLook&) = default;
+    };
+    struct TChosen {
+        TLook Look;
+        int Unit;
+    };
+    static TLook LookOf(TPXLayer& layer);
+
+    QUuid fLayer; // that was selected last
+    QDateTime fDate;
+    TLook fLook;
+    std::map<int, TChosen> fChosen; // by the kinds of layers
+};
+
+}
