@@ -236,10 +236,16 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     KeepDepth(fileName, nextFrame);
 }
 
-// Why it couldn't; nothing when they are saved.
-static QString SavePages(TPixolanMIO& pages, const QString& fileName) {
+// As the user has chosen it with the name. Why it couldn't; nothing when they are saved.
+static QString SavePages(TPixolanMIO& pages, const QString& fileName, const TIOParams& chosen) {
     if (const TIOFileType type = GetFileTypeByFileName(fileName); type != ioTIFF && type != ioPDF)
         return "Pages are saved as TIFF or PDF.";
+    for (int i = 0; i < pages.ParamsCount(); ++i) {
+        TIOParams& page = *pages.Params(i);
+        page.TIFF_Compression = chosen.TIFF_Compression;
+        static_cast<TIOPDFPaper&>(page) = chosen;
+        static_cast<TIOPDFGroup&>(page) = chosen;
+    }
     const TFailureReasons reasons;
     try {
         pages.SaveToFile(fileName);
@@ -254,6 +260,7 @@ static QString SavePages(TPixolanMIO& pages, const QString& fileName) {
 void TEditorWindow::ScanToFile() {
     TPixolanIO chooser;
     chooser.Params().TIFF_Compression = ioTIFF_LZW;
+    chooser.Params().SetPDF_PaperSize(pxpAuto); // as large as what was scanned
     const auto ask = [&](const QString& title) {
         return chooser.ExecuteSaveDialog(
             {.Title = title, .Filter = "TIFF|*.tif;*.tiff|PDF|*.pdf", .DefaultFileType = ioTIFF});
@@ -265,8 +272,6 @@ void TEditorWindow::ScanToFile() {
     pages.NativePixelFormat = true; // whoever scans with 16 bits wants to have them
     pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
     pages.OnAfterAcquireBitmap = [&](void*, int idx) {
-        pages.Params(idx)->TIFF_Compression = chooser.Params().TIFF_Compression;
-        pages.Params(idx)->SetPDF_PaperSize(pxpAuto); // as large as what was scanned
         statusBar()->showMessage(QString("Page %1 has been scanned.").arg(idx + 1));
     };
     const bool isComplete = pages.Acquire();
@@ -278,7 +283,7 @@ void TEditorWindow::ScanToFile() {
     // They are nowhere else: until they are in a file, or the user gives them up, another name is asked for.
     for (QString name = fileName;;) {
         if (obstacle.isEmpty())
-            obstacle = SavePages(pages, name);
+            obstacle = SavePages(pages, name, chooser.Params());
         if (obstacle.isEmpty())
             return GoTo(name);
         const auto answer = ShowMessageBox(this, QMessageBox::Warning, "Workbench",
