@@ -84,6 +84,23 @@ TEST(PolylineLayer, TurnsAboutItsMiddleAndKeepsItsSize) {
         }
 }
 
+TEST(PolylineLayer, CanStillBeCurvedAfterAQuarterTurn) {
+    TPXPolylineLayer line(nullptr);
+    line.SetPoints(std::array{100, 80, 260, 120, 150, 200, 120, 150}, true, pxpbBitmap);
+    line.SetAutoCurving(80);
+    const TRect box = line.LayerRect();
+    const double length = RunsLength(SplitIntoRuns(line.Outline()));
+    for (int i = 0; i < 4; ++i) {
+        line.RotateByDelta(false, 90);
+        EXPECT_EQ(line.PointCount(), 4);
+        EXPECT_EQ(line.AutoCurving(), 80);
+        EXPECT_NEAR(RunsLength(SplitIntoRuns(line.Outline())), length, 1);
+    }
+    EXPECT_EQ(line.LayerRect(), box);
+    line.RotateByDelta(false, 30);
+    EXPECT_NEAR(RunsLength(SplitIntoRuns(line.Outline())), length, 1);
+}
+
 TEST(PolylineLayer, MeasuresSubPathBySubPath) {
     TPXPolylineLayer figure(nullptr);
     figure.SetPointsD(

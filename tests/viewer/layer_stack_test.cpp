@@ -10,6 +10,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/angle_layer.h"
@@ -1391,6 +1392,24 @@ TEST_F(LayerStack, PathsKeepTheirSizeWhenTheirPhotographIsTurned) {
         EXPECT_NEAR(now.left(), before.top(), 1) << isLocked;
         view.Proc().Rotate(-90);
     }
+}
+
+// The figures of a drawing would come apart.
+TEST_F(LayerStack, PathsAndPolylinesGoTogetherWhenTheirPhotographIsStraightened) {
+    view.Assign(TPXBitmap(200, 150, clWhite));
+    const auto add = [&]() -> TPXPolylineLayer& {
+        return static_cast<TPXPolylineLayer&>(view.GetLayer(
+            view.LayersAdd(std::vector<TPoint>{{40, 30}, {140, 30}, {140, 50}}, true, clNone, 0, clNavy)));
+    };
+    TPXPolylineLayer &polyline = add(), &path = add(), &locked = add();
+    path.SetEnableComplexPath(true);
+    locked.SetAspectRatioLocked(true);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Rotate(10);
+    const TPXDPointArray points = polyline.GetPoints(pxpbBitmap);
+    EXPECT_NEAR(points[0].Y - points[1].Y, 100 * std::sin(DegreesToRadians(10)), 0.1);
+    EXPECT_EQ(path.GetPoints(pxpbBitmap), points);
+    EXPECT_EQ(locked.GetPoints(pxpbBitmap), points);
 }
 
 TEST_F(LayerStack, WhatTurnedWithAPhotographIsResizedWithItAsItLies) {

@@ -236,20 +236,22 @@ void TPXPolylineLayer::TurnBy(bool alternate, double delta) {
     if (PointCount() < 2 || !std::isfinite(delta) || delta == 0)
         return;
     const double before = GetRotationForInteraction(alternate);
-    const TDPoint middle = MiddleWhenUpright(Outline(), before);
+    const TDPoint middle = MiddleWhenUpright(FlippedOutline(PlacedPoints()), before);
     MoveFigure([=](TDPoint p) { return RotateDPointXY(p, middle, delta); }, before + delta);
 }
 
 void TPXPolylineLayer::MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation) {
-    TPXLayerOutline figure = Outline();
-    figure.Closed = fPolylineClosed;
+    TPXLayerOutline figure = PlacedPoints();
+    // Rounded anew in a box of other proportions it would have another size.
+    const TDPoint side = DSub(way({1, 0}), way({0, 0}));
+    if (std::min(std::abs(side.X), std::abs(side.Y)) > 1e-6)
+        figure = Curved(figure, std::exchange(fAutoCurving, 0), LayerRect(), BorderStyle());
+    figure = FlippedOutline(figure);
+    fFlip = fdNone;
     ChangeOutline(figure, [&](TDPoint p) {
         const TDPoint moved = way(p);
         return TDPoint(WithoutDust(moved.X), WithoutDust(moved.Y));
     });
-    // The outline has both, and rounded anew in another box it would have another size.
-    fFlip = fdNone;
-    fAutoCurving = 0;
     TakeFigure(figure, false);
     fTurned = std::fmod(rotation, 360);
     fUnrotatedSize = {}; // its box has followed it

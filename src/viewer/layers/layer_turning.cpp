@@ -98,13 +98,11 @@ bool IsSymmetric(const TPXLayer& layer) {
 }
 
 bool HasPoints(const TPXLayer& layer) {
-    if (layer.Flip() != fdNone)
-        return false;
     if (layer.Kind() == pxlkPolyline)
-        return layer.Rotate() == 0 && !layer.AspectRatioLocked() &&
-               !static_cast<const TPXPolylineLayer&>(layer).EnableComplexPath();
-    return layer.Kind() == pxlkLine ||
-           (layer.Kind() == pxlkAngle && static_cast<const TPXAngleLayer&>(layer).PointCount() == 3);
+        return true;
+    return layer.Flip() == fdNone &&
+           (layer.Kind() == pxlkLine ||
+            (layer.Kind() == pxlkAngle && static_cast<const TPXAngleLayer&>(layer).PointCount() == 3));
 }
 
 void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, const TPXTurn& turn) {
@@ -139,7 +137,7 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
             continue;
         TPXLayer& layer = fView.GetLayer(i);
         const bool wasUponIt = IsUpon(layer, before);
-        if (HasPoints(layer) || layer.Kind() == pxlkPolyline) {
+        if (HasPoints(layer)) {
             const auto turned = [&](TDPoint pixel) {
                 const TDPoint middle = way({pixel.X + 0.5, pixel.Y + 0.5});
                 return TDPoint(middle.X - 0.5, middle.Y - 0.5);
@@ -186,7 +184,7 @@ std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(bool isQuarter
             firstOf[i] = frame > 0 ? frame : i;
             if (frame > 0)
                 firstOf[frame] = frame;
-        } else if (isFigure(layer) && !isQuarter && !HasPoints(layer)) {
+        } else if (layer.Kind() == pxlkShape && !isQuarter) {
             firstOf[i] = i;
         }
     }
