@@ -614,6 +614,19 @@ TEST_F(Points, AMirroredLayerTurnsWithTheMouse) {
         }
 }
 
+// It may have been turned there with the mouse.
+TEST_F(Points, APathThatLiesLevelIsTurnedWithTheMouse) {
+    view.LayersAdd(std::vector<TPoint>{{150, 100}, {230, 100}}, false, clNavy, 3, clNone);
+    view.SetMouseInteractLayers({mlRotateLayers});
+    view.SetLayersSelectedList({1});
+    view.Repaint();
+    const TRect grip = view.GetLayerGripRects(1)[pxRotate - pxTopLeft];
+    const TPoint from{(grip.Left + grip.Right) / 2, (grip.Top + grip.Bottom) / 2};
+    Drag({from, {view.XBmp2Scr(190) + 60, view.YBmp2Scr(100)}});
+    EXPECT_LT(Layer().Width(), 10);
+    EXPECT_GT(Layer().Height(), 75);
+}
+
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
     view.LayersAdd(*Pattern(200, 100), 40, 80, 300, 150);
     const TRect before = Layer().LayerRect();

@@ -61,7 +61,10 @@ TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
         rects[i] = GripRect(points[i], size);
     rects[CenterGrip] = GripRect(center, size);
     rects[RotateGrip] = NoGrip;
-    if (layer.Width() > 9 && layer.Height() > 9 && fLayerOptions.Has(loShowRotationGrip)) {
+    // A path may be as flat as a line, and turning can make it so.
+    const bool hasRoom = layer.Kind() == pxlkPolyline || (std::max(layer.Width(), box.Width()) > 9 &&
+                                                          std::max(layer.Height(), box.Height()) > 9);
+    if (hasRoom && fLayerOptions.Has(loShowRotationGrip)) {
         const TPoint foot = turned ? points[pxBottomSide - pxTopLeft] : RectEdgePointAtAngle(box, down);
         rects[RotateGrip] = GripRect(PointAtAngle(foot, RotateGripDistance * size, down), size);
     }
