@@ -116,6 +116,8 @@ void TEditorWindow::SetUpView() {
     fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
                                                                  loAutoSelectMask, loAutoUndoChangesByUser});
     fView.OnNewLayer = [this](TPixolanView& view, int index, TPXLayerKind) {
+        if (fCopies)
+            return;
         DressNewLayer(view.GetLayer(index), Unit());
         fLooks.Dress(view.GetLayer(index), Unit());
     };
@@ -222,10 +224,12 @@ void TEditorWindow::SetUpMouse() {
     // a line, unless it ends another text. A hand moves a little as it clicks.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int x, int y) {
         fPress = {x, y};
+        fCopies = shift.Has(ssCtrl) && fView.MouseInteractLayers().Has(mlMoveLayers);
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
     };
     fView.OnMouseUp = [this](TMouseButton button, TShiftState shift, int x, int y) {
+        fCopies = false;
         const double reach = QApplication::startDragDistance() * fView.devicePixelRatioF();
         if (button != mbLeft || !fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
             std::max(std::abs(x - fPress.X), std::abs(y - fPress.Y)) >= reach)

@@ -196,6 +196,7 @@ private:
     TPoint fPress;          // where the mouse went down in the picture
     TChosenLooks fLooks;    // of figures and texts
     bool fMayWrite = false; // and whether that hasn't ended a text
+    bool fCopies = false;   // or copies the layer that it meets
     bool fMayLeave = false; // the user has answered all questions at the logout that goes on
 };
 

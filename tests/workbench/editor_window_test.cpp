@@ -375,6 +375,23 @@ TEST_F(EditorWindow, AShapeThatWasTurnedWithThePictureIsResizedAsTheHandWants) {
     EXPECT_NEAR(shape.OriginalAspectRatio(), proportions, 0.01);
 }
 
+TEST_F(EditorWindow, ACopyLooksLikeTheFigureThatItWasDraggedFrom) {
+    TPXLayer& shape = view.GetLayer(view.LayersAdd(pxlkShape));
+    shape.SetBounds(1000, 800, 400, 300);
+    shape.SetFillColor(clNavy);
+    shape.SetBorderWidth(1);
+    TPixolanViewMouseEditLayers edit;
+    edit.BindTo(&view);
+    ASSERT_TRUE(edit.Execute());
+    const TPoint middle{view.XBmp2Scr(1200), view.YBmp2Scr(950)};
+    THand hand(view);
+    hand.held = Qt::ControlModifier;
+    hand.Drag({middle, {middle.X + 90, middle.Y}});
+    ASSERT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(view.GetLayer(2).FillColor(), clNavy);
+    EXPECT_EQ(view.GetLayer(2).BorderWidth(), 1);
+}
+
 TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {
     TPXLayer& shape = view.GetLayer(view.LayersAdd(pxlkShape));
     shape.SetBounds(1000, 800, 400, 100);
