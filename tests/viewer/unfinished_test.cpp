@@ -2,6 +2,8 @@
 // before.
 #include <gtest/gtest.h>
 
+#include "bitmap/mask/mask.h"
+#include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/full_disk.h"
 #include "support/missing_block.h"
@@ -310,6 +312,46 @@ TEST(Unfinished, AnotherLayerIsChosenThoughTheSelectionHasNoRoomThere) {
         view.Proc().Negative();
         EXPECT_TRUE(view.Modified());
     }
+}
+
+// Then nothing is, or what was before; and what is selected next is selected rightly.
+TEST(Unfinished, WhatHasNoRoomIsNotHalfSelected) {
+    TMemoryStream smaller;
+    {
+        TPixolanView other;
+        other.Assign(TPhotograph(1500, 900));
+        other.SelectEllipse(60, 70, 60, 50);
+        other.SaveSelectionToStream(smaller);
+    }
+    const TOperation operations[] = {
+        {"Select", [](TPixolanView& v) { v.Select(20, 20, 90, 90); }},
+        {"SelectColors", [](TPixolanView& v) { v.SelectColors(v.PXBitmap()->Pixels(700, 0)); }},
+        {"MakeSelectionFeather", [](TPixolanView& v) { v.MakeSelectionFeather(5); }},
+        {"LoadSelectionFromStream",
+         [&](TPixolanView& v) {
+             smaller.SetPosition(0);
+             v.LoadSelectionFromStream(smaller);
+         }},
+    };
+    int failed = 0;
+    for (const TOperation& operation : operations)
+        for (const bool hasSelection : {false, true})
+            for (int blocks = 0; blocks < 6; ++blocks) {
+                SCOPED_TRACE(testing::Message() << operation.Name << hasSelection << blocks);
+                TPixolanView view;
+                view.Assign(TPhotograph(2000, 1500));
+                view.SelectionBase = pxsbBitmap;
+                if (hasSelection)
+                    view.Select(10, 10, 60, 50);
+                failed += Fails([&] {
+                    const TMissingBlock memory(blocks, 100'000, INT_MAX);
+                    operation.Run(view);
+                });
+                EXPECT_EQ(view.Selected(), !view.SelectionMask().IsEmpty());
+                view.Select(1700, 1000, 1900, 1400);
+                EXPECT_EQ(view.SelectedRect(), (TPXRectangle{1700, 1000, 200, 400}));
+            }
+    EXPECT_GT(failed, 8);
 }
 
 // The disk has room for the picture, but the memory none for what is selected.

@@ -42,19 +42,20 @@ uint8_t* TPXMask::Bits() {
 void TPXMask::SetBitsPerPixel(int value) {
     if ((value != 1 && value != 8) || value == fBitsPerPixel)
         return;
-    TPXMask old;
-    old.Assign(this);
-    AllocateBits(old.fWidth, old.fHeight, value, -1, false);
-    for (int y = 0; y < fHeight && old.HasBits(); ++y) {
-        const uint8_t* source = old.GetScanline(y);
-        uint8_t* target = GetScanline(y);
+    TPXMask changed;
+    changed.AllocateBits(fWidth, fHeight, value);
+    for (int y = 0; y < fHeight && HasBits(); ++y) {
+        const uint8_t* source = GetScanline(y);
+        uint8_t* target = changed.GetScanline(y);
         for (int x = 0; x < fWidth; ++x)
             if (value == 8)
                 target[x] = source[x / 8] << (x % 8) & 0x80 ? 255 : 0;
             else if (source[x] != 0)
                 target[x / 8] |= uint8_t(0x80 >> (x % 8));
     }
-    fFull = old.fFull;
+    fBits = std::move(changed.fBits);
+    fBitsPerPixel = value;
+    fRowLen = changed.fRowLen;
 }
 
 void TPXMask::Resize(int newWidth, int newHeight) {

@@ -9,11 +9,14 @@ namespace pixolan {
 void TPXMask::ApplyFeathering(double radius) {
     if (fBitsPerPixel != 8 || IsEmpty())
         return;
+    Bits(); // which are made on first use
+    std::vector<uint8_t> soft = fBits;
     TPXBitmap view;
-    view.EncapsulateMemory(Bits(), fWidth, fHeight, px8g);
+    view.EncapsulateMemory(soft.data(), fWidth, fHeight, px8g);
     int reach = std::clamp(int(std::min(radius, double(INT16_MAX)) * 5), 1, std::max(fWidth, fHeight));
     TRect region{X1 - reach, Y1 - reach, X2 + reach + 1, Y2 + reach + 1};
     GaussianBlurGray8Rect(view, Intersection(region, {0, 0, fWidth, fHeight}), radius);
+    fBits.swap(soft);
     SyncRect();
     SyncFull();
 }

@@ -156,21 +156,22 @@ void TPixolanView::MakeCurrentLayerUpright() {
             fPXBitmap->Flip(CurrentLayer()->Flip());
         CurrentLayer()->SetFlip(fdNone);
         CurrentLayer()->InvalidateCache();
+        if (!selection.IsEmpty()) {
+            PrepareSelecting();
+            const QTransform toOldPixels = toPicture() * before.inverted();
+            SelectInMask(pxspReplace, [&](int) {
+                for (int y = 0; y < fPXBitmap->Height(); ++y)
+                    for (int x = 0; x < fPXBitmap->Width(); ++x) {
+                        const QPointF old = toOldPixels.map(QPointF(x + 0.5, y + 0.5));
+                        if (const int value =
+                                selection.GetPixel(int(std::floor(old.x())), int(std::floor(old.y()))))
+                            fSelectionMask->SetPixel(x, y, value);
+                    }
+            });
+        }
         change.Commit();
     }
     Update();
-    if (selection.IsEmpty())
-        return;
-    PrepareSelecting();
-    const QTransform toOldPixels = toPicture() * before.inverted();
-    SelectInMask(pxspReplace, [&](int) {
-        for (int y = 0; y < fPXBitmap->Height(); ++y)
-            for (int x = 0; x < fPXBitmap->Width(); ++x) {
-                const QPointF old = toOldPixels.map(QPointF(x + 0.5, y + 0.5));
-                if (const int value = selection.GetPixel(int(std::floor(old.x())), int(std::floor(old.y()))))
-                    fSelectionMask->SetPixel(x, y, value);
-            }
-    });
 }
 
 }

@@ -180,8 +180,17 @@ void TPixolanView::BeginSelect() {
 }
 
 void TPixolanView::EndSelect() {
+    const TControlScope shown = AtEnd([this] {
+        if (std::exchange(fInsideSelection, false))
+            UnlockPaint();
+    });
     if (!fIsNavigator) {
-        fVectorizedSelection->RasterizeTo(*fSelectionMask);
+        try {
+            fVectorizedSelection->RasterizeTo(*fSelectionMask);
+        } catch (const std::bad_alloc&) { // polygons alone would be shown, but select nothing
+            Deselect();
+            throw;
+        }
         const std::vector<int>& values = fVectorizedSelection->Values;
         if (std::find(values.begin(), values.end(), 0) != values.end())
             fSelectionMask->SyncRect();
@@ -189,8 +198,6 @@ void TPixolanView::EndSelect() {
         if (std::exchange(fPolygonsArePartial, false) || !fSelected)
             fVectorizedSelection->Clear();
     }
-    if (std::exchange(fInsideSelection, false))
-        UnlockPaint();
     if (fSelectionOptions.Has(pxsoMarkOuter) || fSelectionOptions.Has(pxsoFilled))
         RenderAgain();
     Invalidate();
@@ -236,13 +243,13 @@ bool TPixolanView::BuildSelectionShape(const TRect& given, const TSelectionShape
            std::clamp(box.Right, 0, space.Width), std::clamp(box.Bottom, 0, space.Height)};
 
     StartSelectionPolygon(op);
-    fSelected = true;
     if (shape.Shape != pxsRectangle || shape.Modifier != 0)
         fVectorizedSelection->SetShapePoints(box, shape.Shape, shape.Angle, shape.Modifier);
     else if (shape.Rounding.Width > 0 && shape.Rounding.Height > 0)
         fVectorizedSelection->SetRoundRectPoints(box, shape.Rounding, space);
     else
         fVectorizedSelection->SetRectanglePoints(box);
+    fSelected = true;
     Invalidate();
     return true;
 }
@@ -332,8 +339,8 @@ void TPixolanView::SelectionFollowsLayer(TPoint oldLayerPosition) {
 void TPixolanView::SetSelectionMaskDepth(int depth) {
     if ((depth != 1 && depth != 8) || depth == fSelectionMaskDepth)
         return;
-    fSelectionMaskDepth = depth;
     fSelectionMask->SetBitsPerPixel(depth);
+    fSelectionMaskDepth = depth;
     SetSelectionIntensity(depth == 1 ? 1 : 255);
 }
 

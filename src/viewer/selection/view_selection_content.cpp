@@ -21,11 +21,16 @@ bool IsPixelOf(const TPXBitmap& bitmap, TPoint point) {
 
 // `mark` writes its value into the mask wherever the operation acts.
 void TPixolanView::SelectInMask(TPXSelOp op, const std::function<void(int value)>& mark) {
-    if (op == pxspReplace)
-        fSelectionMask->Empty();
-    else if (fSelectionMask->IsEmpty())
-        fVectorizedSelection->RasterizeTo(*fSelectionMask);
-    mark(op == pxspSubtract ? 0 : fSelectionIntensity);
+    try {
+        if (op == pxspReplace)
+            fSelectionMask->Empty();
+        else if (fSelectionMask->IsEmpty())
+            fVectorizedSelection->RasterizeTo(*fSelectionMask);
+        mark(op == pxspSubtract ? 0 : fSelectionIntensity);
+    } catch (const std::bad_alloc&) { // in the middle
+        Deselect();
+        throw;
+    }
     fSelectionMask->SyncRect();
     fSelectionMask->SyncFull();
     SelectCustom();

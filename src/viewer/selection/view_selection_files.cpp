@@ -24,11 +24,11 @@ void TPixolanView::TakeSelection(TStoredSelection& stored, TPXRSOptions options)
     PrepareSelecting();
     const TControlScope lock = LockedUpdate();
     Deselect();
+    const TSize space = std::exchange(fBitmapSize, {}); // where there is no room, the mask is made anew
     SetSelectionMaskDepth(stored.Mask.BitsPerPixel());
     TPXMask& mask = *fSelectionMask;
     mask.Assign(&stored.Mask);
     *fVectorizedSelection = stored.Polygons;
-    const TSize space = SelectionSpace();
     if (options == pxrsSyncLayers) {
         SelectionFollowsLayer(stored.LayerPosition);
     } else if (space != TSize{mask.Width(), mask.Height()}) {
@@ -45,6 +45,7 @@ void TPixolanView::TakeSelection(TStoredSelection& stored, TPXRSOptions options)
             box.Right > space.Width || box.Bottom > space.Height)
             fVectorizedSelection->Clear();
     }
+    fBitmapSize = space;
     fSelected = !mask.IsEmpty();
     if (!fSelected)
         fVectorizedSelection->Clear();
@@ -96,10 +97,12 @@ void TPixolanView::SaveSelection() {
 bool TPixolanView::RestoreSelection(bool remove, TPXRSOptions options) {
     if (fSavedSelections.empty())
         return false;
-    TMemoryStream stream(fSavedSelections.back());
-    if (remove)
+    const QByteArray saved = fSavedSelections.back();
+    TMemoryStream stream(saved);
+    const bool isRestored = LoadSelectionFromStream(stream, options);
+    if (remove && !fSavedSelections.empty() && fSavedSelections.back() == saved)
         fSavedSelections.pop_back();
-    return LoadSelectionFromStream(stream, options);
+    return isRestored;
 }
 
 bool TPixolanView::DiscardSavedSelection() {
