@@ -110,6 +110,28 @@ TEST_F(PictureTools, ArrowKeysTurnAndFlipInOneUndoStep) {
     EXPECT_EQ(view.RotateTool().Rotation(), 0);
 }
 
+// By somebody who doesn't wait for the end.
+TEST_F(PictureTools, ALayerThatIsRemovedWhileThePictureTurnsComesBack) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
+    view.SetLayersCurrent(0);
+    view.Proc().ClearAllUndo();
+    int removed = 0;
+    view.SetOnProgress([&](void*, int) {
+        if (view.LayersCount() > 1) {
+            view.LayersRemove(1);
+            ++removed;
+        }
+    });
+    view.SetMouseInteractGeneral({miRotateTool});
+    Key(Qt::Key_Right);
+    view.SetMouseInteractGeneral({});
+    EXPECT_EQ(removed, 1);
+    while (view.Proc().CanUndo())
+        view.Proc().Undo();
+    EXPECT_EQ(view.LayersCount(), 2);
+}
+
 TEST_F(PictureTools, AFillStartsUnderTheMouseAlsoInASelection) {
     view.Assign(TPXBitmap(400, 300, clWhite));
     Picture().FillRect(200, 0, 201, 299, clBlack);

@@ -132,6 +132,23 @@ void TPXRotateToolInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool k
 
 // The picture
 
+// For the handler of an event while the picture turns without a step: what somebody else changes there is
+// refused or can be undone, as ever.
+template <typename... What>
+static TControlScope WithAutoUndoAsItIs(TPixolanView& view, std::function<void(What...)>& event) {
+    const std::function<void(What...)> own = event;
+    const auto handler = [&view, savesUndo = view.Proc().AutoUndo(), own](What... what) {
+        const TControlScope again = WithoutAutoUndo(view);
+        view.Proc().SetAutoUndo(savesUndo);
+        view.Fire(own, what...);
+    };
+    event = handler;
+    return view.AtEnd([&event, own] {
+        if (event.template target<std::remove_const_t<decltype(handler)>>()) // nobody has set another one
+            event = own;
+    });
+}
+
 void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     fUpdateTimer.SetEnabled(false);
     if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
@@ -144,12 +161,14 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     const TControlScope updateLock = fParent.LockedUpdate();
     if (!fOriginalBitmap)
         KeepOriginal();
+    TPixolanProc& proc = fParent.Proc();
+    const TControlScope progress = WithAutoUndoAsItIs(fParent, proc.OnProgress);
+    const TControlScope finish = WithAutoUndoAsItIs(fParent, proc.OnFinishWork);
     const TControlScope oneStep = WithoutAutoUndo(fParent);
     PutSourceIntoView(quality);
     const bool rough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
     fImageIsPreview = rough || fActualZoom;
 
-    TPixolanProc& proc = fParent.Proc();
     const int angle = fFlipped ? -fCurrentRotation : fCurrentRotation;
     const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
     if (fFlipped)
