@@ -131,7 +131,7 @@ static TMetadataTexts TextsBefore(const TIOParams& params) {
     return before.MetadataTexts();
 }
 
-void RepeatTexts(const TIOParams& source, bool withEmptied, TIOParams& params) {
+static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params) {
     if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0 && params.PNG_TextKeys.isEmpty())
         return;
     constexpr int Record = 2;
@@ -161,7 +161,7 @@ void RepeatTexts(const TIOParams& source, bool withEmptied, TIOParams& params) {
                  present == ForIptc(dataSet, old, present[0])))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, present[0]));
         for (qsizetype at = 0; at < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++at)
-            if (QString& value = params.PNG_TextValues[at]; value == oldText)
+            if (QString& value = params.PNG_TextValues[at]; value == oldText || before.PNG.contains(value))
                 for (const char* key : field.Png)
                     if (key && params.PNG_TextKeys[at] == QLatin1String(key))
                         value = text;
@@ -171,6 +171,15 @@ void RepeatTexts(const TIOParams& source, bool withEmptied, TIOParams& params) {
     if (rest != oldRest)
         SetRestOfXmpPacket(params, rest);
     params.TakeTextsOfFile();
+}
+
+void RepeatTexts(TIOParams& params) {
+    // Who takes out the EXIF data as a whole leaves the other kinds.
+    Repeat(params, !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0, params);
+}
+
+void RepeatTextsOf(const TIOParams& source, TIOParams& params) {
+    Repeat(source, false, params);
 }
 
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now) {

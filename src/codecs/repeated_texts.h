@@ -9,10 +9,11 @@ namespace pixolan {
 
 class TIOParams;
 
-// Where packet and records of `params` have such a text, it becomes that of `source`, if it has changed since
-// `params` were read or written, and the program hasn't changed it there itself. `withEmptied`: also those
-// that were taken out.
-void RepeatTexts(const TIOParams& source, bool withEmptied, TIOParams& params);
+// Where the other kinds have a text that has changed in the EXIF fields since `params` were read or written,
+// it becomes the new one there, or is taken out, unless the program has changed it there itself.
+void RepeatTexts(TIOParams& params);
+// The same for fields that are to come from `source`. A text that it lacks stays.
+void RepeatTextsOf(const TIOParams& source, TIOParams& params);
 // Programs that read a second packet, too, would show the text or the place that the first one had before.
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 

@@ -58,7 +58,7 @@ void TIOParams::ClearIPTCField(int record, int dataset) {
 // ---- Texts that stand in several places ----
 
 TMetadataTexts TIOParams::MetadataTexts() const {
-    return {*this, ExactDpiX(), ExactDpiY(), fXMPInfo, *fIPTCInfo};
+    return {*this, ExactDpiX(), ExactDpiY(), fXMPInfo, *fIPTCInfo, PNG_TextValues};
 }
 
 void TIOParams::TakeTextsOfFile() {

@@ -13,6 +13,7 @@ struct TMetadataTexts {
     double DpiY = 0;
     QByteArray XMP;
     TPXIPTCInfoList IPTC;
+    QStringList PNG;
 };
 
 }

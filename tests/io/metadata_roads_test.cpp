@@ -541,6 +541,12 @@ TEST_F(MetadataRoads, APageOfAListTellsItsNewTitleWhereverItHasStood) {
     paint();
     expectTitle("moved");
 
+    TMemoryStream snapshot;
+    list.PXMBitmap()->SaveSnapshot(snapshot, {pxssoSaveIOParams});
+    snapshot.SetPosition(0);
+    ASSERT_TRUE(list.PXMBitmap()->LoadSnapshot(snapshot));
+    expectTitle("kept aside");
+
     // What the program has set in the packet itself stays.
     list.PXMBitmap()->Clear();
     ASSERT_TRUE(list.LoadFromFile(pages));
@@ -550,18 +556,27 @@ TEST_F(MetadataRoads, APageOfAListTellsItsNewTitleWhereverItHasStood) {
     list.Params(0)->EXIF_XPTitle = "other";
     list.SaveToFile(Path("copy.tif"), ioTIFF);
     EXPECT_EQ(Tag(Path("copy.tif"), "XMP:Title"), "own");
+
+    list.PXMBitmap()->Clear();
+    ASSERT_TRUE(list.LoadFromFile(Path("copy.tif")));
+    list.Params(0)->ResetInfo({pxrEXIF});
+    list.SaveToFile(Path("copy.tif"), ioTIFF);
+    EXPECT_EQ(Exiftool({"-s3", "-XMP:Title", "-XPTitle", Path("copy.tif")}), "own\n")
+        << "as in a single file";
 }
 
-TEST_F(MetadataRoads, ATextOfAPngFileChangesWithTheAuthorThatItRepeats) {
+TEST_F(MetadataRoads, ATextOfAPngFileChangesWithTheAuthor) {
     const QString file = Path("a.png");
     TPixolanIO io;
     io.PXBitmap()->Allocate(4, 4, clBlue);
     io.SaveToFile(file, ioPNG);
-    Exiftool({"-overwrite_original", "-EXIF:Artist=old", "-PNG:Artist=old", "-PNG:Title=old", file});
+    Exiftool({"-overwrite_original", "-EXIF:Artist=old", "-PNG:Artist=old", "-PNG:Author=other",
+              "-PNG:Title=old", file});
     ASSERT_TRUE(io.LoadFromFile(file, ioPNG));
     io.Params().EXIF_Artist = "new";
     io.SaveToFile(file, ioPNG);
-    EXPECT_EQ(Exiftool({"-s3", "-EXIF:Artist", "-PNG:Artist", "-PNG:Title", file}), "new\nnew\nold\n");
+    EXPECT_EQ(Exiftool({"-s3", "-EXIF:Artist", "-PNG:Artist", "-PNG:Author", "-PNG:Title", file}),
+              "new\nnew\nnew\nold\n");
 }
 
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {

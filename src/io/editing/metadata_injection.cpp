@@ -90,13 +90,13 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
     file.SetImageIndex(page);
     PeekStream(input, false, [&] { return file.Read(input, format); });
     if (beside.XMP || beside.IPTC) // the next call begins with these texts
-        RepeatTexts(params, beside.XMP, params);
+        RepeatTexts(params);
     written.Assign(params);
     KeepPictureOf(file, params, written);
     // Of those that stay in the file, the texts go with its EXIF data.
     TIOParams own;
     own.Assign(file);
-    RepeatTexts(params, false, own);
+    RepeatTextsOf(params, own);
     if (!beside.XMP) {
         written.SetXMP_Info(own.XMP_Info());
         written.JPEG_MarkerList().Assign(own.JPEG_MarkerList()); // with the rest of it

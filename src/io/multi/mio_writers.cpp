@@ -47,7 +47,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             if (wanted == TStoredTIFF::WithOtherEXIF) {
                 TIOParams told; // those of the entry go on as their page has them
                 told.Assign(page.Params);
-                RepeatTexts(told, true, told);
+                RepeatTexts(told);
                 const bool hasOtherXmp = told.XMP_Info() != page.Params.XMP_Info(),
                            hasOtherIptc =
                                IPTCForTIFF(told.IPTC_Info()) != IPTCForTIFF(page.Params.IPTC_Info());

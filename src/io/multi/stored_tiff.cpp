@@ -79,6 +79,7 @@ static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     form.TGA_Date = 0;     // when they were made
     form.PS_Title.clear(); // those that a file was read into have no default
     form.SetXMP_Info({});  // it would be parsed, and is compared by itself
+    form.TakeTextsOfFile(); // and the texts stay as they are
     TMemoryStream stream;
     form.SaveToStream(stream);
     return {stream.Bytes(), params.XMP_Info()};

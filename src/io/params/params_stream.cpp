@@ -5,6 +5,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "codecs/guard.h"
+#include "codecs/repeated_texts.h"
 #include "foundation/containers/dictionary.h"
 #include "io/params/params_form.h"
 #include "io/params/params_tag_block.h"
@@ -338,6 +339,7 @@ void TIOParamsRecord::Rest() {
 }
 
 void TIOParams::SaveToStream(TStream& stream) {
+    RepeatTexts(*this); // whoever reads it doesn't know which have changed
     StreamWriteAnsiString(stream, Magic.toByteArray());
     TIOParamsForm form(stream, TIOParamsForm::Writing);
     TIOParamsRecord(*this, form).Exchange();
@@ -352,6 +354,7 @@ void TIOParams::LoadFromStream(TStream& stream, bool checkMagicString) {
     fTextsOfFile.reset();
     TIOParamsForm form(stream, TIOParamsForm::Reading);
     TIOParamsRecord(*this, form).Exchange();
+    TakeTextsOfFile();
 }
 
 void TIOParams::SaveToFile(const QString& fileName) {

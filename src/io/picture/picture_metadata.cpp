@@ -69,8 +69,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (picture.IsEmpty())
         return;
     params.FollowTurns(picture);
-    // Who takes out the EXIF data as a whole leaves the other kinds.
-    RepeatTexts(params, !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0, params);
+    RepeatTexts(params);
     // A picture of the program's own may have none.
     if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
         return;
