@@ -593,12 +593,20 @@ void TEditorWindow::TellUseOfTool() {
         }
     if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's own needs a drag
         fUse.setText("Click where a text is to begin, or drag a box for it");
+    else if (fView.MouseInteractGeneral().Has(miCloneTool))
+        fUse.setText("Click on what is to be copied, then paint where it is to go");
 }
 
 void TEditorWindow::FollowCommand(QObject& command) {
     const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
     if (ChoosesTool(command)) // of two brushes, say
         fShownModes.reset();
+    // The library takes the tool before it up again. Nobody who puts a brush away expects an eraser.
+    if (auto* tool = dynamic_cast<TPixolanViewToolAction*>(&command)) {
+        tool->Update();
+        if (!tool->Checked())
+            RestMouse();
+    }
     // Who pastes or adds something goes on with that, also right after a click in the folder, and wants to
     // move it to its place.
     if (pastes)
