@@ -221,6 +221,16 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     EXPECT_EQ(view.LayersCount(), 2);
 
+    // When all its words are deleted, it goes, and one undo brings them back.
+    hand.Click({305, 205});
+    Rest();
+    hand.Key(Qt::Key_Backspace, {}, view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 1);
+    view.Proc().Undo();
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "A");
+
     // A text without words was a mistake.
     const int steps = view.Proc().UndoCount();
     hand.Click({300, 600});

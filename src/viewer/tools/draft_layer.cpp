@@ -127,6 +127,13 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         text->BorderColor() != clNone || text->FillColor() != clNone)
         return;
     const bool isNew = view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
+    // Who brings back a text of which all words were deleted wants the words, not an empty frame before them.
+    if (const TPXUndoInfo last = view.Proc().GetUndoInfo(0);
+        !isNew && last.Caption == LookupMsgWord(PXMsg_EditLayerText) && last.Layer == text->Guid()) {
+        view.Proc().CallOff(last.Id);
+        if (layer >= view.LayersCount() || view.GetLayer(layer).Guid() != last.Layer)
+            return;
+    }
     const bool isGone = isNew && view.TakeBackSquarePixels();
     if (isNew && !isGone)
         view.Proc().TakeBackUndo();
