@@ -5,6 +5,7 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QMimeData>
+#include <QStatusBar>
 
 #include "actions/commands/action_list.h"
 #include "actions/pxxActions.h"
@@ -12,8 +13,11 @@
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
+#include "foundation/desktop/clipboard_files.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "io/formats/file_formats.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -415,6 +419,14 @@ static bool ClipboardHasOnlyWords(TPixolanView& view) {
            !view.Proc().CanPasteFromClipboard(pxcpLayer);
 }
 
+// The file of a picture that was copied in another program. Nothing when there are several, or when something
+// else can be pasted.
+static QString CopiedPicture(TPixolanView& view) {
+    const QStringList files = PasteFilesFromClipboard().value_or(TPXPastedFiles()).Files;
+    const bool isPicture = files.size() == 1 && GetFileTypeByFileName(files.front()) != 0;
+    return isPicture && !view.Proc().CanPasteFromClipboard(pxcpLayer) ? files.front() : QString();
+}
+
 // Upon the picture, as if the user had written them there.
 static void PasteWords(TPixolanView& view) {
     const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
@@ -445,6 +457,17 @@ bool TEditorWindow::PastesAsLayer() {
     return !isEmpty && (HasCopiedSelection() || !fView.Selected()) && !fView.IsPdfViewerEnabled();
 }
 
+void TEditorWindow::PasteFile() {
+    const QString name = CopiedPicture(fView);
+    TPXBitmap picture;
+    TIOParams file;
+    if (!picture.Read(name, &file))
+        return statusBar()->showMessage(ExtractFileName(name) + " can't be opened.");
+    fView.BringFromElsewhere(picture);
+    fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
+    EditLayers();
+}
+
 bool TEditorWindow::HasCopiedSelection() {
     return fView.Selected() && fView.SelectedRect() == fCopied;
 }
@@ -460,6 +483,10 @@ void TEditorWindow::SteerCommands() {
         return PastesAsLayer() && TActionList::Instance().OncePerClipboard(
                                       this, 0, [this] { return ClipboardHasOnlyWords(fView); });
     };
+    const auto pastesFile = [this] {
+        return PastesAsLayer() && TActionList::Instance().OncePerClipboard(
+                                      this, 1, [this] { return !CopiedPicture(fView).isEmpty(); });
+    };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
         if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
             handled = SteerSeek(command);
@@ -472,7 +499,7 @@ void TEditorWindow::SteerCommands() {
         if (!paste)
             return;
         paste->PasteDest = PastesAsLayer() ? pxcpLayer : pxcpAuto;
-        if ((handled = pastesWords()))
+        if ((handled = pastesWords() || pastesFile()))
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
@@ -481,6 +508,8 @@ void TEditorWindow::SteerCommands() {
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
             if ((handled = pastesWords()))
                 PasteWords(fView);
+            else if ((handled = pastesFile()))
+                PasteFile();
             else if (HasCopiedSelection())
                 fView.Deselect();
         } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) &&

@@ -116,6 +116,7 @@ private:
     void TellUseOfTool();
     bool PastesAsLayer();
     bool HasCopiedSelection();
+    void PasteFile();
 
     // The folder
     void AddFolder();

@@ -15,6 +15,7 @@
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
 #include "foundation/definitions/temporarily.h"
+#include "foundation/desktop/clipboard_files.h"
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
@@ -275,6 +276,22 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
     EXPECT_EQ(view.LayersCurrent(), 0);
+}
+
+TEST_F(EditorWindow, APictureThatWasCopiedAsAFileIsPastedUponTheOpenOne) {
+    const auto paste = [&](const QStringList& files) {
+        CopyFilesToClipboard(files);
+        TPixolanViewPasteFromClipboard command;
+        command.SetPixolanView(&view);
+        command.Execute();
+        return view.LayersCount();
+    };
+    EXPECT_EQ(paste({folder.path()}), 1);
+    EXPECT_EQ(paste({folder.filePath("1.png"), folder.filePath("2.png")}), 1);
+    ASSERT_EQ(paste({folder.filePath("2.png")}), 2);
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(0, 0).g, 255);
+    view.Proc().Undo();
+    EXPECT_EQ(view.LayersCount(), 1);
 }
 
 TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
