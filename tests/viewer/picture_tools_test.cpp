@@ -110,6 +110,24 @@ TEST_F(PictureTools, ArrowKeysTurnAndFlipInOneUndoStep) {
     EXPECT_EQ(view.RotateTool().Rotation(), 0);
 }
 
+TEST_F(PictureTools, ATurnThatIsCalledOffLeavesNothing) {
+    const auto before = Pattern(400, 300);
+    view.SetOnProgress([](void*, int percent) {
+        if (percent >= 20)
+            throw EPXException("Cancelled");
+    });
+    for (const bool hasUndo : {false, true}) {
+        view.Assign(*before);
+        view.SetModified(false);
+        view.Proc().SetAutoUndo(hasUndo);
+        view.SetMouseInteractGeneral({miRotateTool});
+        EXPECT_THROW(view.RotateTool().SetRotation(30), EPXException);
+        EXPECT_TRUE(Picture().Equals(*before));
+        EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
+        EXPECT_EQ(view.RotateTool().Rotation(), 0);
+    }
+}
+
 // By somebody who doesn't wait for the end.
 TEST_F(PictureTools, ALayerThatIsRemovedWhileThePictureTurnsComesBack) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});

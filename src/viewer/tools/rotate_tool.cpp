@@ -149,7 +149,19 @@ static TControlScope WithAutoUndoAsItIs(TPixolanView& view, std::function<void(W
     });
 }
 
+// Where the turn is called off, the tool has never begun.
 void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
+    const std::weak_ptr<const void> life = fParent.Life();
+    try {
+        TurnImage(quality);
+    } catch (const std::exception&) {
+        if (!life.expired())
+            Cancel();
+        throw;
+    }
+}
+
+void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     fUpdateTimer.SetEnabled(false);
     if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
         return LeaveLayer();
@@ -185,6 +197,7 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
+    fParent.RememberSaved(); // also where no step does that
     const TPXOperation operation = AutoCrop ? pxopRotateAndCrop : pxopRotate;
     fUndoStep = fParent.WantsLayersUndo(loAutoUndoChangesByUser) ? std::optional(operation) : std::nullopt;
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,

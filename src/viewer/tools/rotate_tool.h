@@ -55,6 +55,7 @@ private:
 
     void Drag(TShiftState shift, TPoint point);
     void UpdateImage(TQuality quality);
+    void TurnImage(TQuality quality);
     void KeepOriginal();
     void KeepOthers();
     void PutSourceIntoView(TQuality quality);
