@@ -199,9 +199,10 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
 void TPXRotateToolInteraction::KeepOriginal() {
     fParent.RememberSaved(); // also where no step does that
     const TPXOperation operation = AutoCrop ? pxopRotateAndCrop : pxopRotate;
-    fUndoStep = fParent.WantsLayersUndo(loAutoUndoChangesByUser) ? std::optional(operation) : std::nullopt;
+    const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
                            fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
+    fUndoStep = savesUndo ? std::optional(operation) : std::nullopt;
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
@@ -281,6 +282,7 @@ void TPXRotateToolInteraction::Forget() {
     fUpdateTimer.SetEnabled(false);
     fOriginalBitmap.reset();
     fPreviewBitmap.reset();
+    fUndoStep.reset();
     fCurrentRotationRaw = fCurrentRotation = 0;
     fFlipped = fImageIsPreview = fActive = fHaveRotated = false;
     RestoreZoom();
@@ -307,7 +309,7 @@ void TPXRotateToolInteraction::Cancel() {
     const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
     if (changed)
         PutOriginalBack(*fParent.CurrentLayer());
-    if (changed && fUndoStep)
+    if (fUndoStep)
         TakeBackUndoStep(fParent, *fUndoStep);
     Forget();
     if (changed)

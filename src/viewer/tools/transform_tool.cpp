@@ -199,15 +199,23 @@ void TPXTransformToolInteraction::ApplyWarp() {
     const TControlScope own = OwnChanges();
     if (!fOriginalBitmap || !fLayer.IsCurrent()) {
         fParent.RememberSaved();
-        fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
+        const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
         fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_Warp, pxuImage, pxopWarp);
+        fSavedUndo = savesUndo;
         fLayer = {fParent, fParent.LayersCurrent()};
-        fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
+        fOriginalBitmap.reset();
     }
-    TPXBitmap warped(*fOriginalBitmap);
-    WarpBitmapByPoints(warped, fGripsSrc, fGrips,
-                       fFillMode == pxtfFixedColor ? std::optional(fFillColor) : std::nullopt);
-    fParent.PXBitmap()->AssignEx(warped, false);
+    try {
+        if (!fOriginalBitmap)
+            fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
+        TPXBitmap warped(*fOriginalBitmap);
+        WarpBitmapByPoints(warped, fGripsSrc, fGrips,
+                           fFillMode == pxtfFixedColor ? std::optional(fFillColor) : std::nullopt);
+        fParent.PXBitmap()->AssignEx(warped, false);
+    } catch (const std::bad_alloc&) {
+        Cancel();
+        throw;
+    }
     fParent.UpdateChanged(pxicPixels);
     DoUserInteraction(pxiTransforming, 0);
 }
@@ -228,7 +236,7 @@ void TPXTransformToolInteraction::Cancel() {
     TPXBitmap* picture = fOriginalBitmap ? fLayer.Bitmap() : nullptr;
     if (picture)
         picture->AssignEx(*fOriginalBitmap, false);
-    if (picture && fSavedUndo)
+    if (fSavedUndo)
         TakeBackUndoStep(fParent, pxopWarp);
     GiveUp();
     picture ? fParent.UpdateChanged(pxicUndone) : fParent.Update();
@@ -254,6 +262,7 @@ void TPXTransformToolInteraction::Reset() {
     fState = pxctisUNSELECTED;
     fSelectionValid = false;
     fActiveGrip = -1;
+    fSavedUndo = false;
     fOriginalBitmap.reset();
     fRendering.Drop(fParent);
     RestoreCursor();
