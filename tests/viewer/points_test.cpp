@@ -627,6 +627,34 @@ TEST_F(Points, APathThatLiesLevelIsTurnedWithTheMouse) {
     EXPECT_GT(Layer().Height(), 75);
 }
 
+TEST_F(Points, AGroupTurnsAsOne) {
+    AddPatch(clRed, Bounds(100, 100, 60, 40));
+    view.LayersAdd(std::vector<TPoint>{{200, 180}, {260, 180}, {200, 200}}, true, clNone, 0, clNavy);
+    view.SetMouseInteractLayers({mlRotateLayers});
+    view.SetLayersSelectedList({1, 2});
+    view.LayersGroup(true);
+    const auto expectWay = [&](double x, double y) {
+        const auto middle = [&](int i) {
+            return TDPoint(Layer(i).PosXD() + Layer(i).WidthD() / 2,
+                           Layer(i).PosYD() + Layer(i).HeightD() / 2);
+        };
+        EXPECT_NEAR(middle(2).X - middle(1).X, x, 3);
+        EXPECT_NEAR(middle(2).Y - middle(1).Y, y, 3);
+        EXPECT_NEAR(middle(1).X + middle(2).X, 360, 4);
+    };
+    view.LayersRotateAll(90, true, false);
+    expectWay(70, -100);
+    view.LayersRotateAll(-90, true, false);
+    expectWay(100, 70);
+
+    view.Repaint();
+    const TRect grip = view.GetLayerGripRects(1)[pxRotate - pxTopLeft];
+    const TPoint from{(grip.Left + grip.Right) / 2, (grip.Top + grip.Bottom) / 2},
+        middle{view.XBmp2Scr(180), view.YBmp2Scr(155)};
+    Drag({from, {middle.X + from.Y - middle.Y, middle.Y - from.X + middle.X}});
+    expectWay(70, -100);
+}
+
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
     view.LayersAdd(*Pattern(200, 100), 40, 80, 300, 150);
     const TRect before = Layer().LayerRect();

@@ -14,6 +14,7 @@
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/automatic_fixes.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/layer_creation.h"
@@ -107,9 +108,13 @@ bool TLayerMouse::BeginRotating(TPoint point) {
         fView.SelectLayerByUser(layer, {});
     if (!fView.CurrentLayer()->SupportsFeature(pxlfRotation) || (grip != pxRotate && !IsBesideCorner(point)))
         return false;
-    fRotatingLayerCenter = {fView, RotationCenter()};
+    fGroupTurn = std::make_shared<TGroupTurn>(fView);
+    const std::optional<TDPoint> group = fGroupTurn->MiddleFor(*fView.CurrentLayer());
+    const TPoint center =
+        group ? TPoint{fView.XBmp2Scr(int(group->X)), fView.YBmp2Scr(int(group->Y))} : RotationCenter();
+    fRotatingLayerCenter = {fView, center};
     // The grip for turning hangs below a layer that is not turned.
-    fRotatingLayerOffset = grip == pxRotate
+    fRotatingLayerOffset = grip == pxRotate && !group
                                ? -90
                                : RadiansToDegrees(CalcLineAngle(fRotatingLayerCenter.Client(), point)) -
                                      fView.CurrentLayer()->GetRotationForInteraction(RotatesAlternate);
@@ -273,10 +278,13 @@ void TLayerMouse::RotateSelectedLayers(bool snap, TPoint point) {
         angle = SnapToStep(angle, fView.LayersRotateStep(), 0, std::abs(turn) < 2 ? 0 : turn > 0 ? 1 : -1);
     }
     angle = std::fmod(angle, 360);
+    const auto turn = [&](int, TPXLayer& layer) {
+        fGroupTurn->Turn(layer, angle - before,
+                         [&] { layer.RotateByDelta(RotatesAlternate, angle - before); });
+    };
     if (!current.Selected())
-        current.RotateByDelta(RotatesAlternate, angle - before);
-    fView.ChangeUnlockedLayers(
-        true, [&](int, TPXLayer& layer) { layer.RotateByDelta(RotatesAlternate, angle - before); });
+        turn(fView.LayersCurrent(), current);
+    fView.ChangeUnlockedLayers(true, turn);
     ShowHint(pxopRotateLayers,
              FormatFloatPlaces(angle, PXGlobalSettings().MeasureDecimalPlaces(), false) + u'°', "0000°",
              point);

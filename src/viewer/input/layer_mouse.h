@@ -14,6 +14,7 @@
 
 namespace pixolan {
 
+class TGroupTurn;
 class TPXLayer;
 enum TPXUndoSource : uint8_t;
 
@@ -91,6 +92,7 @@ private:
     // hold, in pixels of the picture.
     TDPoint fFromHeld;
     TPinnedPoint fRotatingLayerCenter;
+    std::shared_ptr<const TGroupTurn> fGroupTurn;
     double fRotatingLayerOffset = 0; // from the layer's angle to that of the mouse
 };
 

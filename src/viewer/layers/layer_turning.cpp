@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <map>
 #include <utility>
 
+#include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/angle_layer.h"
@@ -18,6 +17,14 @@
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
+
+namespace {
+
+TDPoint MiddleOf(const TRect& rect) {
+    return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
+}
+
+}
 
 bool IsUpon(const TPXLayer& layer, const TRect& picture) {
     const TRect covered = CoveredRect(layer);
@@ -36,6 +43,56 @@ void TurnAsSeen(TPXLayer& layer, double degrees) {
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
 }
 
+// The points of a layer are the middles of pixels.
+constexpr TDPoint kToCorner{0.5, 0.5};
+
+static TDPoint TurningPointOf(TPXLayer& layer) {
+    if (auto* path = dynamic_cast<TPXPolylineLayer*>(&layer))
+        return DAdd(path->TurningPoint(), kToCorner);
+    return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
+}
+
+TGroupTurn::TGroupTurn(TPixolanView& view) {
+    struct TGroup {
+        double Angle; // of its first layer
+        TPXDPointArray Upright;
+    };
+    std::map<int, TGroup> groups;
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        if (layer.GroupIndex() == 0 || layer.Locked())
+            continue;
+        TGroup& group =
+            groups.try_emplace(layer.GroupIndex(), layer.GetRotationForInteraction(false)).first->second;
+        group.Upright.push_back(RotateDPointXY(TurningPointOf(layer), {}, -group.Angle));
+    }
+    for (const auto& [index, group] : groups) {
+        const TDRect box = GetDPointsBounds(group.Upright);
+        fMiddles[index] =
+            RotateDPointXY({(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2}, {}, group.Angle);
+    }
+}
+
+std::optional<TDPoint> TGroupTurn::MiddleFor(const TPXLayer& layer) const {
+    const auto middle = fMiddles.find(layer.GroupIndex());
+    return middle == fMiddles.end() ? std::nullopt : std::optional(middle->second);
+}
+
+void TGroupTurn::Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const {
+    const std::optional<TDPoint> middle = MiddleFor(layer);
+    if (!middle)
+        return turn();
+    if (auto* path = dynamic_cast<TPXPolylineLayer*>(&layer)) {
+        const TDPoint pixel = DSub(*middle, kToCorner);
+        return path->MoveFigure([=](TDPoint p) { return RotateDPointXY(p, pixel, degrees); },
+                                path->GetRotationForInteraction(false) + degrees);
+    }
+    const TDPoint goal = RotateDPointXY(TurningPointOf(layer), *middle, degrees);
+    turn();
+    const TDPoint now = TurningPointOf(layer);
+    layer.MoveTo(layer.PosXD() + goal.X - now.X, layer.PosYD() + goal.Y - now.Y);
+}
+
 // Where a point of the picture has come to.
 struct TLayersOnTurned::TWay {
     TPXTurn Turn;
@@ -47,9 +104,6 @@ struct TLayersOnTurned::TWay {
                                               (point.Y - from.Y) * (Turn.FlipVertical ? -1 : 1)},
                                              {}, Turn.Angle);
         return {to.X + moved.X, to.Y + moved.Y};
-    }
-    static TDPoint MiddleOf(const TRect& rect) {
-        return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
     }
     bool IsMirrored() const { return Turn.FlipHorizontal != Turn.FlipVertical; }
     bool TakesBack(const TWay& last) const {
@@ -144,14 +198,14 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
             };
             TurnPoints(layer, turned, turn);
         } else {
-            const TDPoint place = way(TWay::MiddleOf(CoveredRect(layer)));
+            const TDPoint place = way(MiddleOf(CoveredRect(layer)));
             if (!IsSymmetric(layer))
                 TurnLayer(layer, turn);
             else if (way.IsMirrored())
                 layer.SetRotate(-layer.Rotate());
             if (layer.TurnsInsideBox() && quarters % 2 != 0)
                 layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.HeightD(), layer.WidthD());
-            const TDPoint middle = TWay::MiddleOf(CoveredRect(layer));
+            const TDPoint middle = MiddleOf(CoveredRect(layer));
             layer.MoveTo(layer.PosXD() + std::nearbyint(place.X - middle.X),
                          layer.PosYD() + std::nearbyint(place.Y - middle.Y));
         }
@@ -222,7 +276,7 @@ TLayersOnTurned::TShift TLayersOnTurned::ShiftOf(const TUnit& unit, const TWay& 
         seen = BoxAround(seen, part);
     }
     wasSeenWhole = wasSeenWhole || Intersection(seen, way.Before) == seen;
-    const TDPoint middle = TWay::MiddleOf(seen), to = way(middle);
+    const TDPoint middle = MiddleOf(seen), to = way(middle);
     const TPoint shift(RoundCoordinate(to.X - middle.X), RoundCoordinate(to.Y - middle.Y));
     seen.Offset(shift.X, shift.Y);
     return {TDPoint(shift.X, shift.Y), wasSeenWhole ? std::optional(ShiftInto(seen, way.Now)) : std::nullopt};

@@ -1,6 +1,9 @@
-// Layers that go with the photograph that they lie on when that is turned or mirrored.
+// Layers that keep their places when several turn: those of a group, and those that go with the photograph
+// that they lie on when that is turned or mirrored.
 #pragma once
 
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -20,6 +23,20 @@ bool IsUpon(const TPXLayer& layer, const TRect& picture);
 void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
 // The way that one sees it turn, also when it is mirrored.
 void TurnAsSeen(TPXLayer& layer, double degrees);
+
+// The layers of a group turn as one.
+class TGroupTurn {
+public:
+    explicit TGroupTurn(TPixolanView& view);
+
+    // Of the layer's group. It stays where it is when that turns.
+    std::optional<TDPoint> MiddleFor(const TPXLayer& layer) const;
+    // `turn` is how the layer itself turns by as many degrees.
+    void Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const;
+
+private:
+    std::map<int, TDPoint> fMiddles;
+};
 
 // What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
 // upright, and with them the frames that they stand in, and so do shapes at a slant.

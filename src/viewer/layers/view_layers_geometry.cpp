@@ -88,7 +88,10 @@ void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRo
     const TPXUndoSource source = fixRotations ? pxuObjectsAndLayers : pxuLayer;
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
     ChangeInSteps(*this, savesUndo, PXMsg_RotateLayers, source, pxopRotateLayers, [&] {
-        ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) { TurnAsSeen(layer, degrees); });
+        const TGroupTurn groups(*this);
+        ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
+            groups.Turn(layer, degrees, [&] { TurnAsSeen(layer, degrees); });
+        });
         if (fixRotations)
             LayersFixRotations(selectedOnly ? pxliSelected : pxliAll);
     });
