@@ -434,6 +434,14 @@ TEST_F(UndoSteps, TheBoxOfATextGrowsWithIt) {
     EXPECT_EQ(layer.LayerRect().Top, box.Top);
     view.LayersCancelEditor(false);
     EXPECT_EQ(layer.LayerRect(), box);
+
+    // A line that has filled its box, as in a drawing, stays one.
+    layer.SizeToText();
+    const TRect line = layer.LayerRect();
+    view.LayersActivateTextEditor(1);
+    Type(" more word");
+    EXPECT_GT(layer.Width(), line.Width() * 2);
+    EXPECT_EQ(layer.Height(), line.Height());
 }
 
 TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {

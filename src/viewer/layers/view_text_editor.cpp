@@ -73,6 +73,11 @@ void SetPlainText(TPXLayer& layer, const QString& text) {
         static_cast<TPXTextLayer&>(layer).SetText(text);
 }
 
+bool FillsItsBox(TPXLayer& layer) {
+    auto* text = layer.Kind() == pxlkText ? &static_cast<TPXTextLayer&>(layer) : nullptr;
+    return text && !text->Text().isEmpty() && text->SizeOfText().Width == text->Width();
+}
+
 // Where the layer has no colour of its own, one on which its text can be read.
 TColor EditorBackground(TColor fill, TColor text) {
     if (fill != clNone)
@@ -98,8 +103,9 @@ TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
 struct TTypedText {
     TTypedText(TPixolanView& view, TPXLayer& layer)
         : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
-          Size(layer.WidthD(), layer.HeightD()), Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser),
-                                                      PXMsg_EditLayerText, pxuLayer, pxopLayerProperties) {}
+          Size(layer.WidthD(), layer.HeightD()), FillsBox(FillsItsBox(layer)),
+          Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText, pxuLayer,
+               pxopLayerProperties) {}
 
     void Restore(TPXLayer& layer) const {
         if (auto* text = dynamic_cast<TPXTextLayer*>(&layer))
@@ -108,18 +114,20 @@ struct TTypedText {
         if (layer.Kind() == pxlkText)
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
     }
-    // The box grows with what is typed into it, and with nothing else.
+    // The box grows with what is typed into it, and with nothing else. A line that has filled it, as in a
+    // drawing, becomes longer, and others are wrapped.
     void FitBox(TPXTextLayer& layer) const {
         if (layer.AutoSize() || layer.TextOverflow() == pxoShrink)
             return;
         layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
-        layer.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+        layer.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/!FillsBox);
     }
 
     QString Text;
     QString RichText;
     TDPoint Place;
     TDPoint Size;
+    bool FillsBox;
     TTentativeUndo Undo;
 };
 
@@ -376,8 +384,8 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
     if (before && saveChanges) {
         if (fRichEditor)
             fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
-        // The first words of a text belong to the step that drew it: an undo that took only them would leave a
-        // layer that nobody sees.
+        // The first words of a text belong to the step that drew it: an undo that took only them would leave
+        // a layer that nobody sees.
         const bool wasDrawnForThem = before->Text.isEmpty() && index == LayersCount() - 1 &&
                                      LayerAt(index).Kind() == pxlkText &&
                                      Proc().GetUndoInfo(1).Operation == NewLayerOperation(pxlkText);
