@@ -1,5 +1,7 @@
 #include "workbench/chosen_looks.h"
 
+#include <algorithm>
+
 #include <QRegularExpression>
 
 #include "layers/kinds/line_layer.h"
@@ -8,9 +10,9 @@ namespace pixolan {
 
 TChosenLooks::TLook TChosenLooks::LookOf(TPXLayer& layer) {
     static const QRegularExpression look(
-        "^PXLP_(Transparency|Opacity|FillOpacity|Operation|Shape(Modifier)?|AutoCurving|BorderShape|"
-        "(Border|Line)(Color|Width)|(Line)?FillColor2?|FillGradient|Line(Style|(Start|End)Shape|ShapeSize)|"
-        "(SoftShadow|InnerGlow|TextBorder|TextFill)\\w+)=");
+        "^PXLP_(Transparency|Opacity|FillOpacity|Operation|AlphaEdgeFeathering|Shape(Modifier)?|"
+        "AutoCurving|BorderShape|(Border|Line)(Color|Width)|(Line)?FillColor2?|FillGradient|"
+        "Line(Style|(Start|End)Shape|ShapeSize)|(SoftShadow|InnerGlow|TextBorder|TextFill)\\w+)=");
     QStringList properties;
     layer.GetProperties(properties);
     return {properties.filter(look), layer.Font() ? *layer.Font() : TFont()};
@@ -24,14 +26,13 @@ static bool IsSeen(const TPXLayer& layer) {
 }
 
 void TChosenLooks::Follow(TPXLayer& selected, int unit) {
-    if (selected.Guid() == fLayer && selected.ModifiedDate() == fDate)
+    const auto [seen, isFirst] = fSeen.try_emplace(selected.Guid());
+    if (!isFirst && seen->second.Date == selected.ModifiedDate())
         return;
-    TLook look = LookOf(selected);
-    if (selected.Guid() == fLayer && look != fLook && IsSeen(selected))
+    const TLook look = LookOf(selected);
+    if (!isFirst && look != seen->second.Look && IsSeen(selected))
         fChosen.insert_or_assign(selected.Kind(), TChosen{look, unit});
-    fLayer = selected.Guid();
-    fDate = selected.ModifiedDate();
-    fLook = std::move(look);
+    seen->second = {selected.ModifiedDate(), look};
 }
 
 void TChosenLooks::Dress(TPXLayer& layer, int unit) const {
@@ -39,14 +40,17 @@ void TChosenLooks::Dress(TPXLayer& layer, int unit) const {
     if (found == fChosen.end())
         return;
     const auto& [look, unitThen] = found->second;
-    const auto inUnits = [&](int size) { return qRound(double(size) * unit / unitThen); };
+    // On a smaller picture it stays as large as the eye needs it.
+    const auto inUnits = [&](int size, int least) {
+        return std::max(qRound(double(size) * unit / unitThen), std::min(size, least));
+    };
     layer.SetProperties(look.Properties);
-    layer.SetBorderWidth(inUnits(layer.BorderWidth()));
+    layer.SetBorderWidth(inUnits(layer.BorderWidth(), 1));
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer))
-        line->SetShapeSize(inUnits(line->ShapeSize()));
+        line->SetShapeSize(inUnits(line->ShapeSize(), 6));
     if (TFont* font = layer.Font()) {
         *font = look.Font;
-        font->SetHeight(inUnits(font->Height()));
+        font->SetHeight(-inUnits(std::abs(font->Height()), 12));
     }
 }
 

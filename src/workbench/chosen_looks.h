@@ -31,11 +31,13 @@ private:
         TLook Look;
         int Unit;
     };
+    struct TSeen {
+        QDateTime Date; // of the layer's last change
+        TLook Look;
+    };
     static TLook LookOf(TPXLayer& layer);
 
-    QUuid fLayer; // that was selected last
-    QDateTime fDate;
-    TLook fLook;
+    std::map<QUuid, TSeen> fSeen;   // of all layers that have been selected: an undo may lead to any
     std::map<int, TChosen> fChosen; // by the kinds of layers
 };
 

@@ -315,6 +315,17 @@ TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
     draw().SetBorderWidth(0);
     Rest();
     EXPECT_GT(draw().BorderWidth(), 0) << "nobody would see it";
+
+    TPXLineLayer& thick = draw();
+    view.Proc().SaveUndo("Thicker", pxuLayer);
+    thick.SetBorderWidth(40);
+    Rest();
+    EXPECT_EQ(draw().BorderWidth(), 40);
+    view.Proc().Undo();
+    Rest();
+    view.Proc().Undo();
+    Rest();
+    EXPECT_LT(draw().BorderWidth(), 40) << "the user has taken it back";
 }
 
 TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
