@@ -112,6 +112,9 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     ASSERT_TRUE(zeros.SaveToFile(file("saved.gif")));
     EXPECT_LT(QFileInfo(file("saved.gif")).size(), 30'000'000);
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 500);
+    ASSERT_TRUE(zeros.SaveToFile(file("saved.ps")));
+    EXPECT_LT(QFileInfo(file("saved.ps")).size(), 2'000'000);
+    EXPECT_THROW(zeros.SaveToFile(file("saved.dcm")), EPXException); // it would have 96 GB
     ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
     ASSERT_EQ(list.Count(), 3000);
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
@@ -140,9 +143,10 @@ TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {
     for (const int changed : {0, 4, 9})
         list.SetImage(changed, TPXBitmap(16, 16, changed == 4 ? clRed : clLime));
     list.SetImageDelayTime(7, 500);
-    for (const char* name : {"saved.gif", "saved.tif", "saved.dcx"}) {
+    TPixolanMIO(list).SaveToFileAVI(file("saved.avi"), "DIB ");
+    for (const char* name : {"saved.gif", "saved.tif", "saved.dcx", "saved.avi"}) {
         SCOPED_TRACE(name);
-        ASSERT_TRUE(list.SaveToFile(file(name)));
+        ASSERT_TRUE(QFileInfo::exists(file(name)) || list.SaveToFile(file(name)));
         TPXMultiBitmap saved;
         ASSERT_TRUE(saved.LoadFromFile(file(name)));
         ASSERT_EQ(saved.Count(), list.Count());

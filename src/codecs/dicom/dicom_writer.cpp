@@ -163,9 +163,13 @@ void TPXDicomWriteContext::WriteHeader(uint32_t tag, uint32_t length, bool hasWo
     fStream.WriteBytes(header.Bytes());
 }
 
-void TPXDicomWriteContext::Patch(int64_t position, int64_t value) {
-    if (value >= DicomUndefinedLength)
+static void CheckLength(int64_t bytes) {
+    if (bytes >= DicomUndefinedLength)
         throw EPXException("DICOM saving: the pixel data has more than 4 GB");
+}
+
+void TPXDicomWriteContext::Patch(int64_t position, int64_t value) {
+    CheckLength(value);
     const int64_t end = fStream.Position();
     fStream.SetPosition(position);
     fStream.WriteValue(fCompression == pxdcUncompressed_BE ? qToBigEndian(uint32_t(value)) : uint32_t(value));
@@ -179,6 +183,7 @@ void TPXDicomWriteContext::BeginPixelData(const TPXBitmap& bitmap) {
         fFrameIndexPos = fStream.Position();
         fStream.WriteBytes(QByteArray(4 * int64_t(fImagesCount), '\0'));
     } else {
+        CheckLength(int64_t(bitmap.Width()) * bitmap.Height() * bitmap.BitCount() / 8 * fImagesCount);
         WriteHeader(DicomPixelDataTag, 0, bitmap.BitCount() / bitmap.ChannelCount() > 8);
         fNative.emplace(fStream, fCompression == pxdcUncompressed_BE);
     }

@@ -157,42 +157,50 @@ static int64_t CountDataCharacters(const QByteArray& data) {
     return data.size() - 2 * (data.count('\n') + data.count('~'));
 }
 
-static void WritePage(TStream& stream, int number, TSize size, const TPSImage& image,
-                      const TIOParams& params) {
+// All that stands between the number of a page and its data.
+static QByteArray HeadOfPage(TSize size, const TPSImage& image, const TIOParams& params) {
     const TSize placed =
         CalcProportionalFit(params.ShapeOf(size), {params.PS_PaperWidth, params.PS_PaperHeight});
-    WriteLine(stream, "%%%%Page: %d %d", number, number);
-    WriteLine(stream, "0 %d translate", params.PS_PaperHeight);
-    WriteLine(stream, "%d -%d scale", placed.Width, placed.Height);
-    WriteLine(stream, "%d %d %d", size.Width, size.Height, params.BitsPerSample);
-    WriteLine(stream, "[ %d 0 0 %d 0 0 ]", size.Width, size.Height);
+    TMemoryStream head;
+    WriteLine(head, "0 %d translate", params.PS_PaperHeight);
+    WriteLine(head, "%d -%d scale", placed.Width, placed.Height);
+    WriteLine(head, "%d %d %d", size.Width, size.Height, params.BitsPerSample);
+    WriteLine(head, "[ %d 0 0 %d 0 0 ]", size.Width, size.Height);
     for (const QString& line : image.Sources)
-        StreamWriteAnsiLine(stream, line.toLatin1());
-    WriteLine(stream, "%%%%BeginData:      %d ASCII Bytes", CountDataCharacters(image.Data));
-    StreamWriteAnsiLine(stream, image.Operator);
-    stream.WriteBytes(image.Data);
-    StreamWriteAnsiLine(stream, "%%EndData");
-    StreamWriteAnsiLine(stream, "showpage");
+        StreamWriteAnsiLine(head, line.toLatin1());
+    WriteLine(head, "%%%%BeginData:      %d ASCII Bytes", CountDataCharacters(image.Data));
+    StreamWriteAnsiLine(head, image.Operator);
+    return head.Bytes();
 }
 
 void AddPSPage(TPSDocument& document, TStream& stream, TPXBitmap& bitmap, TIOParams& params,
                TProgressRec& progress) {
-    TPSImage image{};
     const bool isEncoded = RunCodec(progress, [&] {
         CheckWrittenSize("PostScript", bitmap);
         params.BitsPerSample = bitmap.PixelFormat() == px1g ? 1 : 8;
         params.SamplesPerPixel = bitmap.PixelFormat() == px1g ? 1 : 3;
-        image = Encode(bitmap, params, progress);
+        const TPSImage image = Encode(bitmap, params, progress);
+        document.Head = HeadOfPage({bitmap.Width(), bitmap.Height()}, image, params);
+        document.Data = image.Data;
     });
     if (isEncoded)
-        RunCodec(progress, [&] {
-            stream.SetPosition(document.NextPagePosition);
-            WritePage(stream, document.PageCount + 1, {bitmap.Width(), bitmap.Height()}, image, params);
-            document.NextPagePosition = stream.Position();
-            stream.SetPosition(document.PageCountPosition);
-            WritePageCount(stream, ++document.PageCount);
-            stream.SetPosition(document.NextPagePosition);
-        });
+        RepeatPSPage(document, stream, progress);
+}
+
+void RepeatPSPage(TPSDocument& document, TStream& stream, TProgressRec& progress) {
+    RunCodec(progress, [&] {
+        stream.SetPosition(document.NextPagePosition);
+        const int number = document.PageCount + 1;
+        WriteLine(stream, "%%%%Page: %d %d", number, number);
+        stream.WriteBytes(document.Head);
+        stream.WriteBytes(document.Data);
+        StreamWriteAnsiLine(stream, "%%EndData");
+        StreamWriteAnsiLine(stream, "showpage");
+        document.NextPagePosition = stream.Position();
+        stream.SetPosition(document.PageCountPosition);
+        WritePageCount(stream, ++document.PageCount);
+        stream.SetPosition(document.NextPagePosition);
+    });
 }
 
 void EndPSFile(std::unique_ptr<TPSDocument> document, TStream& stream) {

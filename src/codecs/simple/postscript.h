@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 
+#include <QByteArray>
+
 namespace pixolan {
 
 class TIOParams;
@@ -19,10 +21,12 @@ struct TPSDocument {
     int64_t PageCountPosition = 0;
     int64_t NextPagePosition = 0;
     int PageCount = 0;
+    QByteArray Head, Data; // of the last page, behind its number
 };
 std::unique_ptr<TPSDocument> BeginPSFile(TStream& stream, TIOParams& params);
 void AddPSPage(TPSDocument& document, TStream& stream, TPXBitmap& bitmap, TIOParams& params,
                TProgressRec& progress);
+void RepeatPSPage(TPSDocument& document, TStream& stream, TProgressRec& progress); // the last one
 void EndPSFile(std::unique_ptr<TPSDocument> document, TStream& stream);
 
 }

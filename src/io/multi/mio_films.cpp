@@ -60,6 +60,11 @@ void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec
             [&] {
                 FreeEntriesFrom(fileName);
                 SetAborting(!file.Close());
+            },
+            {},
+            [&](const TPXImageCopy&) {
+                file.RepeatFrame();
+                return true;
             });
         if (!Aborting())
             NoteSaved(fileName);

@@ -158,6 +158,11 @@ void TPixolanMIO::SaveToStreamPS(TStream& stream, bool selectedOnly) {
         [&] {
             EndPSFile(std::move(document), buffered);
             SetAborting(!buffered.Flush());
+        },
+        {},
+        [&](const TPXImageCopy& page) {
+            RepeatPSPage(*document, buffered, page.Progress);
+            return true;
         });
 }
 

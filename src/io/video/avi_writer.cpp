@@ -81,18 +81,20 @@ static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
         }
     }
     const TSize size{copy.Width(), copy.Height()};
+    if (layout != TPixelLayout::BGR32) {
+        uint8_t* const top = copy.Scanline(0);
+        const int64_t step = size.Height > 1 ? copy.Scanline(1) - top : copy.RowLen();
+        return Engine<IVideoEngine>().CopyPicture({layout, size, top, int(step), palette.data()});
+    }
     const int step = TightStep(layout, size.Width);
     std::vector<uint8_t> rows(size_t(step) * size_t(size.Height));
     const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
     for (int y = 0; y < size.Height; ++y) {
         uint8_t* row = rows.data() + int64_t(y) * step;
-        if (layout != TPixelLayout::BGR32)
-            std::memcpy(row, copy.Scanline(y), size_t(step));
-        else
-            for (int x = 0; x < size.Width; ++x) {
-                std::memcpy(row + 4 * x, copy.Scanline(y) + 3 * x, 3);
-                row[4 * x + 3] = alpha ? alpha->Scanline(y)[x] : 255;
-            }
+        for (int x = 0; x < size.Width; ++x) {
+            std::memcpy(row + 4 * x, copy.Scanline(y) + 3 * x, 3);
+            row[4 * x + 3] = alpha ? alpha->Scanline(y)[x] : 255;
+        }
     }
     return Engine<IVideoEngine>().CopyPicture({layout, size, rows.data(), step, palette.data()});
 }
@@ -133,22 +135,37 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
                                                    : TPixelLayout::BGR24;
         fFailed = !fFile.Begin(fSetup);
     }
-    if (fFailed)
+    if (!EndRepetition())
         return false;
-    TVideoPicture picture = PictureOf(bitmap, fSetup.Layout);
+    fLast = PictureOf(bitmap, fSetup.Layout);
     // Stretching mixes colours, so it must come before the palette is made.
-    if (fSetup.Layout == TPixelLayout::Palette8 && picture && picture->Size() != fSetup.Size) {
+    if (fSetup.Layout == TPixelLayout::Palette8 && fLast && fLast->Size() != fSetup.Size) {
         TPXBitmap fitted(bitmap);
         fitted.Resample(fSetup.Size.Width, fSetup.Size.Height, rfNone);
-        picture = PictureOf(fitted, fSetup.Layout);
+        fLast = PictureOf(fitted, fSetup.Layout);
     }
-    fFailed = !picture || !fFile.WritePicture(*picture, fFrames) ||
+    fFailed = !fLast || !fFile.WritePicture(*fLast, fFrames) ||
               !WriteSoundUpTo((fFrames + 1) * fSetup.FrameRate.Period());
     ++fFrames;
     return !fFailed;
 }
 
+void TAVIWriter::RepeatFrame() {
+    ++fFrames;
+    fIsRepeated = true;
+}
+
+// Through a gap the picture before it stays, but some programs end that a frame too soon. So only what lies
+// between the first and the last of equal frames is left out.
+bool TAVIWriter::EndRepetition() {
+    if (std::exchange(fIsRepeated, false) && !fFailed)
+        fFailed = !fFile.WritePicture(*fLast, fFrames - 1);
+    fLast.reset();
+    return !fFailed;
+}
+
 bool TAVIWriter::Close() {
+    EndRepetition();
     const bool isWhole = fFile.Finish(!fFailed && fSoundError.isEmpty() && WriteSoundUpTo(INT64_MAX));
     if (!fSoundError.isEmpty())
         throw EPXException(fSoundError);

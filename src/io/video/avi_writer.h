@@ -27,17 +27,22 @@ public:
 
     // The first frame decides size and depth. False when this or an earlier one could not be written.
     bool AddFrame(const TPXBitmap& bitmap, bool withPalette);
+    // The last one once more.
+    void RepeatFrame();
     // Replaces the old file when the new one is complete and has frames. What a failure has cut short is kept
     // beside it. With a WAV file failures raise EPXException.
     bool Close();
 
 private:
+    bool EndRepetition();
     void OpenSound(const QString& wavFileName);
     bool WriteSoundUpTo(TMediaTime time);
 
     TRecordingFile fFile;
     TRecordingSetup fSetup;
     int64_t fFrames = 0;
+    TVideoPicture fLast; // frame
+    bool fIsRepeated = false;
     bool fFailed = false;
 
     bool fWantsSound;

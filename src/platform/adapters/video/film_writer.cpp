@@ -195,12 +195,13 @@ bool TFilmWriter::Encode(TOutput& output, const AVFrame* frame) {
 
 // As in a bitmap file: the last row first, each filled up to a multiple of 4 bytes.
 bool TFilmWriter::WritePlainPicture(const IVideoPicture& picture, int64_t frame) {
-    const int step = (TightStep(fSetup.Layout, fSetup.Size.Width) + 3) & ~3;
+    const int tightStep = TightStep(fSetup.Layout, fSetup.Size.Width), step = (tightStep + 3) & ~3;
     const int64_t size = int64_t(step) * fSetup.Size.Height;
     const TOwned<AVPacket> packet(av_packet_alloc());
     if (!Check(size > INT32_MAX ? AVERROR(ENOMEM) : av_new_packet(packet.get(), int(size))))
         return false;
-    std::memset(packet->data, 0, size_t(size));
+    for (int64_t row = 0; row < size; row += step)
+        std::memset(packet->data + row + tightStep, 0, size_t(step - tightStep));
     if (!picture.ConvertTo({fSetup.Layout, fSetup.Size, packet->data + size - step, -step}))
         return Check(AVERROR(EINVAL));
     if (fSetup.Layout == TPixelLayout::Palette8)
