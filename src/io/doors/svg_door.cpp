@@ -33,9 +33,9 @@ static QByteArray MendedSVG(const QString& text) {
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
-// Of a document without end comes what was drawn until then. Nothing where that is nothing, the engine is
-// missing or the document is damaged: then the parser shows a part. `text` is what it has read: it forgives
-// more than the engine.
+// Of a document without end comes what was drawn until then; where that is nothing, the load fails. Nothing
+// where the engine is missing or gives up soon, or the document is damaged: then the parser shows a part.
+// `text` is what it has read: it forgives more than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
                         TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };
@@ -48,7 +48,11 @@ static QImage DrawWhole(const QByteArray& document, const QString& text, QSize p
     if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text); !mended.isEmpty())
         return DrawWhole(mended, {}, picture, page, progress, isPartial);
     ReportFailureReason(error.Text());
-    return withoutEnd ? withoutEnd->Part : QImage();
+    if (!withoutEnd)
+        return {};
+    if (withoutEnd->IsLate && withoutEnd->Part.isNull() && progress.Aborting)
+        *progress.Aborting = true; // the parser would need as long again
+    return withoutEnd->Part;
 }
 
 static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
@@ -70,7 +74,8 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     TPXBitmap unused;
     if (!parser.ParseSVG({}, &document, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,
                          load.IO.NativePixelFormat(), !load.Bitmap)) {
-        ReportFailureReason("SVG: the drawing is damaged, or paints too much");
+        if (!isPartial)
+            ReportFailureReason("SVG: the drawing is damaged, or paints too much");
         isPartial = true;
     }
     if (isPartial)

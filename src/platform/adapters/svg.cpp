@@ -77,6 +77,7 @@ private:
     } catch (EReaderEnded& error) {
         ESvgWithoutEnd withoutEnd(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
         withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
+        withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
     }
 

@@ -370,6 +370,7 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     }
     if (notice.Content == TContent::TimeIsUp) {
         EReaderEnded error(QStringLiteral("reading it takes too long"));
+        error.IsLate = true;
         error.Unfinished = Copied(fProcess->Area->Read(notice.Size));
         throw error;
     }

@@ -105,6 +105,7 @@ public:
     using EPlatformError::EPlatformError;
 
     QByteArray Unfinished; // see IReader
+    bool IsLate = false;   // it has had all its time
 };
 
 // It has not found what it was to load: a library isn't installed.

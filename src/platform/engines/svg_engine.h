@@ -38,7 +38,8 @@ class ESvgWithoutEnd : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
 
-    QImage Part; // what was drawn until then; null when nothing was
+    QImage Part;         // what was drawn until then; null when nothing was
+    bool IsLate = false; // whoever draws it in another way would need as long again
 };
 
 class ISvgEngine : public IEngine {
