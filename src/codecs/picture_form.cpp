@@ -288,7 +288,7 @@ void TPictureForm::ChooseColorSpaces(bool hasCallersDepth) {
     const auto choose = [&](auto field, auto gray, auto color) {
         const auto wanted = fParams.WantedByCaller(field);
         auto& space = fParams.*field;
-        if (isGray && !hasCallersDepth && space == color)
+        if (isGray && !hasCallersDepth && (space == color || space != wanted))
             space = gray;
         else if (!isGray && space == gray && wanted != gray)
             space = color;

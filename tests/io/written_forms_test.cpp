@@ -338,6 +338,20 @@ TEST_F(WrittenForms, AJpegOfRedGreenAndBlueTellsItsResolution) {
     EXPECT_EQ(again.Params().DpiX(), 600);
 }
 
+// The usual colours of a JPEG would cost it as much again as its first compression.
+TEST_F(WrittenForms, ATiffOfRedGreenAndBlueInJpegKeepsThem) {
+    Run("convert -size 32x32 plasma:red-blue -compress jpeg rgb.tif");
+    const QString name = fFolder->filePath("rgb.tif");
+    TPixolanIO io;
+    for (const auto& [format, photometric] : {std::pair(px24RGB, "2"), {px8g, "1"}}) {
+        ASSERT_TRUE(io.LoadFromFile(name, true));
+        io.PXBitmap()->SetPixelFormat(format);
+        io.SaveToFile(name, 0);
+        EXPECT_EQ(Run("exiftool -s3 -n -Compression -PhotometricInterpretation rgb.tif").simplified(),
+                  QByteArray("7 ") + photometric);
+    }
+}
+
 TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
     Run("convert -size 16x16 xc:red -colorspace CMYK -density 300 -units PixelsPerInch inks.jpg");
     TPixolanIO io;

@@ -460,6 +460,8 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
 
     params.TIFF_Compression = CompressionParam(page);
     params.TIFF_PhotometInterpret = PhotometricParam(page.PhotometricInterpretation);
+    if (page.Compression == tcJPEG && page.PhotometricInterpretation == tpRGB)
+        params.TIFF_JPEGColorSpace = ioJPEG_RGB;
     params.TIFF_BigTIFF = ifd.IsBigTIFF;
     params.TIFF_ByteOrder = ifd.LittleEndian ? ioLittleEndian : ioBigEndian;
     params.SetTIFF_Orientation(page.Orientation);
