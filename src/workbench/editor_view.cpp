@@ -464,7 +464,17 @@ void TEditorWindow::PasteFile() {
     if (!picture.Read(name, &file))
         return statusBar()->showMessage(ExtractFileName(name) + " can't be opened.");
     fView.BringFromElsewhere(picture);
-    fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
+    const double pixelHeight = file.PixelHeightOnScreen();
+    QSizeF size(picture.Width(), picture.Height() * pixelHeight);
+    // The grips of a photograph that is larger than the open picture would lie out of sight.
+    if (const QSizeF room(fView.GetLayer(0).Width(), fView.GetLayer(0).Height());
+        size.boundedTo(room) != size)
+        size.scale(room, Qt::KeepAspectRatio);
+    fView.LayersAddEx({.Width = std::max(qRound(size.width()), 1),
+                       .Height = std::max(qRound(size.height()), 1),
+                       .SrcBitmap = &picture,
+                       .DoSaveUndo = true,
+                       .PixelHeight = pixelHeight});
     EditLayers();
 }
 
