@@ -125,9 +125,12 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
     const std::optional<TPlace> place = Find(old, property);
     if (!place)
         return;
+    // Presentations break lines with one of these. With it, strict programs would read nothing of the packet.
+    static const QRegularExpression notInXml(R"([\x00-\x08\x0B\x0C\x0E-\x1F\x{FFFE}\x{FFFF}])");
     QStringList escaped;
-    for (const QString& text : texts)
-        escaped += QString::fromLatin1(text.toHtmlEscaped().replace('\'', "&#39;").toUtf8());
+    for (QString text : texts)
+        escaped +=
+            QString::fromLatin1(text.replace(notInXml, " ").toHtmlEscaped().replace('\'', "&#39;").toUtf8());
     const auto part = [&](qsizetype from, qsizetype to) { return old.mid(from, to - from); };
     const QString start = part(place->Start, place->TextStart), text = part(place->TextStart, place->TextEnd);
     const QString fresh = texts.isEmpty()      ? QString()

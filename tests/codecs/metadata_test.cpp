@@ -307,6 +307,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               "</rdf:li><rdf:li>b</rdf:li></rdf:Bag></dc:subject>",
               "dc:subject",
               {"a", "b"}},
+             {"><dc:title/>", "><dc:title>two lines</dc:title>", "dc:title", {"two\vlines"}},
              {" dc:format=\" dc:title='a'\" dc:title=''>",
               " dc:format=\" dc:title='a'\" dc:title='new &amp; &#39;true&#39;'>"},
              // Some programs write what XML may not have.
