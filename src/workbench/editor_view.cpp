@@ -248,6 +248,10 @@ void TEditorWindow::SetUpMouse() {
         const int unit = RoundCoordinate(Unit() * fView.Zoom() / 100);
         tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);
     };
+    // The ruler goes when the button is released, and whoever has measured wants to write it down.
+    fView.OnMeasure = [this](TPixolanView&, TPXMeasureType, TPXLayer& ruler, double, TPXUnits&) {
+        fUse.setText(ruler.RulerHint().replace("\r\n", ", "));
+    };
     fView.OnUserInteraction = [this](TPixolanView& view, TPXUserInteractionEvent event, int) {
         if (event == pxiPDFObjectAdded) // whoever pastes something on a page wants to move it to its place
             view.SetMouseInteractGeneral(MovingOnPages);
