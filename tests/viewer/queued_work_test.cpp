@@ -95,6 +95,20 @@ TEST_F(QueuedWork, APictureIsShownWhileTheNextWorkGoesOn) {
     EXPECT_EQ(fView.PXBitmap()->Width(), 1500);
 }
 
+TEST_F(QueuedWork, APictureWithoutAFileNameLeavesTheStepsBeforeIt) {
+    fView.IO().LoadFromFile(fSmall, true);
+    fView.Proc().SetAutoUndo(true);
+    fView.IO().AsyncMode = true;
+    for (const bool hasName : {false, true}) {
+        fView.Proc().Negative();
+        TFileStream file(fSmall, fmOpenRead);
+        hasName ? fView.IO().LoadFromFile(fSmall, true) : fView.IO().LoadFromStream(file, ioPNG);
+        fView.IO().SaveToFile(fFolder.filePath("saved.png"), ioPNG);
+        PaintUntilDone();
+        EXPECT_EQ(fView.Proc().UndoCount(), hasName ? 0 : 1);
+    }
+}
+
 TEST_F(QueuedWork, ALoadInTheBackgroundTakesThePlaceOfTheOneBefore) {
     fView.SetLegacyBitmap(false);
     fView.SetAsyncLoading(true);

@@ -63,6 +63,7 @@ void TPXHandOver::PostPicture(TPicture picture) {
             *booking = copy;
         }
     picture.IsDocument |= fPicture.IsDocument;
+    picture.HasName |= fPicture.HasName;
     fPicture = std::move(picture);
 }
 

@@ -16,6 +16,7 @@
 namespace pixolan {
 
 class TPXBitmap;
+class TPixolanIO;
 
 struct TPXIONotice {
     TMessage Message;
@@ -42,7 +43,11 @@ public:
     struct TPicture {
         std::unique_ptr<TPXBitmap> Bitmap;
         bool IsDocument = false; // it replaces all that the view shows
+        bool HasName = false;    // of a file
+        const TPixolanIO* Reader = nullptr;
     };
+    // The one that the GUI thread is putting in. The parameters may be at work for the next one.
+    static inline const TPicture* Arriving = nullptr;
     void PostPicture(TPicture picture);
     TPicture TakePicture();
 

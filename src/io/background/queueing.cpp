@@ -160,6 +160,7 @@ bool TPixolanIO::TakeLoadedPicture() {
     const TPXHandOver::TPicture picture = fHandOver->TakePicture();
     if (!picture.Bitmap || !fPXBitmap)
         return false;
+    const TTemporarily arriving(TPXHandOver::Arriving, &picture);
     TakeOver(*picture.Bitmap, picture.IsDocument);
     return true;
 }

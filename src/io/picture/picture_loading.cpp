@@ -139,7 +139,8 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     // The handlers that hear of the new picture may work on it at once.
     LetGoOfPicture();
     if (forView)
-        fHandOver->PostPicture({std::move(picture), fOperation->Run.OpensDocument});
+        fHandOver->PostPicture(
+            {std::move(picture), fOperation->Run.OpensDocument, !params.Filename.isEmpty(), this});
     else
         try {
             TakeOver(*picture, fOperation->Run.OpensDocument);

@@ -10,6 +10,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/archives/archive_paths.h"
+#include "io/background/hand_over.h"
 #include "io/component/operation.h"
 #include "io/editing/fineness.h"
 #include "io/editing/lossless_turns.h"
@@ -154,7 +155,9 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
 void ForgetStepsToOtherFile(TPixolanView& view) {
     TPixolanProc& proc = view.Proc();
     // What stands in line behind the picture has the parameters by now, and may take long.
-    const bool hasName = view.IO().ThreadsCount() > 0 || !view.IO().Params().Filename.isEmpty();
+    const TPXHandOver::TPicture* const arriving = TPXHandOver::Arriving;
+    const bool hasName = arriving && arriving->Reader == &view.IO() ? arriving->HasName
+                                                                    : !view.IO().Params().Filename.isEmpty();
     if (hasName && proc.AutoUndo())
         proc.ForgetSteps();
 }
