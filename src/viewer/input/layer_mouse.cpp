@@ -289,6 +289,7 @@ void TLayerMouse::RotateSelectedLayers(bool snap, TPoint point) {
              FormatFloatPlaces(angle, PXGlobalSettings().MeasureDecimalPlaces(), false) + u'°', "0000°",
              point);
     fView.DoLayerNotify(fView.LayersCurrent(), pxlRotating);
+    fView.ChangeUnlockedLayers(true, [](int, TPXLayer&) {}); // shown as a handler has fitted them
 }
 
 void TLayerMouse::Resize(TShiftState shift, TPoint& point) {
