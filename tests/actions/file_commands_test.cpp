@@ -859,10 +859,11 @@ TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
         EXPECT_EQ(Shell("identify -format %Q copy.jpg"), "95") << name;
     }
     Shell("convert -size 32x32 plasma: -compress jpeg fine.tif; tiffcp -c jpeg fine.tif coarse.tif");
-    for (const auto& [name, sampling] : {std::pair{"fine.tif", "1, 1"}, {"coarse.tif", "2, 2"}}) {
+    for (const auto& [name, colors] :
+         {std::pair{"fine.tif", "RGB color"}, {"coarse.tif", "Subsampling: 2, 2"}}) {
         OpenAndChange(name);
         EXPECT_EQ(Choose(save, {}), 0);
-        EXPECT_TRUE(Shell(QString("tiffinfo ") + name).contains(QString("Subsampling: ") + sampling)) << name;
+        EXPECT_TRUE(Shell(QString("tiffinfo ") + name).contains(colors)) << name;
     }
 }
 
