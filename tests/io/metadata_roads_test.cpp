@@ -10,11 +10,13 @@
 #include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/tiff/tiff_tags_reader.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/editing/unopened_files.h"
 #include "io/editing/way_back.h"
 #include "io/fake_mview.h"
 #include "io/pixolanio.h"
@@ -577,6 +579,21 @@ TEST_F(MetadataRoads, ATextOfAPngFileChangesWithTheAuthor) {
     io.SaveToFile(file, ioPNG);
     EXPECT_EQ(Exiftool({"-s3", "-EXIF:Artist", "-PNG:Artist", "-PNG:Author", "-PNG:Title", file}),
               "new\nnew\nnew\nold\n");
+}
+
+// A packet that such a program has added stands elsewhere than those of an encoder.
+TEST_F(MetadataRoads, ATurnedHeifPhotographCanGetTextsFromOtherPrograms) {
+    const QString file = Path("a.heic");
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(48, 32, clBlue);
+    io.SaveToFile(file, ioHEIF);
+    Exiftool({"-overwrite_original", "-XMP-dc:Title=old", file});
+    TurnFile(file, {.Quarters = 1}, true);
+    Exiftool({"-overwrite_original", "-XMP-dc:Title=newer", file});
+    EXPECT_EQ(Tag(file, "XMP-dc:Title"), "newer");
+    EXPECT_TRUE(Exiftool({"-b", "-XMP", file}).startsWith("<?xpacket"));
+    ASSERT_TRUE(io.LoadFromFile(file, ioHEIF));
+    EXPECT_EQ(io.PXBitmap()->Width(), 32);
 }
 
 TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {

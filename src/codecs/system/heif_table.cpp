@@ -338,7 +338,8 @@ struct TItemPlaces {
             };
             if (!item.IsInFile())
                 continue;
-            if (BaseBytes() > 0 && int64_t(item.Base) + distance >= 0 &&
+            // Programs that write metadata later count on a base that is 0 to stay so.
+            if (item.Base > 0 && int64_t(item.Base) + distance >= 0 &&
                 std::ranges::all_of(item.Extents, isMoved))
                 item.Base += uint64_t(distance);
             else
