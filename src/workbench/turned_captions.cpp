@@ -82,7 +82,10 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     caption.SetKeepsLines(true);
     StoreUprightBox(caption);
     caption.SetRotate(angle);
-    return middle;
+    // A group has turned as a whole, with the box.
+    return caption.GroupIndex() == 0
+               ? middle
+               : RotateDPointXY(middle, MiddleOfBox(caption), caption.GetRotationForInteraction(false));
 }
 
 void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {

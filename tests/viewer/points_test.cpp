@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/angle_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
@@ -653,6 +654,31 @@ TEST_F(Points, AGroupTurnsAsOne) {
         middle{view.XBmp2Scr(180), view.YBmp2Scr(155)};
     Drag({from, {middle.X + from.Y - middle.Y, middle.Y - from.X + middle.X}});
     expectWay(70, -100);
+}
+
+TEST_F(Points, WhatBelongsTogetherTurnsAsOneWhateverItTurnsAbout) {
+    AddPatch(clRed, Bounds(100, 100, 60, 40));
+    Layer().SetFlip(fdHorizontal);
+    Layer().SetRotateCenterX(0);
+    AddPatch(clBlue, Bounds(200, 180, 60, 40));
+    auto& angle = static_cast<TPXAngleLayer&>(Layer(view.LayersAdd(pxlkAngle)));
+    angle.SetPoints(std::vector<TPoint>{{100, 200}, {150, 150}, {200, 190}}, pxpbBitmap);
+    const auto expectWay = [&](int x, int y) {
+        EXPECT_NEAR(CoveredRect(Layer(2)).Left - CoveredRect(Layer()).Left, x, 1);
+        EXPECT_NEAR(CoveredRect(Layer(2)).Top - CoveredRect(Layer()).Top, y, 1);
+    };
+    view.SetLayersSelectedList({1, 2, 3});
+    view.LayersGroup(true);
+    view.LayersRotateAll(90, true, false);
+    expectWay(80, -100);
+    const TRect second = CoveredRect(Layer(2));
+    EXPECT_NEAR(angle.LeadingPoints()[1].X - second.Left, -30, 1);
+    EXPECT_NEAR(angle.LeadingPoints()[1].Y - second.Top, 110, 1);
+
+    view.LayersUngroup(true);
+    Layer(2).SetIsMask(true);
+    view.LayersRotateAll(-90, true, false);
+    expectWay(100, 80);
 }
 
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {

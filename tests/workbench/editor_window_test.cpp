@@ -16,6 +16,7 @@
 #include "actions/pxxToolbars.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
@@ -428,6 +429,34 @@ TEST_F(EditorWindow, ACopyLooksLikeTheFigureThatItWasDraggedFrom) {
     ASSERT_EQ(view.LayersCount(), 3);
     EXPECT_EQ(view.GetLayer(2).FillColor(), clNavy);
     EXPECT_EQ(view.GetLayer(2).BorderWidth(), 1);
+}
+
+TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
+    TPXBitmap patch(100, 100, clBlue);
+    view.LayersAdd(patch, 1000, 800);
+    auto& triangle = static_cast<TPXShapeLayer&>(view.GetLayer(view.LayersAdd(pxlkShape)));
+    triangle.SetShape(pxsTriangle);
+    triangle.SetBounds(1400, 600, 400, 200);
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+    text.SetText("i");
+    text.SetBounds(1000, 1200, 800, 100);
+    view.SetLayersSelectedList({1, 2, 3});
+    view.LayersGroup(true);
+    const auto fromPatch = [&](TDPoint point) {
+        const TPXLayer& first = view.GetLayer(1);
+        return TDPoint(point.X - first.PosXD() - 50, point.Y - first.PosYD() - 50);
+    };
+    const TDPoint corner = fromPatch(triangle.Outline().Points[0]),
+                  word = fromPatch({1000 + text.SizeOfText().Width / 2.0, 1250});
+    view.LayersRotateAll(45, true, false);
+    view.DoLayerNotify(1, pxlRotated);
+    const auto expectTurned = [](TDPoint now, TDPoint before, double tolerance) {
+        const TDPoint turned = RotateDPointXY(before, {}, 45);
+        EXPECT_NEAR(now.X, turned.X, tolerance);
+        EXPECT_NEAR(now.Y, turned.Y, tolerance);
+    };
+    expectTurned(fromPatch(triangle.Outline().Points[0]), corner, 3);
+    expectTurned(fromPatch({text.PosXD() + text.WidthD() / 2, text.PosYD() + text.HeightD() / 2}), word, 50);
 }
 
 TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {

@@ -231,17 +231,13 @@ double TPXPolylineLayer::GetRotationForInteraction(bool) const {
     return fFlip == fdNone ? fRotate + fTurned : -fRotate - fTurned;
 }
 
-TDPoint TPXPolylineLayer::TurningPoint() {
-    return MiddleWhenUpright(FlippedOutline(PlacedPoints()), GetRotationForInteraction(false));
-}
-
 void TPXPolylineLayer::TurnBy(bool alternate, double delta) {
     delta = std::fmod(delta, 360);
     if (PointCount() < 2 || !std::isfinite(delta) || delta == 0)
         return;
-    const TDPoint middle = TurningPoint();
-    MoveFigure([=](TDPoint p) { return RotateDPointXY(p, middle, delta); },
-               GetRotationForInteraction(alternate) + delta);
+    const double before = GetRotationForInteraction(alternate);
+    const TDPoint middle = MiddleWhenUpright(FlippedOutline(PlacedPoints()), before);
+    MoveFigure([=](TDPoint p) { return RotateDPointXY(p, middle, delta); }, before + delta);
 }
 
 void TPXPolylineLayer::MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation) {

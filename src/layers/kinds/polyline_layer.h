@@ -142,7 +142,6 @@ public:
     // Mouse and commands turn its points, so that it keeps its size, and leave `Rotate` at 0: that squeezes a
     // turned figure into its box. Once it is saved, its angle counts anew.
     double GetRotationForInteraction(bool alternate) const override;
-    TDPoint TurningPoint(); // in the picture
     // All that it shows goes the way of a picture that is turned or mirrored. `rotation`: what it is then.
     void MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation);
     void Update(bool forceUpdate) override;

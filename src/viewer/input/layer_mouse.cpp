@@ -108,7 +108,7 @@ bool TLayerMouse::BeginRotating(TPoint point) {
         fView.SelectLayerByUser(layer, {});
     if (!fView.CurrentLayer()->SupportsFeature(pxlfRotation) || (grip != pxRotate && !IsBesideCorner(point)))
         return false;
-    fGroupTurn = std::make_shared<TGroupTurn>(fView);
+    fGroupTurn = std::make_shared<TGroupTurn>(fView, /*selectedOnly=*/true);
     const std::optional<TDPoint> group = fGroupTurn->MiddleFor(*fView.CurrentLayer());
     const TPoint center =
         group ? TPoint{fView.XBmp2Scr(int(group->X)), fView.YBmp2Scr(int(group->Y))} : RotationCenter();

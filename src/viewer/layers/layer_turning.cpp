@@ -20,10 +20,9 @@ namespace pixolan {
 
 namespace {
 
-TDPoint MiddleOf(const TRect& rect) {
+TDPoint MiddleOf(const TDRect& rect) {
     return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
 }
-
 }
 
 bool IsUpon(const TPXLayer& layer, const TRect& picture) {
@@ -41,56 +40,6 @@ void TurnAsSeen(TPXLayer& layer, double degrees) {
     if (layer.Kind() == pxlkPolyline) // its points turn
         return layer.RotateByDelta(false, degrees);
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
-}
-
-// The points of a layer are the middles of pixels.
-constexpr TDPoint kToCorner{0.5, 0.5};
-
-static TDPoint TurningPointOf(TPXLayer& layer) {
-    if (auto* path = dynamic_cast<TPXPolylineLayer*>(&layer))
-        return DAdd(path->TurningPoint(), kToCorner);
-    return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
-}
-
-TGroupTurn::TGroupTurn(TPixolanView& view) {
-    struct TGroup {
-        double Angle; // of its first layer
-        TPXDPointArray Upright;
-    };
-    std::map<int, TGroup> groups;
-    for (int i = 1; i < view.LayersCount(); ++i) {
-        TPXLayer& layer = view.GetLayer(i);
-        if (layer.GroupIndex() == 0 || layer.Locked())
-            continue;
-        TGroup& group =
-            groups.try_emplace(layer.GroupIndex(), layer.GetRotationForInteraction(false)).first->second;
-        group.Upright.push_back(RotateDPointXY(TurningPointOf(layer), {}, -group.Angle));
-    }
-    for (const auto& [index, group] : groups) {
-        const TDRect box = GetDPointsBounds(group.Upright);
-        fMiddles[index] =
-            RotateDPointXY({(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2}, {}, group.Angle);
-    }
-}
-
-std::optional<TDPoint> TGroupTurn::MiddleFor(const TPXLayer& layer) const {
-    const auto middle = fMiddles.find(layer.GroupIndex());
-    return middle == fMiddles.end() ? std::nullopt : std::optional(middle->second);
-}
-
-void TGroupTurn::Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const {
-    const std::optional<TDPoint> middle = MiddleFor(layer);
-    if (!middle)
-        return turn();
-    if (auto* path = dynamic_cast<TPXPolylineLayer*>(&layer)) {
-        const TDPoint pixel = DSub(*middle, kToCorner);
-        return path->MoveFigure([=](TDPoint p) { return RotateDPointXY(p, pixel, degrees); },
-                                path->GetRotationForInteraction(false) + degrees);
-    }
-    const TDPoint goal = RotateDPointXY(TurningPointOf(layer), *middle, degrees);
-    turn();
-    const TDPoint now = TurningPointOf(layer);
-    layer.MoveTo(layer.PosXD() + goal.X - now.X, layer.PosYD() + goal.Y - now.Y);
 }
 
 // Where a point of the picture has come to.
@@ -179,6 +128,74 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
         angle.SetPointsD(points, angle.SweepAngle());
     }
 }
+}
+
+// The points of a figure are the middles of pixels.
+constexpr TDPoint kToCorner{0.5, 0.5};
+
+// Of the box that stands around the layer's figure at this angle.
+static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
+    TPXDPointArray points = layer.Outline().Points;
+    RotateDPoints(points, {}, -angle);
+    return RotateDPointXY(MiddleOf(GetDPointsBounds(points)), {}, angle);
+}
+
+// What is seen of the layer has this middle when it has turned to this angle, and its box has followed.
+static TDPoint MiddleAt(TPXLayer& layer, double angle) {
+    if (HasPoints(layer))
+        return DAdd(MiddleOfFigure(layer, angle), kToCorner);
+    const TDPoint middle{layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
+    if (layer.Kind() == pxlkShape)
+        return DAdd(middle, DSub(MiddleOfFigure(layer, angle), MiddleOfFigure(layer, 0)));
+    const TDPoint pivot{layer.PosXD() + layer.WidthD() * layer.RotateCenterX(),
+                        layer.PosYD() + layer.HeightD() * layer.RotateCenterY()};
+    return layer.Kind() == pxlkImage ? RotateDPointXY(middle, pivot, layer.Rotate()) : middle;
+}
+
+// A mask belongs to the layer below it.
+static int UnitOf(const TPXLayer& layer) {
+    const int index = std::max(layer.LayerIndex() - layer.IsMask(), 0);
+    const int group = layer.Owner()->GetLayer(index).GroupIndex();
+    return group != 0 ? group : -index;
+}
+
+TGroupTurn::TGroupTurn(TPixolanView& view, bool selectedOnly) {
+    struct TGroup {
+        double Angle; // of its first layer
+        TPXDPointArray Upright;
+    };
+    std::map<int, TGroup> groups;
+    for (int i = 0; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        if (layer.Locked() || (selectedOnly && !layer.Selected()))
+            continue;
+        const double angle = layer.GetRotationForInteraction(false);
+        TGroup& group = groups.try_emplace(UnitOf(layer), angle).first->second;
+        group.Upright.push_back(RotateDPointXY(MiddleAt(layer, angle), {}, -group.Angle));
+    }
+    for (const auto& [index, group] : groups)
+        if (group.Upright.size() > 1)
+            fMiddles[index] = RotateDPointXY(MiddleOf(GetDPointsBounds(group.Upright)), {}, group.Angle);
+}
+
+std::optional<TDPoint> TGroupTurn::MiddleFor(const TPXLayer& layer) const {
+    const auto middle = fMiddles.find(UnitOf(layer));
+    return middle == fMiddles.end() ? std::nullopt : std::optional(middle->second);
+}
+
+void TGroupTurn::Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const {
+    const std::optional<TDPoint> middle = MiddleFor(layer);
+    if (!middle)
+        return turn();
+    if (HasPoints(layer)) {
+        const TDPoint pixel = DSub(*middle, kToCorner);
+        return TurnPoints(layer, [=](TDPoint p) { return RotateDPointXY(p, pixel, degrees); },
+                          {.Angle = degrees});
+    }
+    const TDPoint goal = RotateDPointXY(MiddleAt(layer, -degrees), *middle, degrees);
+    turn();
+    const TDPoint now = MiddleAt(layer, 0);
+    layer.MoveTo(layer.PosXD() + goal.X - now.X, layer.PosYD() + goal.Y - now.Y);
 }
 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {

@@ -24,10 +24,10 @@ void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
 // The way that one sees it turn, also when it is mirrored.
 void TurnAsSeen(TPXLayer& layer, double degrees);
 
-// The layers of a group turn as one.
+// The layers of a group turn as one, and so does a layer with its mask, as far as they are to turn.
 class TGroupTurn {
 public:
-    explicit TGroupTurn(TPixolanView& view);
+    TGroupTurn(TPixolanView& view, bool selectedOnly);
 
     // Of the layer's group. It stays where it is when that turns.
     std::optional<TDPoint> MiddleFor(const TPXLayer& layer) const;

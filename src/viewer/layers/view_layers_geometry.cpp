@@ -88,7 +88,7 @@ void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRo
     const TPXUndoSource source = fixRotations ? pxuObjectsAndLayers : pxuLayer;
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByCode);
     ChangeInSteps(*this, savesUndo, PXMsg_RotateLayers, source, pxopRotateLayers, [&] {
-        const TGroupTurn groups(*this);
+        const TGroupTurn groups(*this, selectedOnly);
         ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
             groups.Turn(layer, degrees, [&] { TurnAsSeen(layer, degrees); });
         });
