@@ -19,6 +19,7 @@ public:
     // Whenever the user may have changed the selected layer. The longest side of the picture has 200 units.
     void Follow(TPXLayer& selected, int unit);
     void Dress(TPXLayer& layer, int unit) const;
+    void ForgetLayers() { fSeen.clear(); } // a file may bring the same ones once more, as they were
 
 private:
     struct TLook {

@@ -159,6 +159,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
                                           : "There is no such file.");
     else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of it is there
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
+    fLooks.ForgetLayers();
     if (isOther)
         LeaveTool();
     const bool isDocument = fView.IsPdfViewerEnabled();

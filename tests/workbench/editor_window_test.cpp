@@ -327,6 +327,21 @@ TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
     view.Proc().Undo();
     Rest();
     EXPECT_LT(draw().BorderWidth(), 40) << "the user has taken it back";
+
+    // A file that is opened once more brings the same ones, without the changes that were given up.
+    const QString drawing = folder.filePath("drawing.qzn");
+    view.IO().SaveToFile(drawing, 0);
+    const auto open = [&]() -> TPXLayer& {
+        view.SetModified(false);
+        EXPECT_TRUE(window.Open(drawing));
+        view.SetLayersCurrentEx(1, true, true, true);
+        Rest();
+        return *view.CurrentLayer();
+    };
+    open().SetBorderColor(clGreen);
+    Rest();
+    open();
+    EXPECT_EQ(draw().BorderColor(), clGreen);
 }
 
 TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
