@@ -462,6 +462,7 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     for (const bool isFormatted : {false, true}) {
         view.OnNewLayer = [=](TPixolanView& owner, int layer, TPXLayerKind) {
             static_cast<TPXTextLayer&>(owner.GetLayer(layer)).SetEnableFormatting(isFormatted);
+            owner.GetLayer(layer).SetFillColor(isFormatted ? clYellow : clNone);
         };
         for (const int dpiY : {200, 100}) // a fax is left as one
             for (const auto& ending : endings) {

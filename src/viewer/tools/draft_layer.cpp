@@ -123,10 +123,13 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     const auto* text = layer > 0 && layer < view.LayersCount()
                            ? dynamic_cast<const TPXTextLayer*>(&view.GetLayer(layer))
                            : nullptr;
-    if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler() ||
-        text->BorderColor() != clNone || text->FillColor() != clNone)
+    if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler())
         return;
-    const bool isNew = view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
+    const bool isNew = layer == view.LayersCount() - 1 &&
+                       view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
+    // What is seen without words may be meant as a frame, but not by whoever has just begun a text.
+    if (!isNew && (text->BorderColor() != clNone || text->FillColor() != clNone))
+        return;
     // Who brings back a text of which all words were deleted wants the words, not an empty frame before them.
     if (const TPXUndoInfo last = view.Proc().GetUndoInfo(0);
         !isNew && last.Caption == LookupMsgWord(PXMsg_EditLayerText) && last.Layer == text->Guid()) {
