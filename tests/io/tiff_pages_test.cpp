@@ -307,6 +307,16 @@ TEST_F(TiffPages, TellTheNewTextOfTheirEntryInEachSave) {
     entry.EXIF_ImageDescription = "newer";
     entry.SetXMP_Info(packet("own"));
     EXPECT_TRUE(savedPacket().contains("own"));
+
+    // One that is taken out again doesn't bring back what was there before.
+    Page(16, 0).SaveToFileTIFF(fFile);
+    list.Clear();
+    ASSERT_TRUE(list.LoadFromFile(fFile));
+    for (const char* text : {"new", ""}) {
+        list.Params(0)->EXIF_ImageDescription = text;
+        EXPECT_EQ(savedPacket().contains("new"), *text != 0);
+    }
+    EXPECT_FALSE(savedPacket().contains("old"));
 }
 
 TEST_F(TiffPages, BecomeJpegFilesWithoutAMakerNoteThatIsTooLong) {

@@ -6,6 +6,7 @@
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/failure_reasons.h"
+#include "codecs/repeated_texts.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -570,6 +571,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             };
             const TPXPictureMaker page = copy || repeat ? UnchangedPage(source, fileType) : nullptr;
             checkEntry();
+            RepeatTexts(*Params(source)); // also where the page is copied unopened
             const auto before = std::exchange(last, std::nullopt);
             if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
                 last.emplace(*stored, *Params(source), List().ImageDelayTime(source));

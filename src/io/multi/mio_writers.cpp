@@ -3,7 +3,6 @@
 #include "codecs/dicom/dicom.h"
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
-#include "codecs/repeated_texts.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
 #include "codecs/tiff/tiff.h"
@@ -40,19 +39,13 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         // What can be read of a malformed page becomes a sound one.
         if (!stored || stored->AllowMalformed)
             return false;
-        const TStoredTIFF::TWanted wanted = stored->File->WantedBy(stored->Index, page.Params);
-        if (wanted == TStoredTIFF::InAnotherForm)
+        const std::optional<TStoredTIFF::TChanges> changes =
+            stored->File->ChangesFor(stored->Index, page.Params);
+        if (!changes)
             return false;
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
-            if (wanted == TStoredTIFF::WithOtherEXIF) {
-                TIOParams told; // those of the entry go on as their page has them
-                told.Assign(page.Params);
-                RepeatTexts(told);
-                const bool hasOtherXmp = told.XMP_Info() != page.Params.XMP_Info(),
-                           hasOtherIptc =
-                               IPTCForTIFF(told.IPTC_Info()) != IPTCForTIFF(page.Params.IPTC_Info());
-                PutMetadataIntoPage(*found, told, {.XMP = hasOtherXmp, .IPTC = hasOtherIptc}, true);
-            }
+            if (changes->EXIF)
+                PutMetadataIntoPage(*found, page.Params, changes->Beside, true);
             append(page.Index, page.Params, [&](bool insert) {
                 TiffCopyPage(stream, insert, *found, copied, page.Params, page.Progress);
             });

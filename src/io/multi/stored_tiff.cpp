@@ -1,6 +1,7 @@
 #include "io/multi/stored_tiff.h"
 
 #include "bitmap/mask/mask.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
@@ -76,26 +77,32 @@ static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     form.SetImageIndex(0);
     form.Filename.clear();
     form.FileType = 0;
-    form.TGA_Date = 0;     // when they were made
-    form.PS_Title.clear(); // those that a file was read into have no default
-    form.SetXMP_Info({});  // it would be parsed, and is compared by itself
+    form.TGA_Date = 0;      // when they were made
+    form.PS_Title.clear();  // those that a file was read into have no default
+    form.SetXMP_Info({});   // it would be parsed, and is compared by itself
     form.TakeTextsOfFile(); // and the texts stay as they are
     TMemoryStream stream;
     form.SaveToStream(stream);
     return {stream.Bytes(), params.XMP_Info()};
 }
 
-TStoredTIFF::TWanted TStoredTIFF::WantedBy(int page, const TIOParams& params) {
+std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(int page, const TIOParams& params) {
     TIOParams read;
     read.SetImageIndex(page);
     read.NativePixelFormat = params.NativePixelFormat;
     if (params.IsDepthSetByCaller() || !Read(read, nullptr))
-        return InAnotherForm;
+        return {};
     const auto wanted = WantedForm(params);
     if (WantedForm(read) == wanted)
-        return AsItIs;
+        return TChanges();
+    const bool hasOtherXmp = read.XMP_Info() != params.XMP_Info(),
+               hasOtherIptc = IPTCForTIFF(read.IPTC_Info()) != IPTCForTIFF(params.IPTC_Info());
     CopyExifFields(params, read, true);
-    return WantedForm(read) == wanted ? WithOtherEXIF : InAnotherForm;
+    read.SetXMP_Info(params.XMP_Info());
+    read.IPTC_Info().Assign(params.IPTC_Info());
+    if (WantedForm(read) != wanted)
+        return {};
+    return TChanges{.EXIF = true, .Beside = {.XMP = hasOtherXmp, .IPTC = hasOtherIptc}};
 }
 
 const TTIFFDirectory* TStoredTIFF::Find(int page) {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "io/multi/multi_formats.h"
 #include "params/io_params.h"
@@ -25,9 +26,13 @@ public:
     // The page that `page` names, in the pixel format that it asks for. Null for a damaged page, unless that
     // is allowed: then what can be read of it.
     std::unique_ptr<TPXBitmap> Decode(TIOParams& page, bool allowMalformed);
-    enum TWanted : uint8_t { AsItIs, WithOtherEXIF, InAnotherForm };
-    // How `params` want the page that is there.
-    TWanted WantedBy(int page, const TIOParams& params);
+    struct TChanges {
+        bool EXIF = false;
+        TBesideEXIF Beside;
+    };
+    // What `params` want other metadata in than the page has. Nothing when they want the page in another
+    // form.
+    std::optional<TChanges> ChangesFor(int page, const TIOParams& params);
     // For `TiffCopyPage`. Nothing for a damaged page, in a BigTIFF, and for a big-endian page that can't be
     // turned.
     std::optional<TTIFFDirectory> PageToCopy(int page);
