@@ -439,6 +439,7 @@ static void PasteWords(TPixolanView& view) {
             editor()->PasteFromClipboard();
         return;
     }
+    view.Deselect();
     view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
     {
         const TControlScope unreported = view.Temporarily(view.OnActionExecute, {});
@@ -457,8 +458,12 @@ static void PasteWords(TPixolanView& view) {
 // What comes from the clipboard is put upon the open picture, and not in its place. But whoever has just
 // copied what is selected wants it elsewhere, and other pictures are fitted into the frame.
 bool TEditorWindow::PastesAsLayer() {
+    return MayPasteLayers() && (HasCopiedSelection() || !fView.Selected());
+}
+
+bool TEditorWindow::MayPasteLayers() {
     const bool isEmpty = FileName().isEmpty() && !fView.Modified();
-    return !isEmpty && (HasCopiedSelection() || !fView.Selected()) && !fView.IsPdfViewerEnabled();
+    return !isEmpty && !fView.IsPdfViewerEnabled();
 }
 
 void TEditorWindow::PasteFile() {
@@ -468,6 +473,7 @@ void TEditorWindow::PasteFile() {
     if (!picture.Read(name, &file))
         return statusBar()->showMessage(ExtractFileName(name) + " can't be opened.");
     fView.BringFromElsewhere(picture);
+    fView.Deselect();
     const double pixelHeight = file.PixelHeightOnScreen();
     QSizeF size(picture.Width(), picture.Height() * pixelHeight);
     // The grips of a photograph that is larger than the open picture would lie out of sight.
@@ -494,12 +500,12 @@ void TEditorWindow::SteerCommands() {
     });
     TActionList& commands = TActionList::Instance();
     const auto pastesWords = [this] {
-        return PastesAsLayer() && TActionList::Instance().OncePerClipboard(
-                                      this, 0, [this] { return ClipboardHasOnlyWords(fView); });
+        return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
+                                       this, 0, [this] { return ClipboardHasOnlyWords(fView); });
     };
     const auto pastesFile = [this] {
-        return PastesAsLayer() && TActionList::Instance().OncePerClipboard(
-                                      this, 1, [this] { return !CopiedPicture(fView).isEmpty(); });
+        return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
+                                       this, 1, [this] { return !CopiedPicture(fView).isEmpty(); });
     };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
         if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
@@ -520,12 +526,15 @@ void TEditorWindow::SteerCommands() {
         if (MeansPicture(command))
             LeaveFigure();
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
-            if ((handled = pastesWords()))
+            if ((handled = pastesWords())) {
+                if (fView.TextEditingLayer() < 0)
+                    EditLayers();
                 PasteWords(fView);
-            else if ((handled = pastesFile()))
+            } else if ((handled = pastesFile())) {
                 PasteFile();
-            else if (HasCopiedSelection())
+            } else if (HasCopiedSelection()) {
                 fView.Deselect();
+            }
         } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) &&
                    !dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more

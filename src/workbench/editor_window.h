@@ -115,6 +115,7 @@ private:
     void EditLayers();
     void TellUseOfTool();
     bool PastesAsLayer();
+    bool MayPasteLayers();
     bool HasCopiedSelection();
     void PasteFile();
 

@@ -3,6 +3,7 @@
 #include <set>
 
 #include <QAbstractEventDispatcher>
+#include <QClipboard>
 #include <QDir>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -289,10 +290,23 @@ TEST_F(EditorWindow, APictureThatWasCopiedAsAFileIsPastedUponTheOpenOne) {
     };
     EXPECT_EQ(paste({folder.path()}), 1);
     EXPECT_EQ(paste({folder.filePath("1.png"), folder.filePath("2.png")}), 1);
+    view.Select(100, 100, 200, 200); // only pixels from the clipboard are fitted into it
     ASSERT_EQ(paste({folder.filePath("2.png")}), 2);
+    EXPECT_FALSE(view.Selected());
     EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(0, 0).g, 255);
     view.Proc().Undo();
     EXPECT_EQ(view.LayersCount(), 1);
+}
+
+TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
+    view.Select(100, 100, 200, 200);
+    QGuiApplication::clipboard()->setText("Words");
+    TPixolanViewPasteFromClipboard command;
+    command.SetPixolanView(&view);
+    command.Execute();
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    EXPECT_FALSE(view.Selected());
+    EXPECT_TRUE(view.MouseInteractLayers().Has(mlMoveLayers));
 }
 
 TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
