@@ -1409,6 +1409,7 @@ TEST_F(LayerStack, PathsAndPolylinesGoTogetherWhenTheirPhotographIsStraightened)
     const TPXDPointArray points = polyline.GetPoints(pxpbBitmap);
     EXPECT_NEAR(points[0].Y - points[1].Y, 100 * std::sin(DegreesToRadians(10)), 0.1);
     EXPECT_EQ(path.GetPoints(pxpbBitmap), points);
+    EXPECT_TRUE(path.EnableComplexPath());
     EXPECT_EQ(locked.GetPoints(pxpbBitmap), points);
 }
 

@@ -316,6 +316,7 @@ TPXLayerOutline TPXPolylineLayer::Outline() {
 void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox) {
     fPoints.Clear();
     fPoints.SetPoints(figure.Points, figure.Formats);
+    fPoints.SetPointFormattingActive(!figure.Formats.empty()); // also where all are straight lines
     fPolylineClosed = figure.Closed;
     fRotate = fTurned = 0;
     fBoxedRoom.reset();
