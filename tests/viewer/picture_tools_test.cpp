@@ -150,6 +150,52 @@ TEST_F(PictureTools, ALayerThatIsRemovedWhileThePictureTurnsComesBack) {
     EXPECT_EQ(view.LayersCount(), 2);
 }
 
+// In a program that goes on handling events during progress.
+TEST_F(PictureTools, WhatIsDoneWhileThePictureTurnsIsNotLost) {
+    const auto before = Pattern(400, 300);
+    const TPXBitmap other(200, 100, clRed);
+    const std::function<void()> changes[] = {[&] { view.Assign(other); }, [&] { view.Proc().Negative(); },
+                                             [&] { view.Proc().Undo(); }};
+    for (const auto& change : changes) {
+        view.Assign(*before);
+        view.SetMouseInteractGeneral({miRotateTool});
+        std::optional<TPXBitmap> changed;
+        view.SetOnProgress([&](void*, int percent) {
+            if (percent < 100 || changed)
+                return;
+            changed.emplace();
+            change();
+            changed->Assign(Picture());
+        });
+        view.RotateTool().SetFlipped(true);
+        EXPECT_EQ(view.RotateTool().Flipped(), false);
+        view.SetOnProgress({});
+        Key(Qt::Key_Escape);
+        EXPECT_TRUE(changed && Picture().Equals(*changed)) << &change - changes;
+        view.SetMouseInteractGeneral({});
+    }
+}
+
+TEST_F(PictureTools, ADragWaitsForTheTurnBefore) {
+    const auto before = Pattern(400, 300);
+    view.SetMouseInteractGeneral({miRotateTool});
+    Press({100, 250});
+    Move({120, 250});
+    bool isReleased = false;
+    view.SetOnProgress([&](void*, int percent) {
+        if (percent == 100 || std::exchange(isReleased, true))
+            return;
+        Move({130, 250});
+        QThread::msleep(20);
+        QCoreApplication::processEvents();
+        Release({130, 250});
+    });
+    TPXBitmap turned(*before);
+    turned.Rotate(30, pxrNone, view.Background());
+    EXPECT_TRUE(WaitUntil([&] { return Picture().Equals(turned); }));
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+}
+
 TEST_F(PictureTools, AFillStartsUnderTheMouseAlsoInASelection) {
     view.Assign(TPXBitmap(400, 300, clWhite));
     Picture().FillRect(200, 0, 201, 299, clBlack);

@@ -6,6 +6,7 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
+#include "foundation/tasks/occupancy.h"
 #include "foundation/text/numbers.h"
 #include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
@@ -26,7 +27,10 @@ constexpr double LargestZoomOfSmallPreview = 50;
 
 TPXRotateToolInteraction::TPXRotateToolInteraction(TPixolanView& parent) : TPXUserInteraction(parent) {
     fUpdateTimer.SetInterval(PreviewDelay);
-    fUpdateTimer.OnTimer = [this] { UpdateImage(TQuality::Preview); };
+    fUpdateTimer.OnTimer = [this] {
+        if (!IsRefused(fParent.PXBitmap())) // else when the turn before has ended
+            UpdateImage(fActive ? TQuality::Preview : TQuality::Full);
+    };
 }
 
 TPXRotateToolInteraction::~TPXRotateToolInteraction() = default;
@@ -34,16 +38,20 @@ TPXRotateToolInteraction::~TPXRotateToolInteraction() = default;
 void TPXRotateToolInteraction::SetRotation(int angle) {
     LeaveLayer();
     angle = NormalizeAngleIntSigned(angle);
-    if (std::exchange(fCurrentRotation, angle) == angle)
+    if (fCurrentRotation == angle)
         return;
-    fCurrentRotationRaw = angle;
+    CheckFree(fParent.PXBitmap());
+    fCurrentRotationRaw = fCurrentRotation = angle;
     UpdateImage(TQuality::Full);
 }
 
 void TPXRotateToolInteraction::SetFlipped(bool flipped) {
     LeaveLayer();
-    if (std::exchange(fFlipped, flipped) != flipped)
-        UpdateImage(TQuality::Full);
+    if (fFlipped == flipped)
+        return;
+    CheckFree(fParent.PXBitmap());
+    fFlipped = flipped;
+    UpdateImage(TQuality::Full);
 }
 
 void TPXRotateToolInteraction::SetEnabled(bool enabled) {
@@ -106,7 +114,10 @@ bool TPXRotateToolInteraction::MouseUpExclusive(TMouseButton, TShiftState, int, 
     fActive = false;
     if (!std::exchange(fHaveRotated, false))
         return false;
-    FinishDraft();
+    if (IsRefused(fParent.PXBitmap()))
+        fUpdateTimer.SetEnabled(true);
+    else
+        FinishDraft();
     DoUserInteraction(pxiRotateEnd, 0);
     return true;
 }
@@ -133,12 +144,12 @@ void TPXRotateToolInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool k
 // The picture
 
 // For the handler of an event while the picture turns without a step: what somebody else changes there is
-// refused or can be undone, as ever.
+// refused or can be undone, as ever, and the tool hears of it.
 template <typename... What>
-static TControlScope WithAutoUndoAsItIs(TPixolanView& view, std::function<void(What...)>& event) {
+static TControlScope ForOthers(TPixolanView& view, bool& ownChanges, std::function<void(What...)>& event) {
     const std::function<void(What...)> own = event;
-    const auto handler = [&view, savesUndo = view.Proc().AutoUndo(), own](What... what) {
-        const TControlScope again = WithoutAutoUndo(view);
+    const auto handler = [&view, &ownChanges, savesUndo = view.Proc().AutoUndo(), own](What... what) {
+        const TControlScope again = WithoutAutoUndo(view), others = view.Temporarily(ownChanges, false);
         view.Proc().SetAutoUndo(savesUndo);
         view.Fire(own, what...);
     };
@@ -174,8 +185,8 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     if (!fOriginalBitmap)
         KeepOriginal();
     TPixolanProc& proc = fParent.Proc();
-    const TControlScope progress = WithAutoUndoAsItIs(fParent, proc.OnProgress);
-    const TControlScope finish = WithAutoUndoAsItIs(fParent, proc.OnFinishWork);
+    const TControlScope progress = ForOthers(fParent, fOwnChanges, proc.OnProgress);
+    const TControlScope finish = ForOthers(fParent, fOwnChanges, proc.OnFinishWork);
     const TControlScope oneStep = WithoutAutoUndo(fParent);
     PutSourceIntoView(quality);
     const bool rough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
@@ -185,6 +196,8 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
     if (fFlipped)
         Outlive(fParent, [&] { proc.Flip(fdVertical); });
+    if (!fOriginalBitmap) // somebody has gone on from there
+        return;
     if (angle == 0) {
         fParent.ImageChange(pxicPixels);
     } else if (AutoCrop) {

@@ -26,7 +26,8 @@ public:
     TPXCropAlgorithm CropAlgorithm = pxcaAngledPhoto;
     TPXAntialiasMode AntialiasMode = pxrNone;
     TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's
-    // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed.
+    // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed. The view
+    // holds that draft until the mouse button goes up.
     bool FastPreview = false;
     bool UseAntialiasOnPreview = false;
 
