@@ -53,6 +53,15 @@ TEST_F(PictureTools, ACornerPulledInwardsFoldsNothingOver) {
     }
 }
 
+TEST_F(PictureTools, AWarpThatIsRefusedLeavesNothing) {
+    view.Assign(TPXBitmap(32'767, 20, clWhite)); // more than the library takes
+    view.SetModified(false);
+    view.SetMouseInteractGeneral({miTransformTool});
+    view.TransformTool().SetSelection(2, 2, 18, 18);
+    EXPECT_ANY_THROW(view.TransformTool().SetGripRect(0, {5, 5}));
+    EXPECT_FALSE(view.TransformTool().Selected() || view.Proc().CanUndo() || view.Modified());
+}
+
 TEST_F(PictureTools, NoDraftOfATurnOutlivesItsDrag) {
     const auto picture = Pattern(800, 600);
     TPXRotateToolInteraction& rotate = view.RotateTool();

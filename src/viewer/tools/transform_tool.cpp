@@ -212,7 +212,7 @@ void TPXTransformToolInteraction::ApplyWarp() {
         WarpBitmapByPoints(warped, fGripsSrc, fGrips,
                            fFillMode == pxtfFixedColor ? std::optional(fFillColor) : std::nullopt);
         fParent.PXBitmap()->AssignEx(warped, false);
-    } catch (const std::bad_alloc&) {
+    } catch (const std::exception&) {
         Cancel();
         throw;
     }
