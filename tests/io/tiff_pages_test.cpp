@@ -317,6 +317,13 @@ TEST_F(TiffPages, TellTheNewTextOfTheirEntryInEachSave) {
         EXPECT_EQ(savedPacket().contains("new"), *text != 0);
     }
     EXPECT_FALSE(savedPacket().contains("old"));
+
+    // Pages of a BigTIFF file are coded anew.
+    Shell(fFolder.path(), "convert -size 8x8 xc:red small.tif && tiffcp -8 small.tif big.tif");
+    list.Clear();
+    ASSERT_TRUE(list.LoadFromFile(fFolder.filePath("big.tif")));
+    list.Params(0)->SetXMP_Info(packet("own"));
+    EXPECT_TRUE(savedPacket().contains("own"));
 }
 
 TEST_F(TiffPages, BecomeJpegFilesWithoutAMakerNoteThatIsTooLong) {

@@ -58,7 +58,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
         if (!bitmap)
             return false;
-        CopyExifFields(page.Params, own, true);
+        TakeMetadata(page.Params, own);
         TWrittenPicture picture(*bitmap, own, ioTIFF);
         append(page.Index, own, [&](bool insert) {
             TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress, toFromHeader, {}, &written);

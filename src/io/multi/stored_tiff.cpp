@@ -86,6 +86,12 @@ static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     return {stream.Bytes(), params.XMP_Info()};
 }
 
+void TakeMetadata(const TIOParams& source, TIOParams& page) {
+    CopyExifFields(source, page, true);
+    page.SetXMP_Info(source.XMP_Info());
+    page.IPTC_Info().Assign(source.IPTC_Info());
+}
+
 std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(int page, const TIOParams& params) {
     TIOParams read;
     read.SetImageIndex(page);
@@ -97,9 +103,7 @@ std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(int page, const TIO
         return TChanges();
     const bool hasOtherXmp = read.XMP_Info() != params.XMP_Info(),
                hasOtherIptc = IPTCForTIFF(read.IPTC_Info()) != IPTCForTIFF(params.IPTC_Info());
-    CopyExifFields(params, read, true);
-    read.SetXMP_Info(params.XMP_Info());
-    read.IPTC_Info().Assign(params.IPTC_Info());
+    TakeMetadata(params, read);
     if (WantedForm(read) != wanted)
         return {};
     return TChanges{.EXIF = true, .Beside = {.XMP = hasOtherXmp, .IPTC = hasOtherIptc}};

@@ -49,6 +49,9 @@ private:
     TTIFFTurnedValues fTurned;      // of a big-endian one
 };
 
+// EXIF data, XMP packet and IPTC records.
+void TakeMetadata(const TIOParams& source, TIOParams& page);
+
 // For TPXMultiFormatMethods.
 TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName);
 
