@@ -8,6 +8,7 @@
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
+#include "io/video/avi_writer.h"
 #include "platform/video/film_files.h"
 #include "support/full_disk.h"
 #include "support/numbered_films.h"
@@ -238,6 +239,16 @@ TEST_F(Films, AFailedAVILeavesTheOldFileAndKeepsWhatItHas) {
     EXPECT_GE(io.OpenAVIFile(folder.filePath("old (3).avi")), 2);
     EXPECT_EQ(ReadFile(name), "old");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 3);
+}
+
+TEST_F(Films, APictureMayStayForLong) {
+    const QString name = folder.filePath("still.avi");
+    TAVIWriter film(name, {10, 1}, FourCC("FMP4"), {});
+    ASSERT_TRUE(film.AddFrame(TPXBitmap(16, 16, clRed), false));
+    for (int i = 0; i < 70'000; ++i)
+        film.RepeatFrame();
+    EXPECT_TRUE(film.Close());
+    EXPECT_EQ(GetFileImageCount(name), 70'001);
 }
 
 TEST_F(Films, ListsTakeAndGiveWholeFilms) {

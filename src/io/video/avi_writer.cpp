@@ -137,6 +137,7 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
     }
     if (!EndRepetition())
         return false;
+    fLast.reset();
     fLast = PictureOf(bitmap, fSetup.Layout);
     // Stretching mixes colours, so it must come before the palette is made.
     if (fSetup.Layout == TPixelLayout::Palette8 && fLast && fLast->Size() != fSetup.Size) {
@@ -151,8 +152,11 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
 }
 
 void TAVIWriter::RepeatFrame() {
+    constexpr int64_t LongestGap = 1000; // an AVI file takes no more than 60,000, and MPEG-4 none of a day
     ++fFrames;
     fIsRepeated = true;
+    if (fFrames % LongestGap == 0)
+        EndRepetition();
 }
 
 // Through a gap the picture before it stays, but some programs end that a frame too soon. So only what lies
@@ -160,7 +164,6 @@ void TAVIWriter::RepeatFrame() {
 bool TAVIWriter::EndRepetition() {
     if (std::exchange(fIsRepeated, false) && !fFailed)
         fFailed = !fFile.WritePicture(*fLast, fFrames - 1);
-    fLast.reset();
     return !fFailed;
 }
 
