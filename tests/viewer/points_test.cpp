@@ -681,6 +681,20 @@ TEST_F(Points, WhatBelongsTogetherTurnsAsOneWhateverItTurnsAbout) {
     expectWay(100, 80);
 }
 
+TEST_F(Points, ADrawingThatIsTurnedThereAndBackIsWhereItWas) {
+    TMemoryStream drawing(QByteArray("<svg width='400' height='300'><path d='M50 200H150L50 100z'/>"
+                                     "<path d='M250 280h100L300 150z'/></svg>"));
+    ASSERT_GT(view.LayersImport(drawing, ioSVG, false), 0);
+    ASSERT_EQ(view.LayersCount(), 3);
+    const TRect first = Layer().LayerRect(), second = Layer(2).LayerRect();
+    view.LayersSelectAll(true);
+    view.LayersGroup(true);
+    for (const double degrees : {30.0, 45.0, -45.0, -30.0})
+        view.LayersRotateAll(degrees, true, false);
+    EXPECT_EQ(Layer().LayerRect(), first);
+    EXPECT_EQ(Layer(2).LayerRect(), second);
+}
+
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
     view.LayersAdd(*Pattern(200, 100), 40, 80, 300, 150);
     const TRect before = Layer().LayerRect();

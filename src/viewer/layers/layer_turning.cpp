@@ -9,6 +9,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/point_runs.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/model/layer_look.h"
@@ -130,20 +131,18 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
 }
 }
 
-// The points of a figure are the middles of pixels.
-constexpr TDPoint kToCorner{0.5, 0.5};
-
 // Of the box that stands around the layer's figure at this angle.
 static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
-    TPXDPointArray points = layer.Outline().Points;
-    RotateDPoints(points, {}, -angle);
-    return RotateDPointXY(MiddleOf(GetDPointsBounds(points)), {}, angle);
+    const TFigurePaths figure = PathsOf(layer.Outline());
+    const QTransform upright = QTransform().rotate(angle);
+    const QRectF box = upright.map(figure.Closed).boundingRect() | upright.map(figure.Open).boundingRect();
+    return RotateDPointXY({box.center().x(), box.center().y()}, {}, angle);
 }
 
 // What is seen of the layer has this middle when it has turned to this angle, and its box has followed.
 static TDPoint MiddleAt(TPXLayer& layer, double angle) {
     if (HasPoints(layer))
-        return DAdd(MiddleOfFigure(layer, angle), kToCorner);
+        return MiddleOfFigure(layer, angle);
     const TDPoint middle{layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
     if (layer.Kind() == pxlkShape)
         return DAdd(middle, DSub(MiddleOfFigure(layer, angle), MiddleOfFigure(layer, 0)));
@@ -185,10 +184,10 @@ std::optional<TDPoint> TGroupTurn::MiddleFor(const TPXLayer& layer) const {
 
 void TGroupTurn::Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const {
     const std::optional<TDPoint> middle = MiddleFor(layer);
-    if (!middle)
+    if (!middle || !std::isfinite(degrees))
         return turn();
     if (HasPoints(layer)) {
-        const TDPoint pixel = DSub(*middle, kToCorner);
+        const TDPoint pixel = DSub(*middle, {PixelMiddle, PixelMiddle});
         return TurnPoints(layer, [=](TDPoint p) { return RotateDPointXY(p, pixel, degrees); },
                           {.Angle = degrees});
     }
