@@ -357,3 +357,18 @@ TEST(Metadata, ADamagedHEIFTableCostsNoPicture) {
     }
     EXPECT_FALSE(WithHeifMetadata(whole, "MM new", {}).contains("MM old"));
 }
+
+TEST(Metadata, AHEIFTableWithoutOffsetsHasRoomForNewData) {
+    QByteArray file = FileBytes("heif/gain_map.heic");
+    char* const table = file.data() + file.indexOf("iloc") + 8;
+    ASSERT_EQ(QByteArray(table, 2), "\x44\x40"); // bytes of offset and length, and of the base
+    std::ranges::copy("\x04\x80"_qba, table);
+    constexpr int itemSize = 20, base = 6, offset = 12, length = 16;
+    for (int i = 0; i < table[3]; ++i) {
+        char* const item = table + 4 + i * itemSize;
+        std::rotate(item + base, item + offset, item + length);
+    }
+    const QByteArray changed = WithHeifMetadata(file, "MM old", {});
+    EXPECT_TRUE(changed.contains("MM old"));
+    EXPECT_FALSE(WithHeifMetadata(changed, "MM new", {}).contains("MM old")) << "it stands elsewhere";
+}

@@ -317,6 +317,8 @@ struct TItemPlaces {
             for (TExtent& extent : item.Extents)
                 extent = {from.Take(IndexBytes()), from.Take(OffsetBytes()), from.Take(LengthBytes())};
         }
+        if (OffsetBytes() == 0) // the bases say it all, but what is added has none
+            Sizes |= 4 << 12;
     }
     QByteArray Content() const {
         QByteArray to =
