@@ -185,6 +185,26 @@ TEST_F(PictureTools, WhatIsDoneWhileThePictureTurnsIsNotLost) {
     }
 }
 
+TEST_F(PictureTools, NoOldOneComesBackOverAPictureThatAHandlerOpens) {
+    const TPXBitmap other(200, 100, clRed);
+    const std::pair<TPXMouseInteractItem, std::function<void()>> changes[] = {
+        {miRotateTool, [&] { Key(Qt::Key_Right); }}, {miTransformTool, [&] {
+                                                          view.TransformTool().SetSelection(50, 50, 150, 150);
+                                                          view.TransformTool().SetGripRect(0, {60, 60});
+                                                      }}};
+    for (const auto& [tool, change] : changes) {
+        view.Assign(*Pattern(400, 300));
+        view.SetMouseInteractGeneral({tool});
+        view.OnImageChange = [&](TPixolanView&) {
+            view.OnImageChange = {};
+            view.Assign(other);
+        };
+        change();
+        Key(Qt::Key_Escape);
+        EXPECT_TRUE(Picture().Equals(other)) << int(tool);
+    }
+}
+
 TEST_F(PictureTools, ADragWaitsForTheTurnBefore) {
     const auto before = Pattern(400, 300);
     view.SetMouseInteractGeneral({miRotateTool});

@@ -144,12 +144,12 @@ void TPXRotateToolInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool k
 // The picture
 
 // For the handler of an event while the picture turns without a step: what somebody else changes there is
-// refused or can be undone, as ever, and the tool hears of it.
+// refused or can be undone, as ever.
 template <typename... What>
-static TControlScope ForOthers(TPixolanView& view, bool& ownChanges, std::function<void(What...)>& event) {
+static TControlScope WithAutoUndoAsItIs(TPixolanView& view, std::function<void(What...)>& event) {
     const std::function<void(What...)> own = event;
-    const auto handler = [&view, &ownChanges, savesUndo = view.Proc().AutoUndo(), own](What... what) {
-        const TControlScope again = WithoutAutoUndo(view), others = view.Temporarily(ownChanges, false);
+    const auto handler = [&view, savesUndo = view.Proc().AutoUndo(), own](What... what) {
+        const TControlScope again = WithoutAutoUndo(view);
         view.Proc().SetAutoUndo(savesUndo);
         view.Fire(own, what...);
     };
@@ -184,9 +184,10 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     const TControlScope updateLock = fParent.LockedUpdate();
     if (!fOriginalBitmap)
         KeepOriginal();
+    const TControlScope depth = fParent.Temporarily(fOwnDepth, HandlerDepth());
     TPixolanProc& proc = fParent.Proc();
-    const TControlScope progress = ForOthers(fParent, fOwnChanges, proc.OnProgress);
-    const TControlScope finish = ForOthers(fParent, fOwnChanges, proc.OnFinishWork);
+    const TControlScope progress = WithAutoUndoAsItIs(fParent, proc.OnProgress);
+    const TControlScope finish = WithAutoUndoAsItIs(fParent, proc.OnFinishWork);
     const TControlScope oneStep = WithoutAutoUndo(fParent);
     PutSourceIntoView(quality);
     const bool rough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
@@ -307,8 +308,9 @@ void TPXRotateToolInteraction::Reset() {
 }
 
 void TPXRotateToolInteraction::ImageChanged(int changeSource) {
+    const bool isOwn = fOwnChanges && HandlerDepth() <= fOwnDepth;
     // Another picture has taken the place of the draft, and must not be painted over.
-    if (!fOwnChanges && changeSource != pxicLayers)
+    if (!isOwn && changeSource != pxicLayers)
         Forget();
     else if (!fOwnChanges && fOriginalBitmap)
         KeepOthers(); // the user has moved one

@@ -2,6 +2,7 @@
 // first, so that many of them cost no more quality than one.
 #pragma once
 
+#include <climits>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -26,8 +27,8 @@ public:
     TPXCropAlgorithm CropAlgorithm = pxcaAngledPhoto;
     TPXAntialiasMode AntialiasMode = pxrNone;
     TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's
-    // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed. The view
-    // holds that draft until the mouse button goes up.
+    // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed. The
+    // view holds that draft until the mouse button goes up.
     bool FastPreview = false;
     bool UseAntialiasOnPreview = false;
 
@@ -73,6 +74,7 @@ private:
     int fCurrentRotation = 0;
     bool fFlipped = false;
     TTimer fUpdateTimer;
+    int fOwnDepth = INT_MAX; // of handlers: what deeper ones change is somebody else's
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;

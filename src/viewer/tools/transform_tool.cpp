@@ -216,8 +216,14 @@ void TPXTransformToolInteraction::ApplyWarp() {
         Cancel();
         throw;
     }
+    const TControlScope depth = fParent.Temporarily(fOwnDepth, HandlerDepth());
     fParent.UpdateChanged(pxicPixels);
     DoUserInteraction(pxiTransforming, 0);
+}
+
+void TPXTransformToolInteraction::ImageChanged(int) {
+    if (!fOwnChanges || HandlerDepth() > fOwnDepth)
+        Reset();
 }
 
 bool TPXTransformToolInteraction::Enact() {
