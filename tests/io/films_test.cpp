@@ -243,12 +243,14 @@ TEST_F(Films, AFailedAVILeavesTheOldFileAndKeepsWhatItHas) {
 
 TEST_F(Films, APictureMayStayForLong) {
     const QString name = folder.filePath("still.avi");
-    TAVIWriter film(name, {10, 1}, FourCC("FMP4"), {});
-    ASSERT_TRUE(film.AddFrame(TPXBitmap(16, 16, clRed), false));
-    for (int i = 0; i < 70'000; ++i)
-        film.RepeatFrame();
-    EXPECT_TRUE(film.Close());
-    EXPECT_EQ(GetFileImageCount(name), 70'001);
+    for (const TRatio rate : {TRatio{10, 1}, TRatio{1, 10}}) {
+        TAVIWriter film(name, rate, FourCC("FMP4"), {});
+        ASSERT_TRUE(film.AddFrame(TPXBitmap(16, 16, clRed), false));
+        for (int i = 0; i < 70'000; ++i)
+            film.RepeatFrame();
+        EXPECT_TRUE(film.Close());
+        EXPECT_EQ(GetFileImageCount(name), 70'001);
+    }
 }
 
 TEST_F(Films, ListsTakeAndGiveWholeFilms) {

@@ -152,10 +152,12 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
 }
 
 void TAVIWriter::RepeatFrame() {
-    constexpr int64_t LongestGap = 1000; // an AVI file takes no more than 60,000, and MPEG-4 none of a day
+    // An AVI file takes no gap of more than 60,000 frames, and MPEG-4 none of an hour.
+    constexpr TMediaTime LongestPause = 600 * cMediaSecond;
+    const int64_t longestGap = std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000);
     ++fFrames;
     fIsRepeated = true;
-    if (fFrames % LongestGap == 0)
+    if (fFrames % longestGap == 0)
         EndRepetition();
 }
 
