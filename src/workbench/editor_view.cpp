@@ -8,6 +8,7 @@
 #include <QStatusBar>
 
 #include "actions/commands/action_list.h"
+#include "actions/commands/editor.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
@@ -431,14 +432,22 @@ static QString CopiedPicture(TPixolanView& view) {
     return isPicture && !view.Proc().CanPasteFromClipboard(pxcpLayer) ? files.front() : QString();
 }
 
+// Whoever has marked words in an open text means these, and not the whole text.
+static bool TakeMarkedWords(TPixolanView& view, const TPXAction& command) {
+    QWidget* const open = view.LayersTextEditor();
+    const bool isCut = dynamic_cast<const TPixolanViewCutToClipboard*>(&command);
+    if (!open || !TEditor(*open).HasSelection() ||
+        !(isCut || dynamic_cast<const TPixolanViewCopyToClipboard*>(&command)))
+        return false;
+    isCut ? TEditor(*open).Cut() : TEditor(*open).Copy();
+    return true;
+}
+
 // Upon the picture, as if the user had written them there.
 static void PasteWords(TPixolanView& view) {
     const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
-    if (view.TextEditingLayer() >= 0) {
-        if (editor())
-            editor()->PasteFromClipboard();
-        return;
-    }
+    if (QWidget* open = view.LayersTextEditor()) // also that of a line's label
+        return TEditor(*open).Paste();
     view.Deselect();
     view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
     {
@@ -523,6 +532,8 @@ void TEditorWindow::SteerCommands() {
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
+        if ((handled = TakeMarkedWords(fView, command)))
+            return;
         if (MeansPicture(command))
             LeaveFigure();
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
@@ -530,11 +541,14 @@ void TEditorWindow::SteerCommands() {
                 if (fView.TextEditingLayer() < 0)
                     EditLayers();
                 PasteWords(fView);
-            } else if ((handled = pastesFile())) {
-                PasteFile();
-            } else if (HasCopiedSelection()) {
-                fView.Deselect();
+                return;
             }
+            if (MayPasteLayers()) // a picture would hide the text that is being written
+                fView.FinishEditing();
+            if ((handled = pastesFile()))
+                PasteFile();
+            else if (HasCopiedSelection())
+                fView.Deselect();
         } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) &&
                    !dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more

@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QStatusBar>
 #include <QTemporaryDir>
+#include <QTextEdit>
 #include <QTimer>
 #include <QToolBar>
 #include <QWheelEvent>
@@ -307,6 +308,33 @@ TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
     ASSERT_EQ(view.TextEditingLayer(), 1);
     EXPECT_FALSE(view.Selected());
     EXPECT_TRUE(view.MouseInteractLayers().Has(mlMoveLayers));
+}
+
+TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
+    const auto run = [&](TBasePixolanViewAction&& command) {
+        command.SetPixolanView(&view);
+        command.Execute();
+    };
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Drag({{100, 100}, {300, 200}});
+    QGuiApplication::clipboard()->setText("Words");
+    run(TPixolanViewPasteFromClipboard());
+    const auto text = [&] { return static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(); };
+    EXPECT_EQ(text(), "Words");
+    const auto mark = [&] { dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).selectAll(); };
+    mark();
+    run(TPixolanViewCutToClipboard());
+    EXPECT_EQ(text(), "");
+    run(TPixolanViewPasteFromClipboard());
+    mark();
+    run(TPixolanViewCopyToClipboard());
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Words");
+
+    TPXBitmap(50, 50, clBlue).CopyToClipboard(true, true, 96, 96);
+    run(TPixolanViewPasteFromClipboard());
+    EXPECT_EQ(view.TextEditingLayer(), -1) << "it would hide the picture";
+    ASSERT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(text(), "Words");
 }
 
 TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
