@@ -52,7 +52,7 @@ QLabel* Explanation(const QString& text) {
 }
 
 TForm1::TForm1() {
-    setWindowTitle(QStringLiteral("PixolanViewDrawBackBuffer"));
+    setWindowTitle(fTitle);
     TFont font;
     font.SetName(QStringLiteral("Segoe UI"));
     font.SetHeight(-12);

@@ -108,6 +108,7 @@ bool TForm1::OpenFile(const QString& fileName) {
         PixolanView1->setFocus(); // for the keys that turn pages
     PixolanView1->SetEnableAlphaChannel(true);
     PixolanView1->IO().Params().BMP_HandleTransparency = true;
+    setWindowTitle(fTitle);
     ShowFileName(fileName);
     return true;
 }

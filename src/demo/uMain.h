@@ -64,6 +64,7 @@ private:
     void SetUpPen(TCanvas& canvas);
     void DrawCrosshairs(TCanvas& canvas);
 
+    const QString fTitle = QStringLiteral("PixolanViewDrawBackBuffer"); // a capture has one of its own
     // Client pixels of the view: where the left button went down, and where it was moved to last.
     TPoint fPressed;
     TPoint fMouse{-1, -1}; // (-1, -1): not seen yet

@@ -77,6 +77,13 @@ TEST_F(MainForm, CaptureWithoutAScreen) {
     EXPECT_TRUE(form.isVisible());
 }
 
+TEST_F(MainForm, TheTitleNamesACaptureOnlyWhileItIsShown) {
+    const QString title = form.windowTitle();
+    form.setWindowTitle("Desktop Capture.png");
+    ASSERT_TRUE(form.OpenFile(folder.filePath("<b>x&y.png")));
+    EXPECT_EQ(form.windowTitle(), title);
+}
+
 TEST_F(MainForm, LayersOfAFileGoWhenAPictureIsOpened) {
     view.LayersAdd(pxsEllipse, 10, 10, 50, 50);
     view.GetLayer(0).SetBounds(5, 5, 100, 100);
