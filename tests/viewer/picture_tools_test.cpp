@@ -187,22 +187,77 @@ TEST_F(PictureTools, WhatIsDoneWhileThePictureTurnsIsNotLost) {
 
 TEST_F(PictureTools, NoOldOneComesBackOverAPictureThatAHandlerOpens) {
     const TPXBitmap other(200, 100, clRed);
-    const std::pair<TPXMouseInteractItem, std::function<void()>> changes[] = {
-        {miRotateTool, [&] { Key(Qt::Key_Right); }}, {miTransformTool, [&] {
-                                                          view.TransformTool().SetSelection(50, 50, 150, 150);
-                                                          view.TransformTool().SetGripRect(0, {60, 60});
-                                                      }}};
-    for (const auto& [tool, change] : changes) {
+    view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
+    view.SetLayersCurrent(0);
+    struct TCase {
+        TPXMouseInteractItem Tool;
+        int ChangeSource; // of which the handler hears
+    };
+    for (const auto& [tool, heard] :
+         {TCase{miRotateTool, pxicProcessed}, {miRotateTool, pxicLayers}, {miTransformTool, pxicPixels}}) {
         view.Assign(*Pattern(400, 300));
         view.SetMouseInteractGeneral({tool});
-        view.OnImageChange = [&](TPixolanView&) {
-            view.OnImageChange = {};
+        view.OnImageChangeEx = [&, source = heard](TPixolanView&, int changeSource) {
+            if (changeSource != source)
+                return;
+            view.OnImageChangeEx = {};
             view.Assign(other);
         };
-        change();
+        if (tool == miRotateTool) {
+            Key(Qt::Key_Right);
+        } else {
+            view.TransformTool().SetSelection(50, 50, 150, 150);
+            view.TransformTool().SetGripRect(0, {60, 60});
+        }
         Key(Qt::Key_Escape);
-        EXPECT_TRUE(Picture().Equals(other)) << int(tool);
+        EXPECT_TRUE(Picture().Equals(other)) << int(tool) << ' ' << heard;
     }
+}
+
+TEST_F(PictureTools, AWarpGoesOnWhileAHandlerMovesACaption) {
+    view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
+    view.SetLayersCurrent(0);
+    view.SetMouseInteractGeneral({miTransformTool});
+    view.TransformTool().SetSelection(50, 50, 150, 150);
+    view.OnImageChange = [&](TPixolanView&) {
+        view.OnImageChange = {};
+        view.GetLayer(1).SetBounds(20, 10, 50, 50);
+        view.Update();
+    };
+    view.TransformTool().SetGripRect(0, {60, 60});
+    EXPECT_TRUE(view.TransformTool().Selected());
+    Key(Qt::Key_Escape);
+    EXPECT_TRUE(Picture().Equals(*Pattern(400, 300)));
+}
+
+TEST_F(PictureTools, AnUndoDuringADragBringsThePictureBack) {
+    view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
+    view.SetLayersCurrent(0);
+    view.Proc().ClearAllUndo();
+    view.SetMouseInteractGeneral({miRotateTool});
+    Press({100, 250});
+    Move({120, 250});
+    ASSERT_TRUE(WaitUntil([&] { return Picture().Width() != 400; }));
+    Move({130, 250}); // isn't shown yet
+    view.Proc().Undo();
+    Release({130, 250});
+    EXPECT_TRUE(Picture().Equals(*Pattern(400, 300)));
+    EXPECT_EQ(view.Proc().RedoCount(), 1);
+}
+
+TEST_F(PictureTools, AKeyDuringATurnIsNotAddedToIt) {
+    view.SetMouseInteractGeneral({miRotateTool});
+    Key(Qt::Key_Up);
+    bool isPressed = false;
+    view.SetOnProgress([&](void*, int percent) {
+        if (percent == 100 && !std::exchange(isPressed, true))
+            Key(Qt::Key_Right);
+    });
+    Key(Qt::Key_Right);
+    EXPECT_EQ(view.RotateTool().Rotation(), 180);
+    TPXBitmap turned(*Pattern(400, 300));
+    turned.Flip(fdHorizontal);
+    EXPECT_TRUE(Picture().Equals(turned));
 }
 
 TEST_F(PictureTools, ADragWaitsForTheTurnBefore) {

@@ -174,17 +174,17 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 
 void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     fUpdateTimer.SetEnabled(false);
-    if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
+    if (!fEnabled || IsUndone() || (fOriginalBitmap && !fLayer.IsCurrent()))
         return LeaveLayer();
     if (!fParent.IsPXBitmapValid(true) || fParent.PXBitmap()->IsEmpty())
         return Forget();
     const TControlScope hourglass = WithHourglass();
     const TControlScope own = OwnChanges();
+    const TControlScope depth = fParent.Temporarily(fOwnDepth, HandlerDepth());
     const TControlScope paintLock = fParent.LockedPaint();
     const TControlScope updateLock = fParent.LockedUpdate();
     if (!fOriginalBitmap)
         KeepOriginal();
-    const TControlScope depth = fParent.Temporarily(fOwnDepth, HandlerDepth());
     TPixolanProc& proc = fParent.Proc();
     const TControlScope progress = WithAutoUndoAsItIs(fParent, proc.OnProgress);
     const TControlScope finish = WithAutoUndoAsItIs(fParent, proc.OnFinishWork);
@@ -193,11 +193,12 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     const bool rough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
     fImageIsPreview = rough || fActualZoom;
 
+    const unsigned turn = ++fTurn;
     const int angle = fFlipped ? -fCurrentRotation : fCurrentRotation;
     const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
     if (fFlipped)
         Outlive(fParent, [&] { proc.Flip(fdVertical); });
-    if (!fOriginalBitmap) // somebody has gone on from there
+    if (!fOriginalBitmap || turn != fTurn) // somebody has gone on from there
         return;
     if (angle == 0) {
         fParent.ImageChange(pxicPixels);
@@ -216,7 +217,8 @@ void TPXRotateToolInteraction::KeepOriginal() {
     const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
                            fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
-    fUndoStep = savesUndo ? std::optional(operation) : std::nullopt;
+    const bool hasStep = savesUndo && fParent.Proc().RedoCount() == 0; // else there was no room for it
+    fUndoStep = hasStep ? std::optional(operation) : std::nullopt;
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
@@ -282,8 +284,15 @@ void TPXRotateToolInteraction::FinishDraft() {
         UpdateImage(TQuality::Full);
 }
 
+// The step of a turn leaves nothing to redo.
+bool TPXRotateToolInteraction::IsUndone() const {
+    return fUndoStep && fParent.Proc().RedoCount() > 0;
+}
+
 // When another layer has become current, the next turn is that one's first. No draft stays behind.
 void TPXRotateToolInteraction::LeaveLayer() {
+    if (IsUndone())
+        return Forget();
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;
     if (fLayer.Bitmap() && fImageIsPreview)
@@ -309,8 +318,9 @@ void TPXRotateToolInteraction::Reset() {
 
 void TPXRotateToolInteraction::ImageChanged(int changeSource) {
     const bool isOwn = fOwnChanges && HandlerDepth() <= fOwnDepth;
-    // Another picture has taken the place of the draft, and must not be painted over.
-    if (!isOwn && changeSource != pxicLayers)
+    // Another picture has taken the place of the draft, and must not be painted over. An undo tells of its
+    // layers first.
+    if (!isOwn && (changeSource != pxicLayers || IsUndone()))
         Forget();
     else if (!fOwnChanges && fOriginalBitmap)
         KeepOthers(); // the user has moved one

@@ -64,6 +64,7 @@ private:
     void RestoreZoom();
     void FinishDraft();
     void PutOriginalBack(TPXLayer& layer);
+    bool IsUndone() const;
     void LeaveLayer();
     void Forget();
 
@@ -75,6 +76,7 @@ private:
     bool fFlipped = false;
     TTimer fUpdateTimer;
     int fOwnDepth = INT_MAX; // of handlers: what deeper ones change is somebody else's
+    unsigned fTurn = 0;      // counts them: a handler may begin the next
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;

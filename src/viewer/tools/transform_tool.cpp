@@ -221,8 +221,9 @@ void TPXTransformToolInteraction::ApplyWarp() {
     DoUserInteraction(pxiTransforming, 0);
 }
 
-void TPXTransformToolInteraction::ImageChanged(int) {
-    if (!fOwnChanges || HandlerDepth() > fOwnDepth)
+void TPXTransformToolInteraction::ImageChanged(int changeSource) {
+    // A handler may go on moving captions meanwhile.
+    if (!fOwnChanges || (HandlerDepth() > fOwnDepth && changeSource != pxicLayers))
         Reset();
 }
 
