@@ -7,12 +7,11 @@
 #include <cstdio>
 #include <optional>
 
-#include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/rich_text/formatted_text.h"
-#include "processing/geometry/cropping.h"
+#include "viewer/layers/layer_turning.h"
 
 namespace pixolan {
 
@@ -44,21 +43,6 @@ TSize TurnedBox(TPXTextLayer& caption) {
     return box;
 }
 
-TDPoint MiddleOfBox(const TPXLayer& layer) {
-    return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
-}
-
-// The text may fill only a part of its box.
-TDPoint MiddleOfPicture(TPXLayer& layer) {
-    std::unique_ptr<TPXBitmap> picture;
-    layer.CopyToBitmap(picture, layer.Width(), layer.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
-    const TRect seen = GetAlphaBoundingRect(*picture, 0);
-    if (seen.Right < 0)
-        return MiddleOfBox(layer);
-    return {layer.PosXD() + (seen.Left + seen.Right + 1) / 2.0,
-            layer.PosYD() + (seen.Top + seen.Bottom + 1) / 2.0};
-}
-
 // As much as the user has lengthened the box in their direction.
 void LengthenLines(TPXTextLayer& caption) {
     const double angle = DegreesToRadians(caption.Rotate());
@@ -82,10 +66,7 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     caption.SetKeepsLines(true);
     StoreUprightBox(caption);
     caption.SetRotate(angle);
-    // A group has turned as a whole, with the box.
-    return caption.GroupIndex() == 0
-               ? middle
-               : RotateDPointXY(middle, MiddleOfBox(caption), caption.GetRotationForInteraction(false));
+    return middle;
 }
 
 void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {

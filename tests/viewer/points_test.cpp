@@ -6,6 +6,7 @@
 #include "io/pixolanio.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
 #include "support/pictures.h"
@@ -686,13 +687,16 @@ TEST_F(Points, ADrawingThatIsTurnedThereAndBackIsWhereItWas) {
                                      "<path d='M250 280h100L300 150z'/></svg>"));
     ASSERT_GT(view.LayersImport(drawing, ioSVG, false), 0);
     ASSERT_EQ(view.LayersCount(), 3);
-    const TRect first = Layer().LayerRect(), second = Layer(2).LayerRect();
+    auto& text = static_cast<TPXTextLayer&>(Layer(view.LayersAdd(pxlkText, 150, 20, 200, 60)));
+    text.SetText("i"); // in a corner of its box
+    const TRect first = Layer().LayerRect(), second = Layer(2).LayerRect(), third = text.LayerRect();
     view.LayersSelectAll(true);
     view.LayersGroup(true);
     for (const double degrees : {30.0, 45.0, -45.0, -30.0})
         view.LayersRotateAll(degrees, true, false);
     EXPECT_EQ(Layer().LayerRect(), first);
     EXPECT_EQ(Layer(2).LayerRect(), second);
+    EXPECT_EQ(text.LayerRect(), third);
 }
 
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {

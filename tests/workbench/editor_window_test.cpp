@@ -25,6 +25,7 @@
 #include "layers/kinds/text_layer.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/tools/overlay_buttons.h"
 #include "workbench/editor_window.h"
 
@@ -496,15 +497,14 @@ TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
     triangle.SetBounds(1400, 600, 400, 200);
     auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
     text.SetText("i");
-    text.SetBounds(1000, 1200, 800, 100);
+    text.SetBounds(1000, 1200, 800, 200);
     view.SetLayersSelectedList({1, 2, 3});
     view.LayersGroup(true);
     const auto fromPatch = [&](TDPoint point) {
         const TPXLayer& first = view.GetLayer(1);
         return TDPoint(point.X - first.PosXD() - 50, point.Y - first.PosYD() - 50);
     };
-    const TDPoint corner = fromPatch(triangle.Outline().Points[0]),
-                  word = fromPatch({1000 + text.SizeOfText().Width / 2.0, 1250});
+    const TDPoint corner = fromPatch(triangle.Outline().Points[0]), word = fromPatch(MiddleOfPicture(text));
     view.LayersRotateAll(45, true, false);
     view.DoLayerNotify(1, pxlRotated);
     const auto expectTurned = [](TDPoint now, TDPoint before, double tolerance) {
@@ -513,7 +513,20 @@ TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
         EXPECT_NEAR(now.Y, turned.Y, tolerance);
     };
     expectTurned(fromPatch(triangle.Outline().Points[0]), corner, 3);
-    expectTurned(fromPatch({text.PosXD() + text.WidthD() / 2, text.PosYD() + text.HeightD() / 2}), word, 50);
+    expectTurned(fromPatch(MiddleOfBox(text)), word, 1);
+
+    view.LayersRotateAll(-45, true, false);
+    view.DoLayerNotify(1, pxlRotated);
+    const auto expectBack = [&] {
+        EXPECT_NEAR(MiddleOfPicture(text).X, 1050 + word.X, 2);
+        EXPECT_NEAR(MiddleOfPicture(text).Y, 850 + word.Y, 2);
+    };
+    expectBack();
+    for (const int degrees : {45, 0}) { // in its properties, by itself
+        text.SetRotate(degrees);
+        view.DoLayerNotify(3, pxlRotating);
+    }
+    expectBack();
 }
 
 TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {

@@ -90,6 +90,11 @@ TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure) {
                   figure.Border);
 }
 
+double WithoutDust(double at) {
+    const double whole = std::nearbyint(at);
+    return std::abs(at - whole) < 1e-6 ? whole : at;
+}
+
 TFigurePaths PathsOf(const TPXLayerOutline& outline) {
     TFigurePaths paths;
     if (!outline.Formats.empty()) {

@@ -36,6 +36,8 @@ TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure);
 
 // A layer's points are the middles of pixels, and those of documents the corners.
 inline constexpr double PixelMiddle = 0.5;
+// A hair less than a whole pixel would count as the one before.
+double WithoutDust(double at);
 // For documents: what is filled, and what is a line only.
 struct TFigurePaths {
     QPainterPath Closed;

@@ -18,12 +18,6 @@ TPXLayerOutline AsOutline(const TPXDPointsList& list, bool closed) {
         {list.Points().begin(), list.Points().end()}, {list.Formats().begin(), list.Formats().end()}, closed};
 }
 
-// A hair less than a whole pixel would count as the one before.
-double WithoutDust(double at) {
-    const double whole = std::nearbyint(at);
-    return std::abs(at - whole) < 1e-6 ? whole : at;
-}
-
 // Of a figure that was turned by this angle since. About that point it turns without wandering off.
 TDPoint MiddleWhenUpright(TPXLayerOutline figure, double angle) {
     figure.Formats.resize(figure.Points.size(), {.Action = pxpaLineTo});

@@ -12,8 +12,10 @@
 #include "layers/kinds/point_runs.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "processing/component/processed_view.h"
+#include "processing/geometry/cropping.h"
 #include "processing/geometry/turning.h"
 #include "viewer/pixolanview.h"
 
@@ -41,6 +43,20 @@ void TurnAsSeen(TPXLayer& layer, double degrees) {
     if (layer.Kind() == pxlkPolyline) // its points turn
         return layer.RotateByDelta(false, degrees);
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
+}
+
+TDPoint MiddleOfBox(const TPXLayer& layer) {
+    return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
+}
+
+TDPoint MiddleOfPicture(TPXLayer& layer) {
+    std::unique_ptr<TPXBitmap> picture;
+    layer.CopyToBitmap(picture, layer.Width(), layer.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
+    const TRect seen = GetAlphaBoundingRect(*picture, 0);
+    if (seen.Right < 0)
+        return MiddleOfBox(layer);
+    return {layer.PosXD() + (seen.Left + seen.Right + 1) / 2.0,
+            layer.PosYD() + (seen.Top + seen.Bottom + 1) / 2.0};
 }
 
 // Where a point of the picture has come to.
@@ -143,12 +159,22 @@ static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
 static TDPoint MiddleAt(TPXLayer& layer, double angle) {
     if (HasPoints(layer))
         return MiddleOfFigure(layer, angle);
-    const TDPoint middle{layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
+    const TDPoint middle = MiddleOfBox(layer);
     if (layer.Kind() == pxlkShape)
         return DAdd(middle, DSub(MiddleOfFigure(layer, angle), MiddleOfFigure(layer, 0)));
     const TDPoint pivot{layer.PosXD() + layer.WidthD() * layer.RotateCenterX(),
                         layer.PosYD() + layer.HeightD() * layer.RotateCenterY()};
     return layer.Kind() == pxlkImage ? RotateDPointXY(middle, pivot, layer.Rotate()) : middle;
+}
+
+// From the middle of its box to that of its words when it is upright.
+static TDPoint WayToWords(TPXLayer& layer) {
+    if (layer.Kind() != pxlkText || static_cast<TPXTextLayer&>(layer).AutoSize())
+        return {};
+    TPXTextLayer upright(nullptr);
+    upright.Assign(layer);
+    upright.SetRotate(0);
+    return DSub(MiddleOfPicture(upright), MiddleOfBox(upright));
 }
 
 // A mask belongs to the layer below it.
@@ -170,7 +196,8 @@ TGroupTurn::TGroupTurn(TPixolanView& view, bool selectedOnly) {
             continue;
         const double angle = layer.GetRotationForInteraction(false);
         TGroup& group = groups.try_emplace(UnitOf(layer), angle).first->second;
-        group.Upright.push_back(RotateDPointXY(MiddleAt(layer, angle), {}, -group.Angle));
+        const TDPoint middle = DAdd(MiddleAt(layer, angle), WayToWords(layer));
+        group.Upright.push_back(RotateDPointXY(middle, {}, -group.Angle));
     }
     for (const auto& [index, group] : groups)
         if (group.Upright.size() > 1)
@@ -191,10 +218,11 @@ void TGroupTurn::Turn(TPXLayer& layer, double degrees, const std::function<void(
         return TurnPoints(layer, [=](TDPoint p) { return RotateDPointXY(p, pixel, degrees); },
                           {.Angle = degrees});
     }
-    const TDPoint goal = RotateDPointXY(MiddleAt(layer, -degrees), *middle, degrees);
+    const TDPoint words = WayToWords(layer);
+    const TDPoint goal = RotateDPointXY(DAdd(MiddleAt(layer, -degrees), words), *middle, degrees);
     turn();
-    const TDPoint now = MiddleAt(layer, 0);
-    layer.MoveTo(layer.PosXD() + goal.X - now.X, layer.PosYD() + goal.Y - now.Y);
+    const TDPoint now = DAdd(MiddleAt(layer, 0), words);
+    layer.MoveTo(WithoutDust(layer.PosXD() + goal.X - now.X), WithoutDust(layer.PosYD() + goal.Y - now.Y));
 }
 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {

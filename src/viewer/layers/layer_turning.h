@@ -24,6 +24,10 @@ void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
 // The way that one sees it turn, also when it is mirrored.
 void TurnAsSeen(TPXLayer& layer, double degrees);
 
+TDPoint MiddleOfBox(const TPXLayer& layer);
+// Of what is seen: a text may fill only a part of its box.
+TDPoint MiddleOfPicture(TPXLayer& layer);
+
 // The layers of a group turn as one, and so does a layer with its mask, as far as they are to turn.
 class TGroupTurn {
 public:
