@@ -432,22 +432,29 @@ static QString CopiedPicture(TPixolanView& view) {
     return isPicture && !view.Proc().CanPasteFromClipboard(pxcpLayer) ? files.front() : QString();
 }
 
-// Whoever has marked words in an open text means these, and not the whole text.
-static bool TakeMarkedWords(TPixolanView& view, const TPXAction& command) {
+// Whoever is writing a text, a label or a note means its words, and not the whole of it.
+static bool ServeOpenText(TPixolanView& view, const TPXAction& command) {
     QWidget* const open = view.LayersTextEditor();
-    const bool isCut = dynamic_cast<const TPixolanViewCutToClipboard*>(&command);
-    if (!open || !TEditor(*open).HasSelection() ||
-        !(isCut || dynamic_cast<const TPixolanViewCopyToClipboard*>(&command)))
+    if (!open)
         return false;
-    isCut ? TEditor(*open).Cut() : TEditor(*open).Copy();
+    const TEditor text(*open);
+    const bool isPaste = dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command);
+    if (isPaste ? !ClipboardHasOnlyWords(view) : !text.HasSelection())
+        return false;
+    if (isPaste)
+        text.Paste();
+    else if (dynamic_cast<const TPixolanViewCutToClipboard*>(&command))
+        text.Cut();
+    else if (dynamic_cast<const TPixolanViewCopyToClipboard*>(&command))
+        text.Copy();
+    else
+        return false;
     return true;
 }
 
 // Upon the picture, as if the user had written them there.
 static void PasteWords(TPixolanView& view) {
     const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
-    if (QWidget* open = view.LayersTextEditor()) // also that of a line's label
-        return TEditor(*open).Paste();
     view.Deselect();
     view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
     {
@@ -532,14 +539,13 @@ void TEditorWindow::SteerCommands() {
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
-        if ((handled = TakeMarkedWords(fView, command)))
+        if ((handled = ServeOpenText(fView, command)))
             return;
         if (MeansPicture(command))
             LeaveFigure();
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
             if ((handled = pastesWords())) {
-                if (fView.TextEditingLayer() < 0)
-                    EditLayers();
+                EditLayers();
                 PasteWords(fView);
                 return;
             }
