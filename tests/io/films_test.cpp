@@ -251,6 +251,15 @@ TEST_F(Films, APictureMayStayForLong) {
         EXPECT_TRUE(film.Close());
         EXPECT_EQ(GetFileImageCount(name), 70'001);
     }
+
+    TAVIWriter film(name, {10, 1}, 0, Film("tone.wav"));
+    for (const int count : {30, 3, 15}) {
+        ASSERT_TRUE(film.AddFrame(TPXBitmap(16, 16, clRed), false));
+        for (int i = 1; i < count; ++i)
+            film.RepeatFrame();
+    }
+    EXPECT_TRUE(film.Close());
+    EXPECT_EQ(GetFileImageCount(name), 48) << "with sound";
 }
 
 TEST_F(Films, ListsTakeAndGiveWholeFilms) {

@@ -152,9 +152,11 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
 }
 
 void TAVIWriter::RepeatFrame() {
-    // An AVI file takes no gap of more than 60,000 frames, and MPEG-4 none of an hour.
+    // An AVI file takes no gap of more than 60,000 frames, and MPEG-4 none of an hour. In a film with sound
+    // readers that jump count the frames of a gap twice, so there it has none.
     constexpr TMediaTime LongestPause = 600 * cMediaSecond;
-    const int64_t longestGap = std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000);
+    const int64_t longestGap =
+        fWantsSound ? 1 : std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000);
     ++fFrames;
     fIsRepeated = true;
     if (fFrames % longestGap == 0)
@@ -165,7 +167,8 @@ void TAVIWriter::RepeatFrame() {
 // between the first and the last of equal frames is left out.
 bool TAVIWriter::EndRepetition() {
     if (std::exchange(fIsRepeated, false) && !fFailed)
-        fFailed = !fFile.WritePicture(*fLast, fFrames - 1);
+        fFailed =
+            !fFile.WritePicture(*fLast, fFrames - 1) || !WriteSoundUpTo(fFrames * fSetup.FrameRate.Period());
     return !fFailed;
 }
 
