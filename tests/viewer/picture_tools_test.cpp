@@ -245,6 +245,23 @@ TEST_F(PictureTools, AnUndoDuringADragBringsThePictureBack) {
     EXPECT_EQ(view.Proc().RedoCount(), 1);
 }
 
+TEST_F(PictureTools, ACaptionThatIsMovedDuringADragStaysThere) {
+    view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
+    view.SetLayersCurrent(0);
+    view.SetMouseInteractGeneral({miRotateTool});
+    view.RotateTool().AntialiasMode = pxrBilinear;
+    Press({100, 250});
+    Move({120, 250});
+    ASSERT_TRUE(WaitUntil([&] { return Picture().Width() != 400; }));
+    TPXLayer& caption = view.GetLayer(1);
+    const double x = caption.PosXD() + 5, y = caption.PosYD();
+    caption.SetBounds(x, y, 50, 50);
+    view.Update();
+    Release({120, 250});
+    EXPECT_EQ(caption.PosXD(), x);
+    EXPECT_EQ(caption.PosYD(), y);
+}
+
 TEST_F(PictureTools, AKeyDuringATurnIsNotAddedToIt) {
     view.SetMouseInteractGeneral({miRotateTool});
     Key(Qt::Key_Up);

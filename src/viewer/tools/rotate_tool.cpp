@@ -225,17 +225,26 @@ void TPXRotateToolInteraction::KeepOriginal() {
     const TDPoint size = layer.IsOriginalSize() ? TDPoint() : TDPoint(layer.WidthD(), layer.HeightD());
     fOriginalBounds = {layer.PosXD(), layer.PosYD(), layer.PosXD() + size.X, layer.PosYD() + size.Y};
     fOriginalTurn = layer.Rotate();
-    KeepOthers();
+    fOthers = RecordsOfOthers();
 }
 
 // Each turn of the background takes them along.
-void TPXRotateToolInteraction::KeepOthers() {
-    fOthers.clear();
+std::vector<TPXRotateToolInteraction::TOther> TPXRotateToolInteraction::RecordsOfOthers() {
+    std::vector<TOther> others;
     for (int i = 1; fLayer.Index() == 0 && i < fParent.LayersCount(); ++i) {
         auto record = std::make_unique<TMemoryStream>();
         fParent.GetLayer(i).SaveToStream(*record, /*metaOnly=*/true, TIOFileType{}, MemoryLayerVersion);
-        fOthers.push_back({{fParent, i}, std::move(record)});
+        others.push_back({{fParent, i}, std::move(record)});
     }
+    return others;
+}
+
+void TPXRotateToolInteraction::PutBack(const std::vector<TOther>& others) {
+    for (const TOther& other : others)
+        if (TPXLayer* each = other.Layer.Layer()) {
+            other.Record->SetPosition(0);
+            each->LoadFromStream(*other.Record);
+        }
 }
 
 void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
@@ -243,11 +252,7 @@ void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
     layer.SetRotate(fOriginalTurn);
     layer.SetBounds(fOriginalBounds.Left, fOriginalBounds.Top, fOriginalBounds.Width(),
                     fOriginalBounds.Height());
-    for (const TOther& other : fOthers)
-        if (TPXLayer* each = other.Layer.Layer()) {
-            other.Record->SetPosition(0);
-            each->LoadFromStream(*other.Record);
-        }
+    PutBack(fOthers);
 }
 
 // The small copy is shown at 100 %, which other layers beside it could not be.
@@ -322,8 +327,12 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
     // layers first.
     if (!isOwn && (changeSource != pxicLayers || IsUndone()))
         Forget();
-    else if (!fOwnChanges && fOriginalBitmap)
-        KeepOthers(); // the user has moved one
+    else if (!fOwnChanges && fOriginalBitmap && fImageIsPreview) {
+        // Somebody has moved a layer upon the draft: it lies where it is meant to be.
+        const std::vector<TOther> others = RecordsOfOthers();
+        FinishDraft();
+        PutBack(others);
+    }
     TPXUserInteraction::ImageChanged(changeSource);
 }
 

@@ -28,7 +28,8 @@ public:
     TPXAntialiasMode AntialiasMode = pxrNone;
     TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's
     // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed. The
-    // view holds that draft until the mouse button goes up.
+    // view holds that draft until the mouse button goes up. A program that changes another layer ends the
+    // drag.
     bool FastPreview = false;
     bool UseAntialiasOnPreview = false;
 
@@ -59,7 +60,8 @@ private:
     void UpdateImage(TQuality quality);
     void TurnImage(TQuality quality);
     void KeepOriginal();
-    void KeepOthers();
+    std::vector<TOther> RecordsOfOthers();
+    static void PutBack(const std::vector<TOther>& others);
     void PutSourceIntoView(TQuality quality);
     void RestoreZoom();
     void FinishDraft();
