@@ -137,6 +137,13 @@ TEST_F(PictureTools, ATurnThatIsCalledOffLeavesNothing) {
     }
 }
 
+TEST_F(PictureTools, NothingGoesOnWhenAHandlerOfATurnClosesTheView) {
+    view.SetMouseInteractGeneral({miRotateTool});
+    view.OnImageChange = [&](TPixolanView&) { owned.reset(); };
+    bool handled = false;
+    EXPECT_THROW(view.RotateTool().VirtualKey(VK_RIGHT, 0, true, handled), EControlDestroyed);
+}
+
 // By somebody who doesn't wait for the end.
 TEST_F(PictureTools, ALayerThatIsRemovedWhileThePictureTurnsComesBack) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});

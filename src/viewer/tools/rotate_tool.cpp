@@ -164,7 +164,7 @@ static TControlScope WithAutoUndoAsItIs(TPixolanView& view, std::function<void(W
 void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     const std::weak_ptr<const void> life = fParent.Life();
     try {
-        TurnImage(quality);
+        Outlive(fParent, [&] { TurnImage(quality); });
     } catch (const std::exception&) {
         if (!life.expired())
             Cancel();
