@@ -561,6 +561,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         for (const int source : sources)
             entries.push_back(List().GetImageInfo(source));
         std::optional<TWantedTIFFPage> last;
+        TSharedMetadata metadata;
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
@@ -572,6 +573,8 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             const TPXPictureMaker page = copy || repeat ? UnchangedPage(source, fileType) : nullptr;
             checkEntry();
             RepeatTexts(*Params(source)); // also where the page is copied unopened
+            metadata.Share(*Params(source));
+            Params(source)->TakeTextsOfFile();
             const auto before = std::exchange(last, std::nullopt);
             if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
                 last.emplace(*stored, *Params(source), List().ImageDelayTime(source));

@@ -25,6 +25,7 @@ TDPoint MiddleWhenUpright(TPXLayerOutline figure, double angle) {
     const QPointF middle = upright.boundingRect().center();
     return RotateDPointXY({middle.x(), middle.y()}, {}, angle);
 }
+
 }
 
 TPXPolylineLayer::TPXPolylineLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkPolyline) {

@@ -26,6 +26,7 @@ namespace {
 TDPoint MiddleOf(const TDRect& rect) {
     return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
 }
+
 }
 
 bool IsUpon(const TPXLayer& layer, const TRect& picture) {
@@ -145,6 +146,7 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
         angle.SetPointsD(points, angle.SweepAngle());
     }
 }
+
 }
 
 // Of the box that stands around the layer's figure at this angle.
