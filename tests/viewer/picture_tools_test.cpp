@@ -237,19 +237,28 @@ TEST_F(PictureTools, AWarpGoesOnWhileAHandlerMovesACaption) {
     EXPECT_TRUE(Picture().Equals(*Pattern(400, 300)));
 }
 
-TEST_F(PictureTools, AnUndoDuringADragBringsThePictureBack) {
+TEST_F(PictureTools, AnUndoDuringADragTakesTheWholeTurnBack) {
     view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
     view.SetLayersCurrent(0);
-    view.Proc().ClearAllUndo();
-    view.SetMouseInteractGeneral({miRotateTool});
-    Press({100, 250});
-    Move({120, 250});
-    ASSERT_TRUE(WaitUntil([&] { return Picture().Width() != 400; }));
-    Move({130, 250}); // isn't shown yet
-    view.Proc().Undo();
-    Release({130, 250});
-    EXPECT_TRUE(Picture().Equals(*Pattern(400, 300)));
-    EXPECT_EQ(view.Proc().RedoCount(), 1);
+    view.RotateTool().AntialiasMode = pxrBilinear;
+    TPXBitmap turned(*Pattern(400, 300));
+    turned.Rotate(30, pxrBilinear, view.Background());
+    for (const bool sawPreview : {false, true}) {
+        view.Proc().ClearAllUndo();
+        view.Proc().SaveUndo(pxuImage); // an older step, which stays
+        view.SetMouseInteractGeneral({miRotateTool});
+        Press({100, 250});
+        Move({120, 250});
+        ASSERT_TRUE(!sawPreview || WaitUntil([&] { return Picture().Width() != 400; }));
+        Move({130, 250}); // isn't shown yet
+        view.Proc().Undo();
+        Release({130, 250});
+        EXPECT_TRUE(Picture().Equals(*Pattern(400, 300))) << sawPreview;
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+        view.Proc().Redo();
+        EXPECT_TRUE(Picture().Equals(turned)) << sawPreview; // and no draft
+        view.Proc().Undo();
+    }
 }
 
 TEST_F(PictureTools, ACaptionThatIsMovedDuringADragStaysThere) {

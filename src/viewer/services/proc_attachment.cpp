@@ -22,6 +22,7 @@
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
+#include "viewer/tools/rotate_tool.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
@@ -45,7 +46,11 @@ public:
         fView.UpdateChanged(pxicProcessed);
     }
     void StepBegins() override { fView.RememberSaved(); }
-    void EndEditing() override { fView.LayersCancelEditor(true); }
+    void EndEditing() override {
+        fView.LayersCancelEditor(true);
+        if (auto* rotate = FindTool<TPXRotateToolInteraction>(fView.InteractionList()))
+            rotate->EndDrag();
+    }
     void EndSelecting() override { fView.CloseOpenPolygon(); }
     TControlScope HeldNotices() override { return fView.HeldNotices(); }
     void UndoneOrRedone() override { fView.UpdateChanged(pxicUndone); }

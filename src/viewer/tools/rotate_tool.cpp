@@ -174,7 +174,7 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 
 void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     fUpdateTimer.SetEnabled(false);
-    if (!fEnabled || IsUndone() || (fOriginalBitmap && !fLayer.IsCurrent()))
+    if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
         return LeaveLayer();
     if (!fParent.IsPXBitmapValid(true) || fParent.PXBitmap()->IsEmpty())
         return Forget();
@@ -217,8 +217,7 @@ void TPXRotateToolInteraction::KeepOriginal() {
     const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
                            fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
-    const bool hasStep = savesUndo && fParent.Proc().RedoCount() == 0; // else there was no room for it
-    fUndoStep = hasStep ? std::optional(operation) : std::nullopt;
+    fUndoStep = savesUndo ? std::optional(operation) : std::nullopt;
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
@@ -289,15 +288,13 @@ void TPXRotateToolInteraction::FinishDraft() {
         UpdateImage(TQuality::Full);
 }
 
-// The step of a turn leaves nothing to redo.
-bool TPXRotateToolInteraction::IsUndone() const {
-    return fUndoStep && fParent.Proc().RedoCount() > 0;
+void TPXRotateToolInteraction::EndDrag() {
+    if (fImageIsPreview && !fOwnChanges && !IsRefused(fParent.PXBitmap()))
+        Reset();
 }
 
 // When another layer has become current, the next turn is that one's first. No draft stays behind.
 void TPXRotateToolInteraction::LeaveLayer() {
-    if (IsUndone())
-        return Forget();
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;
     if (fLayer.Bitmap() && fImageIsPreview)
@@ -307,6 +304,8 @@ void TPXRotateToolInteraction::LeaveLayer() {
 }
 
 void TPXRotateToolInteraction::Forget() {
+    if (fActive)
+        fParent.SetInteractionHint({}, {});
     fUpdateTimer.SetEnabled(false);
     fOriginalBitmap.reset();
     fPreviewBitmap.reset();
@@ -323,9 +322,8 @@ void TPXRotateToolInteraction::Reset() {
 
 void TPXRotateToolInteraction::ImageChanged(int changeSource) {
     const bool isOwn = fOwnChanges && HandlerDepth() <= fOwnDepth;
-    // Another picture has taken the place of the draft, and must not be painted over. An undo tells of its
-    // layers first.
-    if (!isOwn && (changeSource != pxicLayers || IsUndone()))
+    // Another picture has taken the place of the draft, and must not be painted over.
+    if (!isOwn && changeSource != pxicLayers)
         Forget();
     else if (!fOwnChanges && fOriginalBitmap && fImageIsPreview) {
         // Somebody has moved a layer upon the draft: it lies where it is meant to be.
@@ -338,7 +336,6 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
 
 void TPXRotateToolInteraction::Cancel() {
     LeaveLayer();
-    fParent.SetInteractionHint({}, {});
     // A drag is told at once, and shown a little later.
     const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
     if (changed)

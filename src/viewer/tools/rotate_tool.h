@@ -38,6 +38,9 @@ public:
     void SetRotation(int angle);
     bool Flipped() const { return fFlipped; } // upside down, before it is turned
     void SetFlipped(bool flipped);
+    // As if the mouse button went up. An undo does so first; a program that saves or filters the picture
+    // during a drag should, too.
+    void EndDrag();
 
     void SetEnabled(bool enabled) override;
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -66,7 +69,6 @@ private:
     void RestoreZoom();
     void FinishDraft();
     void PutOriginalBack(TPXLayer& layer);
-    bool IsUndone() const;
     void LeaveLayer();
     void Forget();
 
