@@ -21,6 +21,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/tools/fill_tool.h"
+#include "viewer/tools/rotate_tool.h"
 #include "workbench/editor_window.h"
 
 namespace pixolan {
@@ -388,6 +389,7 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
 bool TEditorWindow::MayDiscardPicture() {
     if (fSaving) // and can be called off: a dropped file or a logout comes through in the meantime
         return false;
+    fView.RotateTool().EndDrag(); // the question takes the mouse away
     // When all layers have been deleted, there is nothing left to save.
     const auto isChanged = [this] {
         const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));

@@ -539,6 +539,7 @@ void TEditorWindow::SteerCommands() {
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
+        fView.RotateTool().EndDrag(); // a key may save or change the picture while the mouse still turns it
         if ((handled = ServeOpenText(fView, command)))
             return;
         if (MeansPicture(command))

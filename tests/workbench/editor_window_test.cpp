@@ -636,6 +636,19 @@ TEST_F(EditorWindow, SpacePressedTwiceDoesNotSave) {
     EXPECT_EQ(Shown(), (TRGB{.b = 255, .g = 255}));
 }
 
+TEST_F(EditorWindow, NoDraftIsSavedWhileTheMouseTurnsThePicture) {
+    view.SetMouseInteractGeneral({miRotateTool});
+    hand.Press({100, 600});
+    hand.Move({140, 600});
+    ASSERT_TRUE(WaitUntil([&] { return view.Modified(); }));
+    TPixolanViewLayersSave save;
+    save.SetPixolanView(&view);
+    EXPECT_TRUE(save.Execute());
+    ASSERT_TRUE(WaitUntil([&] { return !view.Modified(); }));
+    hand.Release({140, 600});
+    EXPECT_FALSE(view.Modified()) << "it has become another one";
+}
+
 TEST_F(EditorWindow, ButtonsForFramesLeadFromAPhotographToTheNextOne) {
     QDir(folder.path()).mkdir("0");
     window.Folder().RefreshFileList();
