@@ -23,7 +23,9 @@ public:
         for (const auto text : Texts)
             if (IsKnown(page.*text, fExif.*text))
                 page.*text = fExif.*text;
-        if (page.InputICCProfile_Assigned() && IsKnown(page.InputICCProfile().Raw(), fProfile))
+        // One that has been applied would count as a new one.
+        if (page.InputICCProfile_Assigned() && !page.InputICCProfile().IsApplied() &&
+            IsKnown(page.InputICCProfile().Raw(), fProfile))
             page.InputICCProfile().LoadFromBuffer(fProfile);
     }
 
