@@ -438,15 +438,12 @@ static bool ServeOpenText(TPixolanView& view, const TPXAction& command) {
     if (!open)
         return false;
     const TEditor text(*open);
-    const bool isPaste = dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command);
-    if (isPaste ? !ClipboardHasOnlyWords(view) : !text.HasSelection())
-        return false;
-    if (isPaste)
-        text.Paste();
-    else if (dynamic_cast<const TPixolanViewCutToClipboard*>(&command))
+    if (dynamic_cast<const TPixolanViewCutToClipboard*>(&command))
         text.Cut();
     else if (dynamic_cast<const TPixolanViewCopyToClipboard*>(&command))
         text.Copy();
+    else if (dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command) && ClipboardHasOnlyWords(view))
+        text.Paste();
     else
         return false;
     return true;

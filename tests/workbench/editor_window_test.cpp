@@ -321,7 +321,8 @@ TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
     QGuiApplication::clipboard()->setText("Words");
     run(TPixolanViewPasteFromClipboard());
     const auto text = [&] { return static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(); };
-    EXPECT_EQ(text(), "Words");
+    run(TPixolanViewCutToClipboard());
+    EXPECT_EQ(text(), "Words") << "nothing is marked";
     const auto mark = [&] { dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).selectAll(); };
     mark();
     run(TPixolanViewCutToClipboard());
