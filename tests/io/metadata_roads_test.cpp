@@ -1,6 +1,7 @@
 // EXIF data, XMP packets, IPTC records and colour profiles from one file to the next. exiftool writes what
 // the library has no fields for, and reads what came of it.
 #include <QProcess>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -650,6 +651,22 @@ TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
     const QByteArray inside = QByteArray::fromBase64(svg.mid(start, svg.indexOf('"', start) - start));
     ASSERT_TRUE(inside.contains("IDAT"));
     EXPECT_FALSE(inside.contains("ICC_PROFILE") || inside.contains("iCCP"));
+}
+
+TEST_F(MetadataRoads, PhotographsOfOneProfileKeepTheirColorsInAList) {
+    TPXBitmap photo(8, 8, RGB(200, 60, 50)), read;
+    photo.ColorProfile().Assign_AdobeRGB1998();
+    ASSERT_TRUE(photo.Write(Path("a.png")));
+    PXGlobalSettings().SetEnableCMS(true);
+    const QScopeGuard off([] { PXGlobalSettings().SetEnableCMS(false); });
+    TPixolanMIO list;
+    ASSERT_TRUE(list.LoadFromFile(Path("a.png")) && list.LoadFromFile(Path("a.png")));
+    list.SaveToFile(Path("b.gif"), ioGIF);
+    ASSERT_TRUE(list.LoadFromFile(Path("b.gif")));
+    for (const int copy : {2, 3}) {
+        list.CopyImageToBitmap(copy, read);
+        EXPECT_NEAR(read.Pixels(3, 3).r, 231, 1);
+    }
 }
 
 TEST_F(MetadataRoads, ABitmapBringsItsColorProfileIntoAFile) {
