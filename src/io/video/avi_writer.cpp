@@ -152,11 +152,14 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
 }
 
 void TAVIWriter::RepeatFrame() {
-    // An AVI file takes no gap of more than 60,000 frames, and MPEG-4 none of an hour. In a film with sound
-    // readers that jump count the frames of a gap twice, so there it has none.
+    // Readers that jump in a film with sound count the frames of a gap twice, and programs that convert one
+    // those of the last gap. So there are gaps only where each picture would take long to code. An AVI file
+    // takes none of more than 60,000 frames, and MPEG-4 none of an hour.
+    constexpr int64_t LargePicture = 16'000'000; // pixels
     constexpr TMediaTime LongestPause = 600 * cMediaSecond;
+    const bool hasGaps = !fWantsSound && int64_t(fSetup.Size.Width) * fSetup.Size.Height > LargePicture;
     const int64_t longestGap =
-        fWantsSound ? 1 : std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000);
+        hasGaps ? std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000) : 1;
     ++fFrames;
     fIsRepeated = true;
     if (fFrames % longestGap == 0)
