@@ -66,22 +66,37 @@ protected:
     TFakeView fView;
 };
 
+// With a component that works for the view.
+class AsyncForView : public Async {
+protected:
+    AsyncForView() {
+        io.SetAttachedPixolan(&fView);
+        io.AsyncMode = true;
+        fTiny.OnRow = [this](int) { ++rows; };
+    }
+    // Until the gate opens. The first file has 20 rows.
+    void HoldAfter(int free) {
+        gate.emplace();
+        rows = 0;
+        fTiny.OnRow = [=, this](int) {
+            if (++rows > free)
+                gate->Pass();
+        };
+    }
+
+    std::optional<TGate> gate;
+    std::atomic<int> rows = 0;
+    TPixolanIO io;
+};
+
 }
 
-TEST_F(Async, DoesWorkInOrder) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
-    TGate gate;
-    std::atomic<int> rows = 0;
-    fTiny.OnRow = [&](int) {
-        ++rows;
-        gate.Pass();
-    };
+TEST_F(AsyncForView, DoesWorkInOrder) {
+    HoldAfter(0);
     EXPECT_TRUE(io.LoadFromFile(fRed, true));
     EXPECT_TRUE(io.LoadFromFile(fBlue, true)) << "by its content, which the thread finds out";
     EXPECT_EQ(io.ThreadsCount(), 2);
-    gate.Open();
+    gate->Open();
     io.WaitThreads(false);
     EXPECT_EQ(io.ThreadsCount(), 0);
     EXPECT_FALSE(io.Aborting());
@@ -94,25 +109,16 @@ TEST_F(Async, DoesWorkInOrder) {
     EXPECT_FALSE(fView.Modified);
 }
 
-TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
-    std::atomic<int> rows = 0;
-    TGate gate;
-    fTiny.OnRow = [&](int row) {
-        ++rows;
-        if (row == 1)
-            gate.Pass();
-    };
+TEST_F(AsyncForView, AbortsWhatRunsAndWhatWaits) {
+    HoldAfter(1);
     io.LoadFromFile(fRed, true);
     io.LoadFromFile(fRed, true);
-    gate.WaitForSomebody();
+    gate->WaitForSomebody();
     // The first load goes on when the abort has reached it.
     std::thread opener([&] {
         while (!io.Aborting())
             QThread::msleep(1);
-        gate.Open();
+        gate->Open();
     });
     io.WaitThreads(true);
     opener.join();
@@ -126,12 +132,7 @@ TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
     EXPECT_FALSE(io.Aborting()) << "the next one is a new one";
 }
 
-TEST_F(Async, WhatIsCalledOffBeforeItBeginsNeverBegins) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
-    std::atomic<int> rows = 0;
-    fTiny.OnRow = [&](int) { ++rows; };
+TEST_F(AsyncForView, WhatIsCalledOffBeforeItBeginsNeverBegins) {
     io.SuspendThreads();
     io.LoadFromFile(fRed, true);
     io.SetAborting(true);
@@ -143,22 +144,14 @@ TEST_F(Async, WhatIsCalledOffBeforeItBeginsNeverBegins) {
     EXPECT_EQ(rows, 20) << "the next one is a new one";
 }
 
-TEST_F(Async, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
+TEST_F(AsyncForView, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
     io.OnProgress = [&](void*, int percent) { io.SetAborting(percent == 100); };
-    std::atomic<int> rows = 0;
-    TGate gate;
-    fTiny.OnRow = [&](int) {
-        if (++rows > 20)
-            gate.Pass();
-    };
+    HoldAfter(20);
     io.LoadFromFile(fRed, true);
     io.LoadFromFile(fBlue, true);
-    gate.WaitForSomebody();
+    gate->WaitForSomebody();
     QCoreApplication::processEvents(); // the first one is told of while the second one runs
-    gate.Open();
+    gate->Open();
     io.WaitThreads(false);
     EXPECT_EQ(fView.Bitmap.Width(), 4);
     io.SetAborting(true); // by a button, say
@@ -166,29 +159,21 @@ TEST_F(Async, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
     EXPECT_FALSE(io.Aborting());
 }
 
-TEST_F(Async, ADialogOfAFinishHandlerCanCallOffTheNextWork) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
-    TGate gate;
-    std::atomic<int> rows = 0;
-    fTiny.OnRow = [&](int) {
-        if (++rows > 20)
-            gate.Pass();
-    };
+TEST_F(AsyncForView, ADialogOfAFinishHandlerCanCallOffTheNextWork) {
+    HoldAfter(20);
     bool isTold = false;
     io.OnFinishWork = [&](void*) {
         if (std::exchange(isTold, true))
             return;
         io.SetAborting(true); // too late for the first one
-        gate.WaitForSomebody();
+        gate->WaitForSomebody();
         QEventLoop dialog;
         QTimer::singleShot(0, &dialog, [&] {
             io.SetAborting(true);
             dialog.quit();
         });
         dialog.exec();
-        gate.Open();
+        gate->Open();
     };
     io.LoadFromFile(fRed, true);
     io.LoadFromFile(fBlue, true);
@@ -200,28 +185,19 @@ TEST_F(Async, ADialogOfAFinishHandlerCanCallOffTheNextWork) {
 }
 
 // The screen still says "loading".
-TEST_F(Async, WhoCallsOffALoadThatHasEndedDoesNotStopTheSaveBehindIt) {
+TEST_F(AsyncForView, WhoCallsOffALoadThatHasEndedDoesNotStopTheSaveBehindIt) {
     const QString saved = fFolder.filePath("saved.tny");
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
     std::vector<bool> failed;
     io.OnFinishWork = [&](void*) { failed.push_back(io.Aborting()); };
-    std::atomic<int> rows = 0;
     for (const bool isHeardOf : {false, true}) {
-        TGate gate;
-        rows = 0;
-        fTiny.OnRow = [&](int) {
-            if (++rows > 20)
-                gate.Pass();
-        };
+        HoldAfter(20);
         io.LoadFromFile(fRed, true);
         io.SaveToFile(saved, 0);
-        gate.WaitForSomebody();
+        gate->WaitForSomebody();
         if (isHeardOf)
             QCoreApplication::processEvents();
         io.SetAborting(true);
-        gate.Open();
+        gate->Open();
         io.WaitThreads(false);
         QCoreApplication::processEvents();
         EXPECT_EQ(QFile::exists(saved), !isHeardOf);
@@ -320,10 +296,7 @@ TEST_F(Async, SavesWhatTheLoadBeforeBrings) {
     EXPECT_EQ(ReadFile(saved), ReadFile(fRed));
 }
 
-TEST_F(Async, LoadsFromMemoryAtOnce) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
+TEST_F(AsyncForView, LoadsFromMemoryAtOnce) {
     io.LoadFromFile(fRed, true);
     {
         QByteArray memory = TinyFile(4, 1, {255, 0, 0});
@@ -334,12 +307,7 @@ TEST_F(Async, LoadsFromMemoryAtOnce) {
     EXPECT_TRUE(io.AsyncMode);
 }
 
-TEST_F(Async, CanBeSuspended) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
-    std::atomic<int> rows = 0;
-    fTiny.OnRow = [&](int) { ++rows; };
+TEST_F(AsyncForView, CanBeSuspended) {
     io.LoadFromFile(fRed, true);
     io.SuspendThreads();
     io.LoadFromFile(fRed, true);
@@ -474,10 +442,7 @@ TEST_F(Async, AHandlerThatIsAskedForAPasswordMayEndWhatNeedsIt) {
         }
 }
 
-TEST_F(Async, EachWorkTellsItsOwnReason) {
-    TPixolanIO io;
-    io.SetAttachedPixolan(&fView);
-    io.AsyncMode = true;
+TEST_F(AsyncForView, EachWorkTellsItsOwnReason) {
     QStringList reasons;
     io.OnFinishWork = [&](void*) { reasons += io.FailureText(); };
     const QStringList missing = {fFolder.filePath("first.png"), fFolder.filePath("second.png")};
