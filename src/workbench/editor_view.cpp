@@ -147,7 +147,10 @@ void TEditorWindow::SetUpView() {
         LeaveFrame(frame);
     };
     fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
-    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
+    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) {
+        fIsNoteLast = false;
+        MakeRoomForStroke(proc);
+    });
     // An animation moves until somebody begins to work on it.
     fView.OnPlayFrame = [this](TPixolanView& animation, int, bool&) {
         if (!IsMouseAtRest() || animation.Selected() || animation.LayersCount() > 1 ||
@@ -342,11 +345,12 @@ void TEditorWindow::SetUpKeys() {
         handled = shift.IsEmpty() && fView.InteractionState() == pxisNone && TakeKey(key);
     };
     // Whoever leaves a text by Escape wants to keep its words.
-    fView.OnTextEditorKeyDown = [](TPixolanView& view, uint16_t& key, TShiftState) {
-        if (key != VK_ESCAPE)
+    fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
+        const bool isUndo = key == 'Z' && shift == TShiftState{ssCtrl};
+        if (key != VK_ESCAPE && !(isUndo && !TEditor(*view.LayersTextEditor()).CanUndo()))
             return;
         key = 0;
-        view.FinishEditing();
+        isUndo ? void(Run<TPixolanViewUndo>()) : view.FinishEditing();
     };
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
@@ -419,9 +423,12 @@ bool TEditorWindow::TakeKey(int key) {
 
 // A picture or layers go before them, and a copied file only brings its name.
 static bool ClipboardHasOnlyWords(TPixolanView& view) {
-    const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
-    return offered && offered->hasText() && !offered->hasUrls() &&
-           !view.Proc().CanPasteFromClipboard(pxcpLayer);
+    static constexpr char question = 0;
+    return TActionList::Instance().OncePerClipboard(&question, view.IsPdfViewerEnabled(), [&] {
+        const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
+        return offered && offered->hasText() && !offered->hasUrls() &&
+               !view.Proc().CanPasteFromClipboard(pxcpLayer);
+    });
 }
 
 // The file of a picture that was copied in another program. Nothing when there are several, or when something
@@ -432,21 +439,36 @@ static QString CopiedPicture(TPixolanView& view) {
     return isPicture && !view.Proc().CanPasteFromClipboard(pxcpLayer) ? files.front() : QString();
 }
 
-// Whoever is writing a text, a label or a note means its words, and not the whole of it.
-static bool ServeOpenText(TPixolanView& view, const TPXAction& command) {
-    QWidget* const open = view.LayersTextEditor();
+// What a command does to words that are being written.
+struct TOnWords {
+    TEditor Text;
+    void (TEditor::*Run)() const;
+    bool Enabled = true;
+};
+
+// Whoever writes a note, the name of a file or a text upon the picture means that, and not what is selected
+// in the picture. But a picture is pasted upon the picture, and what was done before the first word is undone
+// there.
+static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& command) {
+    QWidget* const focused = TActionList::Instance().FocusedControl();
+    QWidget* const open = focused && TEditor::IsEditor(*focused) ? focused : view.LayersTextEditor();
     if (!open)
-        return false;
+        return {};
     const TEditor text(*open);
+    const auto takesClipboard = [&] {
+        return open == view.LayersTextEditor() ? ClipboardHasOnlyWords(view) : text.CanPaste();
+    };
     if (dynamic_cast<const TPixolanViewCutToClipboard*>(&command))
-        text.Cut();
-    else if (dynamic_cast<const TPixolanViewCopyToClipboard*>(&command))
-        text.Copy();
-    else if (dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command) && ClipboardHasOnlyWords(view))
-        text.Paste();
-    else
-        return false;
-    return true;
+        return TOnWords{text, &TEditor::Cut, text.HasSelection()};
+    if (dynamic_cast<const TPixolanViewCopyToClipboard*>(&command))
+        return TOnWords{text, &TEditor::Copy, text.HasSelection()};
+    if (dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command) && takesClipboard())
+        return TOnWords{text, &TEditor::Paste};
+    if (dynamic_cast<const TPixolanViewUndo*>(&command) && text.CanUndo())
+        return TOnWords{text, &TEditor::Undo};
+    if (dynamic_cast<const TPixolanViewRedo*>(&command) && text.CanRedo())
+        return TOnWords{text, &TEditor::Redo};
+    return {};
 }
 
 // Upon the picture, as if the user had written them there.
@@ -512,15 +534,23 @@ void TEditorWindow::SteerCommands() {
         fCopied = clipboard->ownsClipboard() && fView.Selected() ? fView.SelectedRect() : TPXRectangle();
     });
     TActionList& commands = TActionList::Instance();
-    const auto pastesWords = [this] {
-        return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
-                                       this, 0, [this] { return ClipboardHasOnlyWords(fView); });
-    };
+    const auto pastesWords = [this] { return MayPasteLayers() && ClipboardHasOnlyWords(fView); };
     const auto pastesFile = [this] {
         return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
-                                       this, 1, [this] { return !CopiedPicture(fView).isEmpty(); });
+                                       this, 0, [this] { return !CopiedPicture(fView).isEmpty(); });
+    };
+    // Who turns the picture by a button while he writes a note takes back that first.
+    const auto onWords = [this](const TPXAction& command) {
+        const bool isUndo = dynamic_cast<const TPixolanViewUndo*>(&command);
+        const bool isPictureLast = !fIsNoteLast && fView.Proc().CanUndo();
+        return isUndo && fNotes.hasFocus() && isPictureLast ? std::nullopt : OnWords(fView, command);
     };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
+        if (const std::optional<TOnWords> words = onWords(command)) {
+            command.setEnabled(words->Enabled);
+            handled = true;
+            return;
+        }
         if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
             handled = SteerSeek(command);
         if (MeansCropTool(command) || MeansPicture(command)) {
@@ -537,8 +567,17 @@ void TEditorWindow::SteerCommands() {
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
         fView.RotateTool().EndDrag(); // a key may save or change the picture while the mouse still turns it
-        if ((handled = ServeOpenText(fView, command)))
+        if (const std::optional<TOnWords> words = onWords(command)) {
+            (words->Text.*words->Run)();
+            handled = true;
             return;
+        }
+        if (dynamic_cast<TPixolanViewUndo*>(&command) && fView.LayersTextEditor()) {
+            const int before = fView.LayersCount();
+            fView.FinishEditing(); // a text without a word goes with that, and no redo brings it back
+            if ((handled = fView.LayersCount() < before))
+                return;
+        }
         if (MeansPicture(command))
             LeaveFigure();
         if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {

@@ -193,13 +193,14 @@ private:
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
     std::optional<TFileCancel> fSaving;
-    int fLastStep = 0;      // that could be undone
-    TPXRectangle fCopied;   // what was selected when it was copied, as long as it is in the clipboard
-    TPoint fPress;          // where the mouse went down in the picture
-    bool fMayWrite = false; // and whether that hasn't ended a text
-    bool fCopies = false;   // or copies the layer that it meets
-    TChosenLooks fLooks;    // of figures and texts
-    bool fMayLeave = false; // the user has answered all questions at the logout that goes on
+    bool fIsNoteLast = false; // of all that has been changed
+    int fLastStep = 0;        // that could be undone
+    TPXRectangle fCopied;     // what was selected when it was copied, as long as it is in the clipboard
+    TPoint fPress;            // where the mouse went down in the picture
+    bool fMayWrite = false;   // and whether that hasn't ended a text
+    bool fCopies = false;     // or copies the layer that it meets
+    TChosenLooks fLooks;      // of figures and texts
+    bool fMayLeave = false;   // the user has answered all questions at the logout that goes on
 };
 
 }

@@ -5,6 +5,7 @@
 #include <QAbstractEventDispatcher>
 #include <QClipboard>
 #include <QDir>
+#include <QDockWidget>
 #include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTextEdit>
@@ -337,6 +338,58 @@ TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
     EXPECT_EQ(view.TextEditingLayer(), -1) << "it would hide the picture";
     ASSERT_EQ(view.LayersCount(), 3);
     EXPECT_EQ(text(), "Words");
+}
+
+TEST_F(EditorWindow, CommandsOfTheMenuServeTheNoteThatIsBeingWritten) {
+    const auto run = [&](TBasePixolanViewAction&& command) {
+        command.SetPixolanView(&view);
+        return command.Execute();
+    };
+    view.LayersAdd(pxlkText);
+    for (QDockWidget* dock : window.findChildren<QDockWidget*>())
+        dock->show();
+    auto& note = *window.findChild<TPXRichEdit*>();
+    note.setFocus();
+    ASSERT_EQ(QApplication::focusWidget(), &note);
+    note.SetSelText("Words");
+    EXPECT_FALSE(run(TPixolanViewCutToClipboard())) << "nothing is marked";
+    note.SelectAll();
+    run(TPixolanViewCutToClipboard());
+    EXPECT_EQ(note.Text(), "");
+    run(TPixolanViewPasteFromClipboard());
+    EXPECT_EQ(note.Text(), "Words");
+    run(TPixolanViewUndo());
+    EXPECT_EQ(note.Text(), "");
+    run(TPixolanViewRedo());
+    EXPECT_EQ(note.Text(), "Words");
+    EXPECT_EQ(view.LayersCount(), 2);
+
+    run(TPixolanViewRotateRight());
+    run(TPixolanViewUndo());
+    EXPECT_EQ(view.PXBitmap()->Width(), 3000) << "that was done last";
+    EXPECT_EQ(note.Text(), "Words");
+}
+
+TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
+    const auto press = [&](int key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    };
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Drag({{100, 100}, {300, 200}});
+    ASSERT_EQ(view.LayersCount(), 2);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.Proc().CanRedo()) << "an empty text would stay without being seen";
+
+    QGuiApplication::clipboard()->setText("Words");
+    TPixolanViewPasteFromClipboard paste;
+    paste.SetPixolanView(&view);
+    paste.Execute();
+    ASSERT_EQ(view.LayersCount(), 2);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_TRUE(view.Proc().CanRedo());
 }
 
 TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {

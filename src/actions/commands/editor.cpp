@@ -51,6 +51,14 @@ bool HasUndo(const auto& edit) {
     return edit.document()->isUndoAvailable();
 }
 
+bool HasRedo(const QLineEdit& edit) {
+    return edit.isRedoAvailable();
+}
+
+bool HasRedo(const auto& edit) {
+    return edit.document()->isRedoAvailable();
+}
+
 void Insert(QLineEdit& edit, const QString& text) {
     edit.insert(text);
 }
@@ -98,6 +106,10 @@ bool TEditor::CanUndo() const {
     return Own() ? Own()->CanUndo() : OnQtEditor(*fControl, [](auto& edit) { return HasUndo(edit); });
 }
 
+bool TEditor::CanRedo() const {
+    return Own() ? Own()->CanRedo() : OnQtEditor(*fControl, [](auto& edit) { return HasRedo(edit); });
+}
+
 void TEditor::Cut() const {
     Own() ? Own()->CutToClipboard() : OnQtEditor(*fControl, [](auto& edit) { edit.cut(); });
 }
@@ -116,6 +128,10 @@ void TEditor::Delete() const {
 
 void TEditor::Undo() const {
     Own() ? Own()->Undo() : OnQtEditor(*fControl, [](auto& edit) { edit.undo(); });
+}
+
+void TEditor::Redo() const {
+    Own() ? Own()->Redo() : OnQtEditor(*fControl, [](auto& edit) { edit.redo(); });
 }
 
 void TEditor::SelectAll() const {

@@ -25,11 +25,13 @@ public:
     bool HasSelection() const;
     bool CanPaste() const;
     bool CanUndo() const;
+    bool CanRedo() const;
     void Cut() const;
     void Copy() const;
     void Paste() const;
     void Delete() const;
     void Undo() const;
+    void Redo() const;
     void SelectAll() const;
 
     // The rest is for rich editors only.

@@ -152,8 +152,8 @@ constinit const TTextCommand TPXRichEditUndo::Row{.caption = PXMsg_Undo,
 constinit const TTextCommand TPXRichEditRedo::Row{
     .needs = {enOwnEditor},
     .caption = PXMsg_Redo,
-    .enabled = [](TEditor editor) { return editor.Own()->CanRedo(); },
-    .execute = [](TEditor editor) { editor.Own()->Redo(); }};
+    .enabled = [](TEditor editor) { return editor.CanRedo(); },
+    .execute = [](TEditor editor) { editor.Redo(); }};
 
 constinit const TTextCommand TPXRichEditSelectAll::Row{.caption = PXMsg_SelectAll,
                                                        .execute = [](TEditor editor) { editor.SelectAll(); }};
