@@ -8,6 +8,7 @@
 #include <QDockWidget>
 #include <QLocale>
 #include <QMenuBar>
+#include <QResizeEvent>
 #include <QScreen>
 #include <QStatusBar>
 #include <QVBoxLayout>
@@ -215,9 +216,18 @@ void TEditorWindow::AddLayerList() {
     remove->setShortcut(Qt::Key_Delete);
     remove->setShortcutContext(Qt::WidgetShortcut); // the view has its own
     fLayers.addAction(remove);
-    // A small window leaves more room to the picture.
-    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)},
-                {std::clamp(width() / 4, 170, 270)}, Qt::Horizontal);
+    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)}, {PanelWidth()},
+                Qt::Horizontal);
+}
+
+// The panels keep their width, so that a window which goes to one half of the screen would show little else.
+void TEditorWindow::resizeEvent(QResizeEvent* event) {
+    QMainWindow::resizeEvent(event);
+    if (event->size().width() >= event->oldSize().width() || fView.width() >= width() / 3)
+        return;
+    for (QDockWidget* panel : findChildren<QDockWidget*>())
+        if (dockWidgetArea(panel) != Qt::BottomDockWidgetArea && panel->width() > PanelWidth())
+            resizeDocks({panel}, {PanelWidth()}, Qt::Horizontal);
 }
 
 void TEditorWindow::AddNotes() {

@@ -53,6 +53,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
@@ -64,6 +65,7 @@ private:
     // The window
     void AddToolbars();
     QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control);
+    int PanelWidth() const { return std::clamp(width() / 4, 170, 270); } // a small window leaves more room
     void AddLayerList();
     void AddNotes();
     void AddMenus();

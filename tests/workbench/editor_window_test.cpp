@@ -108,6 +108,12 @@ TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
     EXPECT_FALSE(view.Modified());
 }
 
+TEST_F(EditorWindow, APictureKeepsRoomInASmallerWindow) {
+    window.resize(600, 1000);
+    Rest();
+    EXPECT_GT(view.width(), 600 / 3);
+}
+
 TEST_F(EditorWindow, WhoHasSelectedTextOnAPageMovesTheNextPhotographByHand) {
     QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("book.pdf"));
     window.GoTo(folder.filePath("book.pdf"));
