@@ -330,6 +330,7 @@ void TEditorWindow::AddKeys() {
     add(new TPixolanViewZoomOut(this), ZoomOutID, {QKeySequence("Ctrl+-")});
     add(new TPixolanViewZoomFullSize(this), FullSizeID, {QKeySequence("Ctrl+0")});
     add(new TPXPdfViewerFindDialog(this), 0, {QKeySequence::Find});
+    add(new TPixolanViewRedo(this), 0, {QKeySequence("Ctrl+Shift+Z")}); // as in most programs, beside Ctrl+Y
     for (TPXAction* turn : {add(new TPixolanViewRotateLeft(this), RotateLeftID, {QKeySequence("Ctrl+L")}),
                             add(new TPixolanViewRotateRight(this), RotateRightID, {QKeySequence("Ctrl+R")})})
         turn->OnUpdate = [this](TPXAction& command, bool& handled) {
@@ -339,6 +340,11 @@ void TEditorWindow::AddKeys() {
         };
 }
 
+// Also when all has been undone, which could be done again.
+static bool HasSteps(TEditor text) {
+    return text.CanUndo() || text.CanRedo();
+}
+
 void TEditorWindow::SetUpKeys() {
     AddKeys();
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
@@ -346,8 +352,8 @@ void TEditorWindow::SetUpKeys() {
     };
     // Whoever leaves a text by Escape wants to keep its words.
     fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
-        const bool isUndo = key == 'Z' && shift == TShiftState{ssCtrl};
-        if (key != VK_ESCAPE && !(isUndo && !TEditor(*view.LayersTextEditor()).CanUndo()))
+        const bool isUndo = key == 'Z' && shift == TShiftState{ssCtrl} && !HasSteps(*view.LayersTextEditor());
+        if (key != VK_ESCAPE && !isUndo)
             return;
         key = 0;
         isUndo ? void(Run<TPixolanViewUndo>()) : view.FinishEditing();
@@ -464,10 +470,10 @@ static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& comm
         return TOnWords{text, &TEditor::Copy, text.HasSelection()};
     if (dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command) && takesClipboard())
         return TOnWords{text, &TEditor::Paste};
-    if (dynamic_cast<const TPixolanViewUndo*>(&command) && text.CanUndo())
-        return TOnWords{text, &TEditor::Undo};
-    if (dynamic_cast<const TPixolanViewRedo*>(&command) && text.CanRedo())
-        return TOnWords{text, &TEditor::Redo};
+    if (dynamic_cast<const TPixolanViewUndo*>(&command) && HasSteps(text))
+        return TOnWords{text, &TEditor::Undo, text.CanUndo()};
+    if (dynamic_cast<const TPixolanViewRedo*>(&command) && HasSteps(text))
+        return TOnWords{text, &TEditor::Redo, text.CanRedo()};
     return {};
 }
 
@@ -541,9 +547,9 @@ void TEditorWindow::SteerCommands() {
     };
     // Who turns the picture by a button while he writes a note takes back that first.
     const auto onWords = [this](const TPXAction& command) {
-        const bool isUndo = dynamic_cast<const TPixolanViewUndo*>(&command);
-        const bool isPictureLast = !fIsNoteLast && fView.Proc().CanUndo();
-        return isUndo && fNotes.hasFocus() && isPictureLast ? std::nullopt : OnWords(fView, command);
+        const bool isStep = dynamic_cast<const TPixolanViewUndo*>(&command) ||
+                            dynamic_cast<const TPixolanViewRedo*>(&command);
+        return isStep && fNotes.hasFocus() && !fIsNoteLast ? std::nullopt : OnWords(fView, command);
     };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
         if (const std::optional<TOnWords> words = onWords(command)) {

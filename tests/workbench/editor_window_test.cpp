@@ -388,6 +388,17 @@ TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     EXPECT_EQ(view.LayersCount(), 1);
     EXPECT_FALSE(view.Proc().CanRedo()) << "an empty text would stay without being seen";
 
+    hand.Drag({{100, 100}, {300, 200}});
+    dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText("Words");
+    press(Qt::Key_Z);
+    press(Qt::Key_Z);
+    TPixolanViewRedo redo;
+    redo.SetPixolanView(&view);
+    redo.Execute();
+    Rest();
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "Words") << "one press too many";
+    view.LayersRemove(1);
+
     QGuiApplication::clipboard()->setText("Words");
     TPixolanViewPasteFromClipboard paste;
     paste.SetPixolanView(&view);
