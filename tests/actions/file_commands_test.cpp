@@ -623,6 +623,25 @@ TEST_F(FileCommands, APictureWhoseNameTellsNoTypeKeepsItsOwn) {
     }
 }
 
+// What a microscope says of its picture may be longer than a JPEG file has room for.
+TEST_F(FileCommands, ThePictureKeepsItsTypeUntilItIsInAnotherFile) {
+    TPXBitmap cells(30, 20, clRed);
+    TPixolanIO io(cells);
+    io.Params().EXIF_ImageDescription = QByteArray(100'000, 'x');
+    io.SaveToFile(Path("cells.tif"), 0);
+    ASSERT_TRUE(OpenPicture(view, {Path("cells.tif")}));
+    Choose(For<TPixolanViewPromptToSave>(view), Path("cells.jpg"));
+    EXPECT_EQ(Shell("identify -format '%m %wx%h' cells.jpg"), "JPEG 30x20")
+        << qPrintable(Complaints().join('|'));
+
+    view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+    for (const char* name : {"cells.qzn", "copy.jpg"})
+        Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+    EXPECT_TRUE(QFile::exists(Path("copy.jpg")));
+    EXPECT_EQ(view.IO().Params().Filename, Path("cells.qzn"));
+    EXPECT_EQ(view.IO().Params().FileType, ioPXN);
+}
+
 TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     Shell("convert -size 30x20 xc:red photo.png");
     const QByteArray photo = Bytes("photo.png");
