@@ -340,11 +340,6 @@ void TEditorWindow::AddKeys() {
         };
 }
 
-// Also when all has been undone, which could be done again.
-static bool HasSteps(TEditor text) {
-    return text.CanUndo() || text.CanRedo();
-}
-
 void TEditorWindow::SetUpKeys() {
     AddKeys();
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
@@ -352,7 +347,8 @@ void TEditorWindow::SetUpKeys() {
     };
     // Whoever leaves a text by Escape wants to keep its words.
     fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
-        const bool isUndo = key == 'Z' && shift == TShiftState{ssCtrl} && !HasSteps(*view.LayersTextEditor());
+        const bool isUndo =
+            key == 'Z' && shift == TShiftState{ssCtrl} && !TEditor(*view.LayersTextEditor()).CanUndo();
         if (key != VK_ESCAPE && !isUndo)
             return;
         key = 0;
@@ -470,9 +466,11 @@ static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& comm
         return TOnWords{text, &TEditor::Copy, text.HasSelection()};
     if (dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command) && takesClipboard())
         return TOnWords{text, &TEditor::Paste};
-    if (dynamic_cast<const TPixolanViewUndo*>(&command) && HasSteps(text))
+    // Too many presses in a note don't change the picture.
+    const bool staysThere = open != view.LayersTextEditor() && (text.CanUndo() || text.CanRedo());
+    if (dynamic_cast<const TPixolanViewUndo*>(&command) && (text.CanUndo() || staysThere))
         return TOnWords{text, &TEditor::Undo, text.CanUndo()};
-    if (dynamic_cast<const TPixolanViewRedo*>(&command) && HasSteps(text))
+    if (dynamic_cast<const TPixolanViewRedo*>(&command) && (text.CanRedo() || staysThere))
         return TOnWords{text, &TEditor::Redo, text.CanRedo()};
     return {};
 }
@@ -578,7 +576,11 @@ void TEditorWindow::SteerCommands() {
             handled = true;
             return;
         }
-        if (dynamic_cast<TPixolanViewUndo*>(&command) && fView.LayersTextEditor()) {
+        if (QWidget* const open = fView.LayersTextEditor();
+            open && dynamic_cast<TPixolanViewUndo*>(&command)) {
+            const TEditor text(*open);
+            while (text.CanRedo() && !text.ReadOnly()) // the words go and come back as one step
+                text.Redo();
             const int before = fView.LayersCount();
             fView.FinishEditing(); // a text without a word goes with that, and no redo brings it back
             if ((handled = fView.LayersCount() < before))

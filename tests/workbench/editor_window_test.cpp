@@ -392,11 +392,12 @@ TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText("Words");
     press(Qt::Key_Z);
     press(Qt::Key_Z);
+    EXPECT_EQ(view.LayersCount(), 1);
     TPixolanViewRedo redo;
     redo.SetPixolanView(&view);
     redo.Execute();
-    Rest();
-    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "Words") << "one press too many";
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "Words");
     view.LayersRemove(1);
 
     QGuiApplication::clipboard()->setText("Words");
