@@ -261,21 +261,56 @@ TEST_F(PictureTools, AnUndoDuringADragTakesTheWholeTurnBack) {
     }
 }
 
+TEST_F(PictureTools, WhatIsBegunDuringADragWorksOnTheWholeTurn) {
+    view.RotateTool().AntialiasMode = pxrBilinear;
+    const std::function<void()> changes[] = {
+        [&] { view.Proc().Negative(); },
+        [&] { view.LayersAdd(pxsEllipse, Bounds(50, 50, 50, 50), clLime, 1, clNone); }};
+    for (const auto& change : changes) {
+        const auto stateAfter = [&](const std::function<void()>& turn) {
+            view.LayersClear(false);
+            view.Assign(*Pattern(400, 300));
+            view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
+            view.SetLayersCurrent(0);
+            view.SetMouseInteractGeneral({miRotateTool});
+            turn();
+            change();
+            Release({130, 250});
+            const TPXLayer& caption = view.GetLayer(1);
+            return std::tuple(view.GetLayer(0).Bitmap()->GetHash(QCryptographicHash::Md5, 0, true),
+                              caption.PosXD(), caption.PosYD(), view.LayersCount());
+        };
+        const auto expected = stateAfter([&] { view.RotateTool().SetRotation(30); });
+        EXPECT_EQ(stateAfter([&] {
+                      Press({100, 250});
+                      Move({120, 250});
+                      EXPECT_TRUE(WaitUntil([&] { return Picture().Width() != 400; }));
+                      Move({130, 250});
+                  }),
+                  expected)
+            << &change - changes;
+    }
+}
+
 TEST_F(PictureTools, ACaptionThatIsMovedDuringADragStaysThere) {
     view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
     view.SetLayersCurrent(0);
     view.SetMouseInteractGeneral({miRotateTool});
     view.RotateTool().AntialiasMode = pxrBilinear;
+    TPXBitmap turned(*Pattern(400, 300));
+    turned.Rotate(20, pxrBilinear, view.Background());
     Press({100, 250});
     Move({120, 250});
     ASSERT_TRUE(WaitUntil([&] { return Picture().Width() != 400; }));
+    Move({130, 250}); // isn't shown yet
     TPXLayer& caption = view.GetLayer(1);
     const double x = caption.PosXD() + 5, y = caption.PosYD();
     caption.SetBounds(x, y, 50, 50);
     view.Update();
-    Release({120, 250});
+    Release({130, 250});
     EXPECT_EQ(caption.PosXD(), x);
     EXPECT_EQ(caption.PosYD(), y);
+    EXPECT_TRUE(Picture().Equals(turned)) << "under it";
 }
 
 TEST_F(PictureTools, AKeyDuringATurnIsNotAddedToIt) {

@@ -720,6 +720,23 @@ TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
     }
 }
 
+// Where a program has put it: whoever does so by hand makes the pixels square.
+TEST_F(Points, ALayerOnAFaxStaysOnItsSpotWhileItTurns) {
+    view.SetDPI(200, 100);
+    view.LayersAdd(*Pattern(60, 30), 100, 80);
+    const TRect before = Layer().LayerRect();
+    view.SetMouseInteractGeneral({miRotateTool});
+    for (const int angle : {10, 90}) {
+        view.RotateTool().SetRotation(angle);
+        const TRect now = Layer().LayerRect();
+        EXPECT_NEAR((now.Left + now.Right) / 2.0, 130, 1) << angle;
+        EXPECT_NEAR((now.Top + now.Bottom) / 2.0, 190, 1) << angle;
+    }
+    Key(Qt::Key_Escape);
+    EXPECT_EQ(Layer().LayerRect(), before);
+    EXPECT_EQ(view.PixelHeight(), 2);
+}
+
 TEST_F(Points, AKeyThatTurnsALayerDoesNothingElse) {
     view.LayersAdd(*Pattern(200, 100), 100, 100);
     view.SetMouseInteractGeneral({miRotateTool});

@@ -3,6 +3,7 @@
 #include "actions/commands/action_list.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
+#include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
 
@@ -55,6 +56,7 @@ void TBasePXViewAction::ExecuteTarget(QObject* target) {
     if (!view)
         return;
     const bool done = Guarded(*view, [&] {
+        TPXRotateToolInteraction::EndDragIn(*view);
         if (!fRow.autoUndo)
             return Run(*view);
         const TControlScope undo = BeginAutoUndo(*view);

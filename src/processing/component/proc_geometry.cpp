@@ -79,19 +79,13 @@ void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rat
     ProcessAmongLayers(
         TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop,
         [&](TPXBitmap& bitmap) {
-            TSize old{bitmap.Width(), bitmap.Height()};
-            bitmap.RotateEx(angle, mode, Background(), OwnProgress());
-            TSize size = algorithm == pxcaAngledPhoto
-                             ? CalcAngledPhotoSize(old, angle)
-                             : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
-            if (size.Width > 0 && size.Height > 0)
-                bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
+            RotateAndCropBitmap(bitmap, angle, mode, Background(), algorithm, rate, OwnProgress());
             EndSelection(fView.get());
         },
         [&](TPXProcessedView& view, const std::function<void()>& change) {
             const TControlScope silence = view.HeldNotices();
-            if (algorithm == pxcaAngledPhoto && QuarterTurnsOf(angle) % 2 != 0)
-                view.MakePixelsSquare(); // it is cut in the proportions that it had
+            if (NeedsSquareToCrop(angle, algorithm))
+                view.MakePixelsSquare();
             TurnedBy({.Angle = angle})(view, change);
         },
         pxtRotating);

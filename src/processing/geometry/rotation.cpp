@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "processing/geometry/turning.h"
@@ -71,6 +72,20 @@ TSize CalcAngledPhotoSize(TSize size, double angle) {
         shrink = std::max({shrink, length / (sign * h / std::sin(turned)), length / (w / std::cos(turned))});
     }
     return {int(w / shrink + 1e-9), int(h / shrink + 1e-9)};
+}
+
+void RotateAndCropBitmap(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
+                         TPXCropAlgorithm algorithm, double rate, const TPXProgressEvent& onProgress) {
+    const TSize old{bitmap.Width(), bitmap.Height()};
+    bitmap.RotateEx(angle, mode, background, onProgress);
+    const TSize size = algorithm == pxcaAngledPhoto ? CalcAngledPhotoSize(old, angle)
+                                                    : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
+    if (size.Width > 0 && size.Height > 0)
+        bitmap.Resize(size.Width, size.Height, background, 255, pxhCenter, pxvCenter);
+}
+
+bool NeedsSquareToCrop(double angle, TPXCropAlgorithm algorithm) {
+    return algorithm == pxcaAngledPhoto && QuarterTurnsOf(angle) % 2 != 0;
 }
 
 }

@@ -43,5 +43,10 @@ void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction);
 // The upright size that is left of a turned picture of `size`.
 TSize CalcSkewedDocumentSize(TSize size, double angle, double rate);
 TSize CalcAngledPhotoSize(TSize size, double angle);
+// Turns the picture, and cuts it to that size. `rate` is the height of a skewed document by its width.
+void RotateAndCropBitmap(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
+                         TPXCropAlgorithm algorithm, double rate, const TPXProgressEvent& onProgress);
+// It is cut in the proportions that it had, which other pixels would change.
+bool NeedsSquareToCrop(double angle, TPXCropAlgorithm algorithm);
 
 }

@@ -6,6 +6,7 @@
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
 
@@ -17,6 +18,7 @@ inline TPixolanProc::TUnfinished BeginLayersChange(TPixolanView& view, bool save
                                                    const TPixolanProc::TCaption& caption,
                                                    TPXUndoSource source, int operation,
                                                    TChanging changing = TChanging::AtOnce) {
+    TPXRotateToolInteraction::EndDragIn(view);
     return view.Fire(std::function(
         [&] { return view.Proc().BeginChange(caption, source, operation, savesUndo, changing); }));
 }
@@ -33,6 +35,11 @@ inline void ChangeInSteps(TPixolanView& view, bool savesUndo, const TPixolanProc
     }
     view.Update();
 }
+
+TPXLayer* FindLayer(TPixolanView& view, const QUuid& guid);
+// What all layers are, but for their pictures. Those that are gone are left out when it is loaded.
+QByteArray SaveLayerRecords(TPixolanView& view);
+void LoadLayerRecords(TPixolanView& view, const QByteArray& records);
 
 // A step for what may still be called off: a dialog, or text that is being typed. Until it is kept it pushes
 // no older step out of the list, and what can be redone stays.

@@ -19,6 +19,7 @@
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layer_scaling.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
@@ -45,12 +46,11 @@ public:
         fView.SetUpdateReason(pxurImageEdited);
         fView.UpdateChanged(pxicProcessed);
     }
-    void StepBegins() override { fView.RememberSaved(); }
-    void EndEditing() override {
-        fView.LayersCancelEditor(true);
-        if (auto* rotate = FindTool<TPXRotateToolInteraction>(fView.InteractionList()))
-            rotate->EndDrag();
+    void StepBegins() override {
+        TPXRotateToolInteraction::EndDragIn(fView);
+        fView.RememberSaved();
     }
+    void EndEditing() override { fView.LayersCancelEditor(true); }
     void EndSelecting() override { fView.CloseOpenPolygon(); }
     TControlScope HeldNotices() override { return fView.HeldNotices(); }
     void UndoneOrRedone() override { fView.UpdateChanged(pxicUndone); }
@@ -191,9 +191,9 @@ public:
     QUuid LayerIdentity(int index) override {
         return index >= 0 && index < fView.LayersCount() ? fView.GetLayer(index).Guid() : QUuid();
     }
-    bool HasLayer(const QUuid& guid) override { return LayerOf(guid) != nullptr; }
+    bool HasLayer(const QUuid& guid) override { return FindLayer(fView, guid) != nullptr; }
     TPXBitmap* LayerBitmap(const QUuid& guid) override {
-        TPXLayer* layer = LayerOf(guid);
+        TPXLayer* layer = FindLayer(fView, guid);
         return layer && layer->Kind() == pxlkImage ? layer->Bitmap() : nullptr;
     }
     void Deselect() override { fView.Deselect(); }
@@ -205,19 +205,9 @@ public:
     }
     QByteArray SaveSelected() override { return fView.SaveSelected(); }
     void LoadSelected(const QByteArray& selected) override { fView.LoadSelected(selected); }
-    void SaveLayerRecords(TStream& stream) override {
-        for (int i = 0; i < fView.LayersCount(); ++i)
-            fView.GetLayer(i).SaveToStream(stream, true, Uncompressed, MemoryLayerVersion);
-    }
+    void SaveLayerRecords(TStream& stream) override { stream.WriteBytes(pixolan::SaveLayerRecords(fView)); }
     void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) override {
-        while (stream.Position() < stream.Size()) {
-            const TPXLayerHeader header = ReadLayerHeader(stream, true);
-            const int64_t next = stream.Position() + header.Size;
-            if (TPXLayer* layer = LayerOf(header.Guid);
-                layer && layer->Kind() == header.Kind && !IsMovedBack(*layer, stream, header.Size))
-                layer->LoadFromStream(stream);
-            stream.SetPosition(next);
-        }
+        pixolan::LoadLayerRecords(fView, stream.ReadBytes(stream.Size() - stream.Position()));
         if (loadMore)
             loadMore();
     }
@@ -276,35 +266,7 @@ private:
                         (layer.Flip() == fdNone ? 0 : 2 * turn.Angle));
     }
 
-    // A layer that was moved at most, and is now as recorded, goes on with the look that it has kept: that of
-    // a large picture takes seconds to be made.
-    static bool IsMovedBack(TPXLayer& layer, TStream& stream, int64_t size) {
-        const auto record = [](TPXLayer& of, int version) {
-            TMemoryStream memory;
-            of.SaveToStream(memory, true, Uncompressed, version);
-            return memory.Bytes();
-        };
-        if (record(layer, MemoryLayerVersion).size() != size)
-            return false; // it has another text
-        const int64_t start = stream.Position();
-        const std::unique_ptr<TPXLayer> before = CreateLayer(layer.Kind(), nullptr);
-        before->LoadFromStream(stream);
-        stream.SetPosition(start);
-        layer.MoveTo(before->PosXD(), before->PosYD());
-        layer.SetModifiedDate(before->ModifiedDate());
-        if (!layer.AspectRatioLocked()) // or it belongs to the look
-            layer.SetOriginalAspectRatio(before->OriginalAspectRatio());
-        return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
-    }
-
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
-
-    TPXLayer* LayerOf(const QUuid& guid) {
-        for (int i = 0; i < fView.LayersCount(); ++i)
-            if (TPXLayer& layer = fView.GetLayer(i); layer.Guid() == guid)
-                return &layer;
-        return nullptr;
-    }
 
     TPixolanView& fView;
     TLayersOnTurned fLayersOnTurned{fView};

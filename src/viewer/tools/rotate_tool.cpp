@@ -8,11 +8,12 @@
 #include "foundation/pxwords.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/text/numbers.h"
-#include "layers/records/layer_record.h"
-#include "platform/files/streams.h"
+#include "processing/component/processed_view.h"
+#include "processing/geometry/rotation.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -28,7 +29,7 @@ constexpr double LargestZoomOfSmallPreview = 50;
 TPXRotateToolInteraction::TPXRotateToolInteraction(TPixolanView& parent) : TPXUserInteraction(parent) {
     fUpdateTimer.SetInterval(PreviewDelay);
     fUpdateTimer.OnTimer = [this] {
-        if (!IsRefused(fParent.PXBitmap())) // else when the turn before has ended
+        if (!MustWait())
             UpdateImage(fActive ? TQuality::Preview : TQuality::Full);
     };
 }
@@ -99,7 +100,7 @@ void TPXRotateToolInteraction::Drag(TShiftState shift, TPoint point) {
                                                        : TruncCoordinate(fCurrentRotationRaw));
     const bool turned = std::exchange(fCurrentRotation, angle) != angle;
     if (turned) {
-        fHaveRotated = fImageIsPreview = true;
+        fHaveRotated = true;
         fUpdateTimer.SetEnabled(false);
         fUpdateTimer.SetEnabled(true);
     }
@@ -114,7 +115,7 @@ bool TPXRotateToolInteraction::MouseUpExclusive(TMouseButton, TShiftState, int, 
     fActive = false;
     if (!std::exchange(fHaveRotated, false))
         return false;
-    if (IsRefused(fParent.PXBitmap()))
+    if (MustWait())
         fUpdateTimer.SetEnabled(true);
     else
         FinishDraft();
@@ -143,25 +144,14 @@ void TPXRotateToolInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool k
 
 // The picture
 
-// For the handler of an event while the picture turns without a step: what somebody else changes there is
-// refused or can be undone, as ever.
-template <typename... What>
-static TControlScope WithAutoUndoAsItIs(TPixolanView& view, std::function<void(What...)>& event) {
-    const std::function<void(What...)> own = event;
-    const auto handler = [&view, savesUndo = view.Proc().AutoUndo(), own](What... what) {
-        const TControlScope again = WithoutAutoUndo(view);
-        view.Proc().SetAutoUndo(savesUndo);
-        view.Fire(own, what...);
-    };
-    event = handler;
-    return view.AtEnd([&event, own] {
-        if (event.template target<std::remove_const_t<decltype(handler)>>()) // nobody has set another one
-            event = own;
-    });
+// For the end of the turn before, or of another operation.
+bool TPXRotateToolInteraction::MustWait() const {
+    return fOwnDepth >= 0 || IsRefused(fParent.PXBitmap());
 }
 
 // Where the turn is called off, the tool has never begun.
 void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
+    CheckFree(fParent.PXBitmap());
     const std::weak_ptr<const void> life = fParent.Life();
     try {
         Outlive(fParent, [&] { TurnImage(quality); });
@@ -172,6 +162,8 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     }
 }
 
+// One operation, from the picture and the layers as they were: handlers of its progress find them so, and
+// can't change the picture. Everybody hears of the turn once, when all is in its place.
 void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     fUpdateTimer.SetEnabled(false);
     if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
@@ -179,36 +171,49 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     if (!fParent.IsPXBitmapValid(true) || fParent.PXBitmap()->IsEmpty())
         return Forget();
     const TControlScope hourglass = WithHourglass();
-    const TControlScope own = OwnChanges();
-    const TControlScope depth = fParent.Temporarily(fOwnDepth, HandlerDepth());
-    const TControlScope paintLock = fParent.LockedPaint();
-    const TControlScope updateLock = fParent.LockedUpdate();
+    const TControlScope own = fParent.Temporarily(fOwnDepth, HandlerDepth());
+    fShownRotation = fCurrentRotation; // before a step is saved, which ends a drag
     if (!fOriginalBitmap)
         KeepOriginal();
-    TPixolanProc& proc = fParent.Proc();
-    const TControlScope progress = WithAutoUndoAsItIs(fParent, proc.OnProgress);
-    const TControlScope finish = WithAutoUndoAsItIs(fParent, proc.OnFinishWork);
-    const TControlScope oneStep = WithoutAutoUndo(fParent);
+    if (!fEnabled)
+        return Cancel(); // a handler has given it up
     PutSourceIntoView(quality);
-    const bool rough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
-    fImageIsPreview = rough || fActualZoom;
+    const bool isRough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
+    fIsDraft = isRough || fActualZoom;
+    if (fCurrentRotation == 0 && !fFlipped)
+        return fParent.UpdateChanged(pxicPixels);
 
-    const unsigned turn = ++fTurn;
-    const int angle = fFlipped ? -fCurrentRotation : fCurrentRotation;
-    const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
-    if (fFlipped)
-        Outlive(fParent, [&] { proc.Flip(fdVertical); });
-    if (!fOriginalBitmap || turn != fTurn) // somebody has gone on from there
-        return;
-    if (angle == 0) {
-        fParent.ImageChange(pxicPixels);
-    } else if (AutoCrop) {
-        const TPXLayer& layer = *fParent.CurrentLayer();
-        const double heightByWidth = layer.HeightD() * fParent.PixelHeight() / layer.WidthD();
-        proc.RotateAndCrop(angle, smoothing, heightByWidth, CropAlgorithm);
-    } else {
-        proc.Rotate(angle, smoothing, BackgroundColor);
-    }
+    const TPXTurn turn{.Angle = double(fFlipped ? -fCurrentRotation : fCurrentRotation),
+                       .FlipVertical = fFlipped};
+    const auto change = [&](TPXBitmap& picture) {
+        const TControlScope silence = fParent.HeldNotices();
+        Turn(picture, turn, isRough ? pxrNone : AntialiasMode);
+        if (fParent.Selected())
+            fParent.Deselect();
+    };
+    const auto place = [&](TPXProcessedView& view, const std::function<void()>& turnPixels) {
+        const TControlScope silence = view.HeldNotices();
+        if (AutoCrop && NeedsSquareToCrop(turn.Angle, CropAlgorithm))
+            view.MakePixelsSquare();
+        TPixolanProc::TurnedBy(turn)(view, turnPixels);
+    };
+    fParent.Proc().ProcessAmongLayers({}, pxopNoUndo, change, place, pxtRotating);
+}
+
+void TPXRotateToolInteraction::Turn(TPXBitmap& picture, const TPXTurn& turn, TPXAntialiasMode smoothing) {
+    const auto progress = [tell = fParent.Proc().OnPercent()](void*, int percent) {
+        if (tell)
+            tell(percent);
+    };
+    if (turn.FlipVertical)
+        FlipBitmap(picture, fdVertical);
+    const TColor view = fParent.Background();
+    if (AutoCrop)
+        RotateAndCropBitmap(picture, turn.Angle, smoothing, view, CropAlgorithm,
+                            double(picture.Height()) / picture.Width(), progress);
+    else
+        picture.RotateEx(turn.Angle, smoothing, BackgroundColor == pxBackgroundColor ? view : BackgroundColor,
+                         progress);
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
@@ -218,50 +223,28 @@ void TPXRotateToolInteraction::KeepOriginal() {
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
                            fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
     fUndoStep = savesUndo ? std::optional(operation) : std::nullopt;
+    RequireImageLayer(fParent, "Rotate"); // a handler may have chosen another one
+    if (fParent.LayersCurrent() > 0)
+        fParent.MakePixelsSquare(); // a fax below it gets them with the first turn, and keeps them
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
-    const TPXLayer& layer = *fParent.CurrentLayer();
-    const TDPoint size = layer.IsOriginalSize() ? TDPoint() : TDPoint(layer.WidthD(), layer.HeightD());
-    fOriginalBounds = {layer.PosXD(), layer.PosYD(), layer.PosXD() + size.X, layer.PosYD() + size.Y};
-    fOriginalTurn = layer.Rotate();
-    fOthers = RecordsOfOthers();
+    fLayers = SaveLayerRecords(fParent);
 }
 
-// Each turn of the background takes them along.
-std::vector<TPXRotateToolInteraction::TOther> TPXRotateToolInteraction::RecordsOfOthers() {
-    std::vector<TOther> others;
-    for (int i = 1; fLayer.Index() == 0 && i < fParent.LayersCount(); ++i) {
-        auto record = std::make_unique<TMemoryStream>();
-        fParent.GetLayer(i).SaveToStream(*record, /*metaOnly=*/true, TIOFileType{}, MemoryLayerVersion);
-        others.push_back({{fParent, i}, std::move(record)});
-    }
-    return others;
-}
-
-void TPXRotateToolInteraction::PutBack(const std::vector<TOther>& others) {
-    for (const TOther& other : others)
-        if (TPXLayer* each = other.Layer.Layer()) {
-            other.Record->SetPosition(0);
-            each->LoadFromStream(*other.Record);
-        }
-}
-
-void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
-    layer.Bitmap()->AssignEx(*fOriginalBitmap, false);
-    layer.SetRotate(fOriginalTurn);
-    layer.SetBounds(fOriginalBounds.Left, fOriginalBounds.Top, fOriginalBounds.Width(),
-                    fOriginalBounds.Height());
-    PutBack(fOthers);
+void TPXRotateToolInteraction::PutOriginalBack() {
+    const TControlScope silence = fParent.HeldNotices();
+    fLayer.Bitmap()->AssignEx(*fOriginalBitmap, false);
+    LoadLayerRecords(fParent, fLayers);
 }
 
 // The small copy is shown at 100 %, which other layers beside it could not be.
 void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
+    const TControlScope silence = fParent.HeldNotices();
     const double zoom = fActualZoom.value_or(fParent.Zoom());
     if (quality == TQuality::Full || !FastPreview || zoom >= LargestZoomOfSmallPreview ||
-        fParent.IsLayerEditingMode() || fOriginalBounds.Width() > 0) {
-        PutOriginalBack(*fParent.CurrentLayer());
-        RestoreZoom();
-        return;
+        fParent.IsLayerEditingMode()) {
+        PutOriginalBack();
+        return RestoreZoom();
     }
     const auto reduced = [&](int side) { return std::max(RoundCoordinate(side * zoom / 100), 2); };
     const int width = reduced(fOriginalBitmap->Width()), height = reduced(fOriginalBitmap->Height());
@@ -284,21 +267,26 @@ void TPXRotateToolInteraction::RestoreZoom() {
 }
 
 void TPXRotateToolInteraction::FinishDraft() {
-    if (fImageIsPreview)
+    if (HasDraft())
         UpdateImage(TQuality::Full);
 }
 
 void TPXRotateToolInteraction::EndDrag() {
-    if (fImageIsPreview && !fOwnChanges && !IsRefused(fParent.PXBitmap()))
+    if (HasDraft() && HandlerDepth() > fOwnDepth && !IsRefused(fParent.PXBitmap()))
         Reset();
+}
+
+void TPXRotateToolInteraction::EndDragIn(TPixolanView& view) {
+    if (auto* rotate = FindTool<TPXRotateToolInteraction>(view.InteractionList()))
+        rotate->EndDrag();
 }
 
 // When another layer has become current, the next turn is that one's first. No draft stays behind.
 void TPXRotateToolInteraction::LeaveLayer() {
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;
-    if (fLayer.Bitmap() && fImageIsPreview)
-        PutOriginalBack(*fLayer.Layer());
+    if (fLayer.Bitmap() && HasDraft())
+        PutOriginalBack();
     Forget();
     fParent.Update();
 }
@@ -310,8 +298,8 @@ void TPXRotateToolInteraction::Forget() {
     fOriginalBitmap.reset();
     fPreviewBitmap.reset();
     fUndoStep.reset();
-    fCurrentRotationRaw = fCurrentRotation = 0;
-    fFlipped = fImageIsPreview = fActive = fHaveRotated = false;
+    fCurrentRotationRaw = fCurrentRotation = fShownRotation = 0;
+    fFlipped = fIsDraft = fActive = fHaveRotated = false;
     RestoreZoom();
 }
 
@@ -321,17 +309,18 @@ void TPXRotateToolInteraction::Reset() {
 }
 
 void TPXRotateToolInteraction::ImageChanged(int changeSource) {
-    const bool isOwn = fOwnChanges && HandlerDepth() <= fOwnDepth;
-    // Another picture has taken the place of the draft, and must not be painted over.
-    if (!isOwn && changeSource != pxicLayers)
-        Forget();
-    else if (!fOwnChanges && fOriginalBitmap && fImageIsPreview) {
+    // While the picture turns, handlers may go on moving captions.
+    if (HandlerDepth() <= fOwnDepth || (fOwnDepth >= 0 && changeSource == pxicLayers))
+        return;
+    LeaveLayer();
+    if (changeSource == pxicLayers && fOriginalBitmap && fIsDraft) {
         // Somebody has moved a layer upon the draft: it lies where it is meant to be.
-        const std::vector<TOther> others = RecordsOfOthers();
+        const QByteArray layers = SaveLayerRecords(fParent);
+        fCurrentRotation = fShownRotation;
         FinishDraft();
-        PutBack(others);
+        LoadLayerRecords(fParent, layers);
     }
-    TPXUserInteraction::ImageChanged(changeSource);
+    Forget();
 }
 
 void TPXRotateToolInteraction::Cancel() {
@@ -339,8 +328,8 @@ void TPXRotateToolInteraction::Cancel() {
     // A drag is told at once, and shown a little later.
     const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
     if (changed)
-        PutOriginalBack(*fParent.CurrentLayer());
-    if (fUndoStep)
+        PutOriginalBack();
+    if (fUndoStep && !fParent.TakeBackSquarePixels())
         TakeBackUndoStep(fParent, *fUndoStep);
     Forget();
     if (changed)

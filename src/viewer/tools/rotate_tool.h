@@ -1,17 +1,17 @@
-// Turns the picture with the mouse or the arrow keys. Every turn starts from the picture as it was before the
-// first, so that many of them cost no more quality than one.
+// Turns the picture with the mouse or the arrow keys. Every turn starts from the picture, and the layers upon
+// it, as they were before the first, so that many of them cost no more quality than one.
 #pragma once
 
-#include <climits>
 #include <memory>
 #include <optional>
-#include <vector>
 
 #include "platform/controls/timer.h"
 #include "viewer/pxxUserInteractions.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
+
+struct TPXTurn;
 
 class TPXRotateToolInteraction : public TPXUserInteraction {
 public:
@@ -38,9 +38,10 @@ public:
     void SetRotation(int angle);
     bool Flipped() const { return fFlipped; } // upside down, before it is turned
     void SetFlipped(bool flipped);
-    // As if the mouse button went up. An undo does so first; a program that saves or filters the picture
-    // during a drag should, too.
+    // As if the mouse button went up. Actions, operations on the picture or its layers, and an undo do so
+    // first. A program that saves the picture during a drag, or changes the pixels itself, should, too.
     void EndDrag();
+    static void EndDragIn(TPixolanView& view);
 
     void SetEnabled(bool enabled) override;
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -54,21 +55,18 @@ public:
 
 private:
     enum class TQuality : uint8_t { Preview, Full };
-    struct TOther {
-        TLayerRef Layer;
-        std::unique_ptr<TStream> Record; // without pixels
-    };
 
     void Drag(TShiftState shift, TPoint point);
+    bool MustWait() const;
     void UpdateImage(TQuality quality);
     void TurnImage(TQuality quality);
+    void Turn(TPXBitmap& picture, const TPXTurn& turn, TPXAntialiasMode smoothing);
     void KeepOriginal();
-    std::vector<TOther> RecordsOfOthers();
-    static void PutBack(const std::vector<TOther>& others);
     void PutSourceIntoView(TQuality quality);
     void RestoreZoom();
+    bool HasDraft() const { return fIsDraft || fShownRotation != fCurrentRotation; }
     void FinishDraft();
-    void PutOriginalBack(TPXLayer& layer);
+    void PutOriginalBack();
     void LeaveLayer();
     void Forget();
 
@@ -79,17 +77,15 @@ private:
     int fCurrentRotation = 0;
     bool fFlipped = false;
     TTimer fUpdateTimer;
-    int fOwnDepth = INT_MAX; // of handlers: what deeper ones change is somebody else's
-    unsigned fTurn = 0;      // counts them: a handler may begin the next
+    int fOwnDepth = -1; // of handlers, while it turns: what deeper ones change is somebody else's
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     std::optional<TPXOperation> fUndoStep;     // that was saved with it
-    TDRect fOriginalBounds;                    // without a size where the layer had that of its bitmap
-    double fOriginalTurn = 0;                  // the layer's own
-    std::vector<TOther> fOthers;               // the layers above a background
+    QByteArray fLayers;                        // all of them: the others go with a background
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
-    bool fImageIsPreview = false;              // the view holds a draft, or an older angle
+    int fShownRotation = 0;                    // what the view holds, while the mouse goes on
+    bool fIsDraft = false;                     // and how
     std::optional<double> fActualZoom;         // while the view shows the small one
 };
 
