@@ -221,9 +221,11 @@ void TEditorWindow::AddLayerList() {
 }
 
 // The panels keep their width, so that a window which goes to one half of the screen would show little else.
+// Whoever has given them most of the window himself wants that.
 void TEditorWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
-    if (event->size().width() >= event->oldSize().width() || fView.width() >= width() / 3)
+    const int before = event->oldSize().width(), lost = before - width();
+    if (lost <= 0 || fView.width() >= width() / 3 || fView.width() + lost < before / 3)
         return;
     for (QDockWidget* panel : findChildren<QDockWidget*>())
         if (dockWidgetArea(panel) != Qt::BottomDockWidgetArea && panel->width() > PanelWidth())
