@@ -7,16 +7,12 @@
 
 #include "bitmap/canvas/points_list.h"
 #include "foundation/geometry/geometry.h"
+#include "layers/kinds/point_runs.h"
 #include "layers/kinds/shape_layer.h"
 
 namespace pixolan {
 
 namespace {
-
-// A hair less than a whole pixel would count as the one before.
-double WithoutDust(double pixels) {
-    return std::nearbyint(pixels * 1000) / 1000;
-}
 
 int DrawnDegrees(const TPXShapeLayer& shape) {
     return RoundCoordinate(shape.Rotate());
@@ -36,13 +32,21 @@ TDPoint ExtentOf(TPXShapeLayer& shape, int degrees) {
     return {range.Width(), range.Height()};
 }
 
-// Changes its box until its outline has this extent: the room for its line depends on the box.
-void GiveExtent(TPXShapeLayer& shape, TDPoint wanted, TDPoint box) {
-    constexpr int rounds = 4;
+// Changes its box until its outline has this extent: the room for its line depends on the box. On a slant, so
+// do the proportions, which are those of the figure with its line. `upright` is its extent before the turn.
+void GiveExtent(TPXShapeLayer& shape, TDPoint wanted, TDPoint upright, TDPoint box) {
+    constexpr int rounds = 8;
+    const int degrees = DrawnDegrees(shape);
     for (int i = 0; i < rounds; ++i) {
         shape.SetBounds(0, 0, std::max(box.X, 1.0), std::max(box.Y, 1.0));
+        if (degrees != 0) {
+            const TDPoint now = ExtentOf(shape, -degrees);
+            shape.SetOriginalAspectRatio(shape.OriginalAspectRatio() * upright.X * now.Y /
+                                         (upright.Y * now.X));
+        }
         const TDPoint now = ExtentOf(shape, 0);
-        box = {box.X + wanted.X - now.X, box.Y + wanted.Y - now.Y};
+        const double room = std::min(wanted.X - now.X, wanted.Y - now.Y); // it is the same on all sides
+        box = {box.X + room, box.Y + room};
     }
 }
 
@@ -54,7 +58,7 @@ TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
     const TDPoint extent = ExtentOf(upright, -degrees);
     upright.SetRotate(0);
     upright.SetAspectRatioLocked(false);
-    GiveExtent(upright, extent, extent);
+    GiveExtent(upright, extent, extent, extent);
     return {WithoutDust(upright.WidthD()), WithoutDust(upright.HeightD())};
 }
 
@@ -63,7 +67,7 @@ void TurnToSlant(TPXShapeLayer& shape, int degrees) {
     const TDPoint box = BoxOf(shape), own = ExtentOf(shape, 0), turned = ExtentOf(shape, degrees);
     shape.SetAspectRatioLocked(true);
     shape.SetRotate(degrees);
-    GiveExtent(shape, turned, {box.X - own.X + turned.X, box.Y - own.Y + turned.Y});
+    GiveExtent(shape, turned, own, {box.X - own.X + turned.X, box.Y - own.Y + turned.Y});
 }
 
 }
