@@ -17,6 +17,8 @@ namespace pixolan {
 
 namespace {
 
+constexpr int Edges = 4; // of a line, which only formatted text keeps free
+
 void StoreUprightBox(TPXTextLayer& caption) {
     if (caption.UserData().isEmpty()) // else it belongs to another program
         caption.SetUserData(QStringLiteral("upright %1 %2 %3")
@@ -26,12 +28,15 @@ void StoreUprightBox(TPXTextLayer& caption) {
                                 .toLatin1());
 }
 
-// Since then the whole picture may have been enlarged, or the lines made longer.
+// Since then the whole picture may have been enlarged, or the lines made longer. Drawings and copies come
+// without such data, but with their lines.
 std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
     int width = 0, height = 0, lineWidth = 0;
     std::sscanf(caption.UserData().constData(), "upright %5d %5d %5d", &width, &height, &lineWidth);
-    if (lineWidth < 1)
-        return {};
+    if (lineWidth < 1) {
+        const TSize oneLine{caption.MaxWidth() + (caption.IsFormatted() ? Edges : 0), 1};
+        return caption.AutoSize() && caption.KeepsLines() ? std::optional(oneLine) : std::nullopt;
+    }
     const double factor = double(caption.MaxWidth()) / lineWidth;
     return TSize{RoundCoordinate(width * factor), RoundCoordinate(height * factor)};
 }
@@ -57,12 +62,11 @@ void LengthenLines(TPXTextLayer& caption) {
 TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     const double angle = caption.Rotate();
     caption.SetRotate(0);
-    const TDPoint middle = MiddleOfPicture(caption);
+    const TDPoint middle = MiddleOfCaption(caption);
     const int lineWidth = caption.WordWrap()
                               ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
                               : caption.Width();
-    constexpr int edges = 4; // that only formatted text keeps free
-    caption.SetMaxWidth(std::max(lineWidth + (caption.IsFormatted() ? 0 : edges), 1));
+    caption.SetMaxWidth(std::max(lineWidth + (caption.IsFormatted() ? 0 : Edges), 1));
     caption.SetKeepsLines(true);
     StoreUprightBox(caption);
     caption.SetRotate(angle);
@@ -77,7 +81,7 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     caption.SetUserData({});
     caption.SetBounds(caption.PosXD(), caption.PosYD(), box.Width, box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-    const TDPoint now = MiddleOfPicture(caption);
+    const TDPoint now = MiddleOfCaption(caption);
     caption.MoveTo(caption.PosXD() + middle.X - now.X, caption.PosYD() + middle.Y - now.Y);
 }
 

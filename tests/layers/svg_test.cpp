@@ -329,6 +329,12 @@ TEST(LayersFromSvg, APointIsAddedToACurveAndNotToTheLineAcrossIt) {
     EXPECT_LT(Difference(AsPainted(layer), before).Most, 32);
 }
 
+TEST(LayersFromSvg, HaveLettersOfTheFilesSize) {
+    TPXTextLayer text(nullptr);
+    text.SetAsSVG("<text x='9' y='50' font-size='14'>a</text>"); // 10.5 points
+    EXPECT_EQ(text.Font()->Height(), -14);
+}
+
 TEST(LayersFromSvg, HaveAFontThatIsThere) {
     TPXTextLayer text(nullptr);
     text.SetAsSVG("<text x='9' y='50' font-family=\"Nowhere Sans, 'Liberation Mono', serif\">a</text>");

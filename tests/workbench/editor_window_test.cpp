@@ -460,7 +460,8 @@ TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
 }
 
 TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
-    for (const TPXShape kind : {pxsRectangle, pxsEllipse, pxsStar5, pxsArrowRight, pxsTriangle}) {
+    for (const TPXShape kind :
+         {pxsRectangle, pxsEllipse, pxsStar5, pxsArrowRight, pxsTriangle, pxsShootingArrowNW}) {
         for (const int line : {1, 12}) {
             SCOPED_TRACE(testing::Message() << "shape " << int(kind) << ", line " << line);
             auto& shape = dynamic_cast<TPXShapeLayer&>(view.GetLayer(view.LayersAdd(pxlkShape)));
@@ -485,6 +486,7 @@ TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
             }
             // A copy goes on in the same size.
             TPXLayer& copy = view.GetLayer(view.LayersInsert(view.LayersCount(), shape));
+            copy.SetBorderWidth(line);
             view.DoLayerNotify(copy.LayerIndex(), pxlCreated);
             copy.RotateByDelta(false, 60);
             view.DoLayerNotify(copy.LayerIndex(), pxlRotating);
@@ -576,7 +578,7 @@ TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
         const TPXLayer& first = view.GetLayer(1);
         return TDPoint(point.X - first.PosXD() - 50, point.Y - first.PosYD() - 50);
     };
-    const TDPoint corner = fromPatch(triangle.Outline().Points[0]), word = fromPatch(MiddleOfPicture(text));
+    const TDPoint corner = fromPatch(triangle.Outline().Points[0]), word = fromPatch(MiddleOfCaption(text));
     view.LayersRotateAll(45, true, false);
     view.DoLayerNotify(1, pxlRotated);
     const auto expectTurned = [](TDPoint now, TDPoint before, double tolerance) {
@@ -590,8 +592,8 @@ TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
     view.LayersRotateAll(-45, true, false);
     view.DoLayerNotify(1, pxlRotated);
     const auto expectBack = [&] {
-        EXPECT_NEAR(MiddleOfPicture(text).X, 1050 + word.X, 2);
-        EXPECT_NEAR(MiddleOfPicture(text).Y, 850 + word.Y, 2);
+        EXPECT_NEAR(MiddleOfCaption(text).X, 1050 + word.X, 2);
+        EXPECT_NEAR(MiddleOfCaption(text).Y, 850 + word.Y, 2);
     };
     expectBack();
     for (const int degrees : {45, 0}) { // in its properties, by itself
@@ -599,6 +601,41 @@ TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
         view.DoLayerNotify(3, pxlRotating);
     }
     expectBack();
+}
+
+TEST_F(EditorWindow, ATextKeepsItsPlaceAndLinesWhenItIsTurned) {
+    const auto expectWhole = [&](TPXTextLayer& text) {
+        view.SetLayersCurrentEx(text.LayerIndex(), true, true, true);
+        const TDPoint middle = MiddleOfCaption(text);
+        const double before = text.Rotate();
+        for (const double degrees : {15.0, 75.0, -90.0, -before, before}) {
+            text.SetRotate(text.Rotate() + degrees);
+            view.DoLayerNotify(text.LayerIndex(), pxlRotated);
+            EXPECT_EQ(text.ShownLines().Text, "Room temperature") << text.Rotate();
+            EXPECT_NEAR(MiddleOfCaption(text).X, middle.X, 2) << text.Rotate();
+            EXPECT_NEAR(MiddleOfCaption(text).Y, middle.Y, 2) << text.Rotate();
+        }
+    };
+    for (const TFlipDir flip : {fdNone, fdHorizontal, fdVertical}) {
+        SCOPED_TRACE(int(flip));
+        auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+        text.SetText("Room temperature");
+        text.SetBounds(1000, 800, 1500, 300);
+        text.SetFlip(flip);
+        expectWhole(text);
+    }
+    view.SetModified(false);
+
+    QFile drawing(folder.filePath("chart.svg"));
+    ASSERT_TRUE(drawing.open(QIODevice::WriteOnly));
+    drawing.write(R"svg(<svg xmlns="http://www.w3.org/2000/svg" width="800" height="600" font-size="24">
+        <text transform="translate(180 420) rotate(-90)">Room temperature</text>
+        <text transform="translate(380 320) rotate(20)">Room temperature</text></svg>)svg");
+    drawing.close();
+    ASSERT_TRUE(window.Open(drawing.fileName(), 0, true));
+    ASSERT_EQ(view.LayersCount(), 3);
+    for (int i : {1, 2})
+        expectWhole(dynamic_cast<TPXTextLayer&>(view.GetLayer(i)));
 }
 
 TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {

@@ -48,8 +48,8 @@ public:
     TTextBox(TPXCanvas& canvas, const TRect& box, const QString& text, const TPXTextStyle& style,
              const TPXFrameStyle& frame, const TPXDrawing& drawing)
         : fCanvas(canvas), fText(text), fStyle(style), fFrame(frame), fDrawing(drawing), fBox(box),
-          fIsLabel(drawing.Mode == pxdmMeasureLabel), fAlign(style.Align), fLayout(style.Layout),
-          fAngle(NormalizeAngleInt(style.Angle)) {
+          fIsLabel(drawing.Mode == pxdmMeasureLabel), fAlign(TurnsAsItStands() ? pxjCenter : style.Align),
+          fLayout(style.Layout), fAngle(NormalizeAngleInt(style.Angle)) {
         double zoom = std::min(drawing.ZoomX, drawing.ZoomY);
         fFontScale = style.ScaleFont && style.Font ? zoom : 1;
         double frameScale = frame.Border.ScaleWidth ? zoom : 1;
@@ -81,6 +81,8 @@ public:
     }
 
 private:
+    // In the middle of the box, wherever its lines begin there.
+    bool TurnsAsItStands() const { return fStyle.LineWidth > 0 && !fFrame.IsVisible(); }
     // The text is always measured and broken at its own size, and enlarged when it is drawn. So its lines are
     // the same at each zoom.
     TSize Measured(const QString& text) const {
@@ -319,7 +321,8 @@ private:
         frame.Curving = 0;
         DrawShapeOnCanvas(fCanvas, fFrameBox.value_or(fBox), frame, fDrawing);
         if (!fText.isEmpty())
-            fCanvas.DrawTextLines(fText, fCorner, -fAngle, fAlign, fFontScale);
+            fCanvas.DrawTextLines(fText, fCorner, -fAngle, TurnsAsItStands() ? fStyle.Align : fAlign,
+                                  fFontScale);
     }
 
     TPXCanvas& fCanvas;

@@ -21,6 +21,7 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
+#include "viewer/layers/layer_turning.h"
 
 namespace pixolan {
 
@@ -76,22 +77,18 @@ double OtherCurveMeasure(double curve) {
 }
 
 double RotationOf(TPXLayer& layer) {
-    if (layer.Kind() == pxlkPolyline)
-        return layer.GetRotationForInteraction(false);
     const auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const bool isOfFrame = text && layer.Owner()->LayersTextRotateMode() == pxrmShapeOnly;
-    return isOfFrame ? text->BorderRotate() : layer.Rotate();
+    return isOfFrame ? text->BorderRotate() : TurnOf(layer);
 }
 
 void SetRotation(TPXLayer& layer, double degrees) {
-    if (layer.Kind() == pxlkPolyline)
-        return layer.RotateByDelta(false, degrees - RotationOf(layer));
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const TPXTextRotateMode mode = text ? layer.Owner()->LayersTextRotateMode() : pxrmTextOnly;
     if (mode != pxrmTextOnly)
         text->SetBorderRotate(degrees);
     if (mode != pxrmShapeOnly)
-        layer.SetRotate(degrees);
+        TurnTo(layer, degrees);
 }
 
 bool IsDisplaced(const TPXVSoftShadow& shadow) {

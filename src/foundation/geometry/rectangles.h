@@ -17,6 +17,10 @@ constexpr TDRect OrderDRect(const TDRect& r) {
             std::max(r.Top, r.Bottom)};
 }
 
+constexpr TDPoint MiddleOf(const TDRect& box) {
+    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
+}
+
 // An empty one adds nothing.
 inline TRect BoxAround(const TRect& a, const TRect& b) {
     if (a.IsEmpty() || b.IsEmpty())

@@ -92,7 +92,7 @@ TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure) {
 
 double WithoutDust(double at) {
     const double whole = std::nearbyint(at);
-    return std::abs(at - whole) < 1e-6 ? whole : at;
+    return std::abs(at - whole) < 1e-3 ? whole : at;
 }
 
 TFigurePaths PathsOf(const TPXLayerOutline& outline) {

@@ -3,7 +3,6 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
-#include "foundation/text/numbers.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
@@ -261,15 +260,13 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     if (tag.Content.isEmpty())
         return;
     Require(tag.TagType == pxstText, "Cannot assign this tag type to a text layer");
-    TFont font = *Font();
+    const TFont& font = *Font();
     TSVGText text{{Opacity(), font.Color(), font.Name(), double(std::abs(font.Height())), font.Style()}};
     RequireRead(ReadSVGTextTag(tag, context, text));
     const QRectF box = text.Box.Unturned();
     RequireSize(box.width(), box.height());
 
-    font = text.Style.Font(0);
-    font.SetSize(std::max(PixelsToPoints(text.Style.FontSize), 1));
-    SetFont(font);
+    SetFont(text.Style.Font(std::max(RoundCoordinate(text.Style.FontSize), 1)));
     SetText(text.Text);
     SetOpacity(text.Style.Opacity);
     // The element is the letters alone.
@@ -278,9 +275,19 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     // The element is mirrored first and turned then; a layer goes the other way round.
     const auto scale = text.Box.Scale();
     SetFlip(scale.X < 0 ? fdHorizontal : scale.Y < 0 ? fdVertical : fdNone);
-    SetRotate(Flip() == fdNone ? -scale.Rotation : scale.Rotation);
-    TakeTitleAndLink(*this, tag);
+    if (KeepsLines()) // those of its last text
+        SetMaxWidth(-1);
+    SetKeepsLines(false);
+    SetRotate(0);
     SizeToText();
+    const int lineWidth = Width();
+    SetRotate(Flip() == fdNone ? -scale.Rotation : scale.Rotation);
+    if (RoundCoordinate(Rotate()) != 0) { // a box around slanted words can't tell where their lines end
+        SetMaxWidth(lineWidth);
+        SetKeepsLines(true);
+        SetAutoSize(true);
+    }
+    TakeTitleAndLink(*this, tag);
     RequireSize(Width(), Height());
     // The letters come to lie where the file has them. They needn't be in the middle of the layer.
     const TRect own = LayerRect();

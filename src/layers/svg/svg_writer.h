@@ -12,6 +12,7 @@
 
 #include <QStringList>
 
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxxDefs.h"
 #include "platform/graphics/graphics.h"
 
@@ -38,10 +39,6 @@ struct TSvgLook {
     // A layer's border lies inside its box, an SVG outline astride its points.
     double Inset() const { return LineColor == clNone ? 0 : LineWidth / 2.0; }
 };
-
-constexpr TDPoint MiddleOf(const TDRect& box) {
-    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
-}
 
 // Characters that XML doesn't allow are left out.
 QString SvgEscape(const QString& text);

@@ -14,7 +14,7 @@
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/automatic_fixes.h"
-#include "viewer/layers/layer_turning.h"
+#include "viewer/layers/group_turn.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/layer_creation.h"

@@ -8,6 +8,7 @@
 #include "platform/controls/application.h"
 #include "processing/component/undo.h"
 #include "viewer/input/touch_reader.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -112,9 +113,7 @@ void TPixolanView::PinchZoom(TPoint center, double zoom) {
 bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
     if (gesture.Flags.Has(pxgfBegin)) {
         fGestureBasePos = {CurrentLayer()->PosX(), CurrentLayer()->PosY()};
-        fGestureBaseRotate = CurrentLayer()->Kind() == pxlkPolyline
-                                 ? CurrentLayer()->GetRotationForInteraction(false)
-                                 : CurrentLayer()->Rotate();
+        fGestureBaseRotate = TurnOf(*CurrentLayer());
         fGestureChangesLayer = false;
         return false;
     }
@@ -148,12 +147,8 @@ void TPixolanView::FollowGesture(TPXLayer& layer, const TPXGesture& gesture) {
     } else {
         const TPXGestureLayerRotateOptions& options = Gestures.LayerRotate;
         const double turn = (gesture.Value & 0xFFFF) / 65535.0 * 720 - 360;
-        const double wanted = options.ApplySnap(Limited(fGestureBaseRotate + turn, options.Min, options.Max) *
-                                                options.Multiplier);
-        if (layer.Kind() == pxlkPolyline) // its points turn
-            layer.RotateByDelta(false, wanted - layer.GetRotationForInteraction(false));
-        else
-            layer.SetRotate(wanted);
+        TurnTo(layer, options.ApplySnap(Limited(fGestureBaseRotate + turn, options.Min, options.Max) *
+                                        options.Multiplier));
     }
     Update();
 }

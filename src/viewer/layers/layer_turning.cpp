@@ -21,14 +21,6 @@
 
 namespace pixolan {
 
-namespace {
-
-TDPoint MiddleOf(const TDRect& rect) {
-    return {(rect.Left + rect.Right) / 2.0, (rect.Top + rect.Bottom) / 2.0};
-}
-
-}
-
 bool IsUpon(const TPXLayer& layer, const TRect& picture) {
     const TRect covered = CoveredRect(layer);
     return Intersection(picture, covered) == covered;
@@ -39,9 +31,24 @@ void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture) {
         layer.SetCropped(true);
 }
 
+static bool TurnsItsPoints(const TPXLayer& layer) {
+    return layer.Kind() == pxlkPolyline;
+}
+
+double TurnOf(const TPXLayer& layer) {
+    return TurnsItsPoints(layer) ? layer.GetRotationForInteraction(false) : layer.Rotate();
+}
+
+void TurnTo(TPXLayer& layer, double degrees) {
+    if (TurnsItsPoints(layer))
+        layer.RotateByDelta(false, degrees - TurnOf(layer));
+    else
+        layer.SetRotate(degrees);
+}
+
 // It is mirrored after it is turned.
 void TurnAsSeen(TPXLayer& layer, double degrees) {
-    if (layer.Kind() == pxlkPolyline) // its points turn
+    if (TurnsItsPoints(layer))
         return layer.RotateByDelta(false, degrees);
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
 }
@@ -50,14 +57,24 @@ TDPoint MiddleOfBox(const TPXLayer& layer) {
     return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
 }
 
-TDPoint MiddleOfPicture(TPXLayer& layer) {
+// In its box, before that is mirrored.
+static TDPoint MiddleOfWords(TPXTextLayer& text) {
+    if (!text.IsFormatted())
+        return DSub(text.ShownLines().Middle, TPoint{text.PosX(), text.PosY()});
     std::unique_ptr<TPXBitmap> picture;
-    layer.CopyToBitmap(picture, layer.Width(), layer.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
+    text.CopyToBitmap(picture, text.Width(), text.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
     const TRect seen = GetAlphaBoundingRect(*picture, 0);
     if (seen.Right < 0)
-        return MiddleOfBox(layer);
-    return {layer.PosXD() + (seen.Left + seen.Right + 1) / 2.0,
-            layer.PosYD() + (seen.Top + seen.Bottom + 1) / 2.0};
+        return {text.Width() / 2.0, text.Height() / 2.0};
+    return {(seen.Left + seen.Right + 1) / 2.0, (seen.Top + seen.Bottom + 1) / 2.0};
+}
+
+TDPoint MiddleOfCaption(TPXTextLayer& text) {
+    if (text.HasFrame())
+        return MiddleOfBox(text);
+    const TDPoint words = MiddleOfWords(text);
+    return {text.PosXD() + (text.Flip() == fdHorizontal ? text.Width() - words.X : words.X),
+            text.PosYD() + (text.Flip() == fdVertical ? text.Height() - words.Y : words.Y)};
 }
 
 // Where a point of the picture has come to.
@@ -118,8 +135,10 @@ bool IsSymmetric(const TPXLayer& layer) {
            std::ranges::count(shapes, static_cast<const TPXShapeLayer&>(layer).Shape()) > 0;
 }
 
+}
+
 bool HasPoints(const TPXLayer& layer) {
-    if (layer.Kind() == pxlkPolyline)
+    if (TurnsItsPoints(layer))
         return true;
     return layer.Flip() == fdNone &&
            (layer.Kind() == pxlkLine ||
@@ -133,7 +152,7 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
         TPXLinePoints points = line.GetPoints(pxpbBitmap);
         std::ranges::transform(points, points.begin(), turned);
         line.SetPointsD(points, pxpbBitmap);
-    } else if (layer.Kind() == pxlkPolyline) {
+    } else if (TurnsItsPoints(layer)) {
         const double rotation = layer.GetRotationForInteraction(false);
         static_cast<TPXPolylineLayer&>(layer).MoveFigure(turned,
                                                          turn.Angle + (isMirrored ? -rotation : rotation));
@@ -145,86 +164,6 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
             std::swap(points.front(), points.back());
         angle.SetPointsD(points, angle.SweepAngle());
     }
-}
-
-}
-
-// Of the box that stands around the layer's figure at this angle.
-static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
-    const TFigurePaths figure = PathsOf(layer.Outline());
-    const QTransform upright = QTransform().rotate(angle);
-    const QRectF box = upright.map(figure.Closed).boundingRect() | upright.map(figure.Open).boundingRect();
-    return RotateDPointXY({box.center().x(), box.center().y()}, {}, angle);
-}
-
-// What is seen of the layer has this middle when it has turned to this angle, and its box has followed.
-static TDPoint MiddleAt(TPXLayer& layer, double angle) {
-    if (HasPoints(layer))
-        return MiddleOfFigure(layer, angle);
-    const TDPoint middle = MiddleOfBox(layer);
-    if (layer.Kind() == pxlkShape)
-        return DAdd(middle, DSub(MiddleOfFigure(layer, angle), MiddleOfFigure(layer, 0)));
-    const TDPoint pivot{layer.PosXD() + layer.WidthD() * layer.RotateCenterX(),
-                        layer.PosYD() + layer.HeightD() * layer.RotateCenterY()};
-    return layer.Kind() == pxlkImage ? RotateDPointXY(middle, pivot, layer.Rotate()) : middle;
-}
-
-// From the middle of its box to that of its words when it is upright.
-static TDPoint WayToWords(TPXLayer& layer) {
-    if (layer.Kind() != pxlkText || static_cast<TPXTextLayer&>(layer).AutoSize())
-        return {};
-    TPXTextLayer upright(nullptr);
-    upright.Assign(layer);
-    upright.SetRotate(0);
-    return DSub(MiddleOfPicture(upright), MiddleOfBox(upright));
-}
-
-// A mask belongs to the layer below it.
-static int UnitOf(const TPXLayer& layer) {
-    const int index = std::max(layer.LayerIndex() - layer.IsMask(), 0);
-    const int group = layer.Owner()->GetLayer(index).GroupIndex();
-    return group != 0 ? group : -index;
-}
-
-TGroupTurn::TGroupTurn(TPixolanView& view, bool selectedOnly) {
-    struct TGroup {
-        double Angle; // of its first layer
-        TPXDPointArray Upright;
-    };
-    std::map<int, TGroup> groups;
-    for (int i = 0; i < view.LayersCount(); ++i) {
-        TPXLayer& layer = view.GetLayer(i);
-        if (layer.Locked() || (selectedOnly && !layer.Selected()))
-            continue;
-        const double angle = layer.GetRotationForInteraction(false);
-        TGroup& group = groups.try_emplace(UnitOf(layer), angle).first->second;
-        const TDPoint middle = DAdd(MiddleAt(layer, angle), WayToWords(layer));
-        group.Upright.push_back(RotateDPointXY(middle, {}, -group.Angle));
-    }
-    for (const auto& [index, group] : groups)
-        if (group.Upright.size() > 1)
-            fMiddles[index] = RotateDPointXY(MiddleOf(GetDPointsBounds(group.Upright)), {}, group.Angle);
-}
-
-std::optional<TDPoint> TGroupTurn::MiddleFor(const TPXLayer& layer) const {
-    const auto middle = fMiddles.find(UnitOf(layer));
-    return middle == fMiddles.end() ? std::nullopt : std::optional(middle->second);
-}
-
-void TGroupTurn::Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const {
-    const std::optional<TDPoint> middle = MiddleFor(layer);
-    if (!middle || !std::isfinite(degrees))
-        return turn();
-    if (HasPoints(layer)) {
-        const TDPoint pixel = DSub(*middle, {PixelMiddle, PixelMiddle});
-        return TurnPoints(layer, [=](TDPoint p) { return RotateDPointXY(p, pixel, degrees); },
-                          {.Angle = degrees});
-    }
-    const TDPoint words = WayToWords(layer);
-    const TDPoint goal = RotateDPointXY(DAdd(MiddleAt(layer, -degrees), words), *middle, degrees);
-    turn();
-    const TDPoint now = DAdd(MiddleAt(layer, 0), words);
-    layer.MoveTo(WithoutDust(layer.PosXD() + goal.X - now.X), WithoutDust(layer.PosYD() + goal.Y - now.Y));
 }
 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {

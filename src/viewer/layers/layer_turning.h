@@ -1,9 +1,7 @@
-// Layers that keep their places when several turn: those of a group, and those that go with the photograph
-// that they lie on when that is turned or mirrored.
+// How a layer turns, and those together that lie on a photograph when that is turned or mirrored.
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -16,31 +14,24 @@ namespace pixolan {
 
 class TPixolanView;
 class TPXLayer;
+class TPXTextLayer;
 struct TPXTurn;
 
 bool IsUpon(const TPXLayer& layer, const TRect& picture);
 // What lay upon the picture ends at its edge, wherever that is now.
 void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
+// A path turns its points; other layers have their turn in Rotate.
+double TurnOf(const TPXLayer& layer);
+void TurnTo(TPXLayer& layer, double degrees);
 // The way that one sees it turn, also when it is mirrored.
 void TurnAsSeen(TPXLayer& layer, double degrees);
+// It lies where its points are, so that these can be turned about any other.
+bool HasPoints(const TPXLayer& layer);
+void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, const TPXTurn& turn);
 
 TDPoint MiddleOfBox(const TPXLayer& layer);
-// Of what is seen: a text may fill only a part of its box.
-TDPoint MiddleOfPicture(TPXLayer& layer);
-
-// The layers of a group turn as one, and so does a layer with its mask, as far as they are to turn.
-class TGroupTurn {
-public:
-    TGroupTurn(TPixolanView& view, bool selectedOnly);
-
-    // Of the layer's group. It stays where it is when that turns.
-    std::optional<TDPoint> MiddleFor(const TPXLayer& layer) const;
-    // `turn` is how the layer itself turns by as many degrees.
-    void Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const;
-
-private:
-    std::map<int, TDPoint> fMiddles;
-};
+// Of its frame, or else of the words, which may fill only a part of the box.
+TDPoint MiddleOfCaption(TPXTextLayer& text);
 
 // What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
 // upright, and with them the frames that they stand in, and so do shapes at a slant.

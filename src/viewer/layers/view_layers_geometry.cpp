@@ -9,6 +9,7 @@
 #include "layers/model/layer_look.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/group_turn.h"
 #include "viewer/layers/layer_scaling.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/layers/layers_undo.h"
