@@ -214,6 +214,30 @@ TEST_F(GifFrames, KeepTheirColorsInASavedList) {
     EXPECT_TRUE(Shown() == before);
 }
 
+// Those of few colours, too, as drawings and captured screens have.
+TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
+    for (const char* colors : {"16", "128"}) {
+        QStringList options = QString("-size 40x30 -seed 1 plasma: -colors %1").arg(colors).split(' ');
+        for (int x = 0; x < 10; ++x)
+            options << "("
+                    << "-clone"
+                    << "0"
+                    << "-roll"
+                    << "+7+0"
+                    << "-crop" << QString("3x3+%1+4").arg(3 * x) << ")";
+        QProcess::execute("convert", options << "-set"
+                                             << "delay"
+                                             << "10" << fFile);
+        const QByteArrayList before = Shown();
+        ASSERT_EQ(before.size(), 11);
+        const qsizetype size = Content().size();
+        TPXMultiBitmap list(fFile);
+        ASSERT_TRUE(list.SaveToFile(fFile));
+        EXPECT_TRUE(Shown() == before) << colors;
+        EXPECT_LT(Content().size(), 4 * size) << colors; // whole ones take seven times as much
+    }
+}
+
 TEST_F(GifFrames, AreWholeBehindOneWithHoles) {
     QProcess::execute("convert", {"-dispose", "none", "-size", "40x30", "xc:none", "-fill", "red", "-draw",
                                   "rectangle 5,5 9,9", "xc:lime", "(", "-size", "8x6", "xc:blue", "-repage",

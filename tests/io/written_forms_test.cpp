@@ -243,7 +243,7 @@ TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
 TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     const auto looksOf = [](const QString& names) {
         return Run("for f in " + names + R"(; do
-            convert $f -format '%wx%h %[fx:round(p{8,10}.r)]%[fx:round(p{8,13}.r)];' info:; done)");
+            convert $f -coalesce -format '%wx%h %[fx:round(p{8,10}.r)]%[fx:round(p{8,13}.r)];' info:; done)");
     };
     TPixolanIO fax;
     fax.PXBitmap()->Allocate(16, 12, px1g, clWhite);

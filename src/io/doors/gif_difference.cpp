@@ -75,8 +75,10 @@ TGifDifference DifferenceWithin(int tolerance, const TPXBitmap& ground, const TP
     frame.Crop(changed);
     result.Place = {changed.Left, changed.Top};
     constexpr int MostColors = 256; // one of them for what is transparent
-    if (IndexExactly(frame, MostColors).Bitmap)
+    if (const TExactColors few = IndexExactly(frame, MostColors); few.Bitmap) {
+        result.ColorCount = int(few.Colors.size());
         return result;
+    }
     // What is the same may be drawn again where no colour can be spared for transparency.
     TPXBitmap opaque(picture);
     opaque.Crop(changed);

@@ -42,6 +42,7 @@ struct TGifDifference {
     std::unique_ptr<TPXBitmap> Frame;
     TPoint Place;
     int64_t PixelCount = 0;
+    int ColorCount = 256; // at most; all that is transparent counts as one
     int64_t Error = 0; // of all colours that come out otherwise, the squares of their distances
 };
 

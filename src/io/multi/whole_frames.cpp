@@ -26,6 +26,10 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
     params.GIF_XPos = part.Place.X;
     params.GIF_YPos = part.Place.Y;
     params.GIF_FlagTranspColor = false;
+    // What stays as it is counts as a colour, too. One bit would never do for a single colour.
+    params.BitsPerSample = std::max(params.BitsPerSample, 2);
+    while (1 << params.BitsPerSample < part.ColorCount)
+        ++params.BitsPerSample;
     fAnimation.Add(*part.Frame, params, frame.Progress);
     fDrawsNothing = part.PixelCount == 0;
     fParams.Assign(params);
@@ -35,6 +39,12 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
     for (int y = 0; y < part.Frame->Height(); ++y)
         std::fill_n(fCleared.AlphaChannel()->Scanline(part.Place.Y + y) + part.Place.X, part.Frame->Width(),
                     uint8_t(0));
+}
+
+// Only a program that has set the depth asks for fewer than there are.
+static bool LosesColors(const TPXBitmap& picture, int bits) {
+    return bits < 8 && picture.PixelFormat() != px1g &&
+           (picture.PixelFormat() != px8p || picture.PaletteUsed() > 1 << bits);
 }
 
 void TWholeFrames::Add(TPXImageWrite& frame) {
@@ -59,7 +69,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
         if (!PixelsToDraw(ground.Left, picture))
             continue;
         hiding = hiding ? hiding : &ground;
-        if (params.BitsPerSample < 8)
+        if (LosesColors(frame.Bitmap, params.BitsPerSample))
             break;
         if (const TGifDifference part = DifferenceWithin(0, ground.Left, picture); part.Error == 0) {
             fChanges.push_back({frame.Index - 1, ground.Action});

@@ -1,5 +1,5 @@
-// Frames of an animation, each as it is seen, back into a file. One that has gathered more colours than a
-// frame can bring draws only what it changes.
+// Frames of an animation, each as it is seen, back into a file. Behind the first one they draw only what they
+// change, unless that would cost colours.
 #pragma once
 
 #include <optional>
