@@ -88,6 +88,9 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
 }
 
 void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
+    // A copy is dragged from its original. Its frame stays as large as it is seen.
+    if (event == pxlMoved && caption.AutoSize() && caption.KeepsLines() && caption.HasFrame())
+        StoreUprightBox(caption);
     const bool mayTurn = event == pxlRotating || event == pxlRotated || event == pxlEditedProps;
     if (!mayTurn && event != pxlResized && event != pxlEdited)
         return;

@@ -638,6 +638,28 @@ TEST_F(EditorWindow, ATextKeepsItsPlaceAndLinesWhenItIsTurned) {
         expectWhole(dynamic_cast<TPXTextLayer&>(view.GetLayer(i)));
 }
 
+TEST_F(EditorWindow, AFramedTextThatIsCopiedOnASlantKeepsItsFrame) {
+    TPXLayer& text = view.GetLayer(view.LayersAdd(pxlkText));
+    text.SetBounds(1000, 800, 900, 300);
+    text.SetFillColor(clYellow);
+    const auto turnTo = [&](TPXLayer& layer, double degrees) {
+        layer.SetRotate(degrees);
+        view.DoLayerNotify(layer.LayerIndex(), pxlRotated);
+    };
+    turnTo(text, 30);
+    TPixolanViewMouseEditLayers edit;
+    edit.BindTo(&view);
+    ASSERT_TRUE(edit.Execute());
+    const TPoint middle{view.XBmp2Scr(1450), view.YBmp2Scr(950)};
+    hand.held = Qt::ControlModifier;
+    hand.Drag({middle, {middle.X + 90, middle.Y}});
+    ASSERT_EQ(view.LayersCount(), 3);
+    TPXLayer& copy = view.GetLayer(2);
+    turnTo(copy, 0);
+    EXPECT_EQ(copy.Width(), 900);
+    EXPECT_GE(copy.Height(), 300);
+}
+
 TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {
     TPXLayer& shape = view.GetLayer(view.LayersAdd(pxlkShape));
     shape.SetBounds(1000, 800, 400, 100);
