@@ -85,6 +85,12 @@ TEST(SystemCodecs, APanoramaThatWasSavedOpens) {
         ASSERT_TRUE(io.LoadFromFile(file, true));
         EXPECT_EQ(io.PXBitmap()->Width(), 33000);
     }
+    // One that no decoder would take isn't saved.
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(65529, 64, px24RGB, clRed);
+    const QTemporaryDir folder;
+    io.SaveToFile(folder.filePath("a.heic"), 0);
+    EXPECT_TRUE(io.Aborting());
 }
 
 TEST(SystemCodecs, HDPhotoIsReadAtHalfSizeAndSurvivesDamage) {

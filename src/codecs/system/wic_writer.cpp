@@ -160,6 +160,9 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
 
 QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params,
                                 const std::function<bool()>& goesOn) const {
+    // Decoders keep a side in 16 bits, in whole blocks of 8 pixels. The encoder would write more.
+    if (fFileType == ioHEIF && HEIFCoding == hcHEVC)
+        CheckWrittenSize("HEIF", bitmap, 65528);
     std::optional<TPXBitmap> withoutInk;
     if (bitmap.PixelFormat() == pxCMYK && fFileType != ioHDP)
         withoutInk.emplace(bitmap).SetPixelFormat(px24RGB);
