@@ -10,6 +10,7 @@
 #include "io/fake_view.h"
 #include "io/formats/file_formats.h"
 #include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
 #include "support/numbered_pictures.h"
 #include "support/read_file.h"
 #include "support/shell.h"
@@ -224,6 +225,24 @@ TEST_F(MultiIO, OneFileOfManyHasTheirDepthsAndColorsWhereItIsAskedTo) {
     }
     EXPECT_EQ(saved(files), "16 Gray 16 sRGB 8 CMYK ");
     EXPECT_EQ(saved(streams), "16 Gray 16 sRGB 8 CMYK ");
+}
+
+TEST_F(MultiIO, ATurnedScanKeepsItsInksAlsoBehindOthers) {
+    Shell(fFolder.path(),
+          "convert -size 40x30 plasma: -colorspace CMYK -depth 8 inks.tif; cp inks.tif others.tif");
+    TPixolanMIO io;
+    io.LoadFromFiles(fFolder.filePath("others.tif") + '|' + fFolder.filePath("inks.tif"));
+    {
+        TPXLentImage scan(*io.PXMBitmap(), 1);
+        TPixolanProc(*scan).Rotate(90);
+        scan.SaveChanges();
+    }
+    io.SaveToFile(fFolder.filePath("all.tif"));
+    EXPECT_EQ(Shell(fFolder.path(), "identify -format '%wx%h %[colorspace] ' all.tif"),
+              "40x30 CMYK 30x40 CMYK ");
+    EXPECT_EQ(Shell(fFolder.path(), "convert inks.tif -rotate -90 turned.miff; "
+                                    "compare -metric AE turned.miff 'all.tif[1]' null: 2>&1"),
+              "0");
 }
 
 TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {

@@ -37,7 +37,8 @@ static bool ReadInks(TIOParams& params, TPXBitmap& inks, TIOParams& options) {
     const int page = isKnown ? io->PictureSource.ImageIndex : -1;     // and a list may have moved it
     const QString name = isKnown ? io->PictureSource.FileName : params.Filename;
     options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
-    options.SetImageIndex(page < 0 ? params.ImageIndex() : page);
+    const int listed = params.ImageCount() > 1 ? params.ImageIndex() : 0; // that in the list
+    options.SetImageIndex(page < 0 ? listed : page);
     options.NativePixelFormat = true;
     if (const std::shared_ptr<TFileOfInks> file = isKnown ? io->PictureSource.Inks : nullptr) {
         const std::lock_guard lock(file->InUse);
