@@ -33,6 +33,12 @@ void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params) {
         bitmap.ColorProfile().Assign(profile);
 }
 
+void FollowProfile(TIOParams& read, TIOParams& params) {
+    if (read.InputICCProfile_Assigned() && params.InputICCProfile_Assigned() &&
+        read.InputICCProfile().Raw() == params.InputICCProfile().Raw())
+        params.InputICCProfile().SetApplied(read.InputICCProfile().IsApplied());
+}
+
 QByteArray ProfileToWrite(TIOParams& params, const char* colors) {
     if (!params.InputICCProfile_Assigned())
         return {};

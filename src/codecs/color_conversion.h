@@ -26,6 +26,9 @@ const TPXICC* ProfileForDocument(TIOParams* params, const TPXICC* ofBackground);
 // After a picture was read: converts its colours where colour management is on, else it keeps the profile.
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params);
 
+// For parameters that were read before the picture was: the same profile may have been applied to it.
+void FollowProfile(TIOParams& read, TIOParams& params);
+
 // The profile for a file with colours of this kind, as profiles name it: "RGB ", "GRAY", "CMYK" or "Lab ".
 // Empty where there is only one for others: it would make readers refuse the file, or show it wrongly, and so
 // would one that was applied.

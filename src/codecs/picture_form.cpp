@@ -59,7 +59,7 @@ TPictureForm::~TPictureForm() {
     else if (fIsProfileLent)
         fParams.ResetInfo({pxrICC});
     else if (fIsConverted)
-        fParams.InputICCProfile().LoadFromBuffer(QByteArray(fParams.InputICCProfile().Raw()));
+        fParams.InputICCProfile().SetApplied(false);
     static_cast<TIOFileForm&>(fParams) = fFormBefore;
 }
 

@@ -656,17 +656,26 @@ TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
 TEST_F(MetadataRoads, PhotographsOfOneProfileKeepTheirColorsInAList) {
     TPXBitmap photo(8, 8, RGB(200, 60, 50)), read;
     photo.ColorProfile().Assign_AdobeRGB1998();
-    ASSERT_TRUE(photo.Write(Path("a.png")));
     PXGlobalSettings().SetEnableCMS(true);
     const QScopeGuard off([] { PXGlobalSettings().SetEnableCMS(false); });
-    TPixolanMIO list;
-    ASSERT_TRUE(list.LoadFromFile(Path("a.png")) && list.LoadFromFile(Path("a.png")));
-    list.SaveToFile(Path("b.gif"), ioGIF);
-    ASSERT_TRUE(list.LoadFromFile(Path("b.gif")));
-    for (const int copy : {2, 3}) {
-        list.CopyImageToBitmap(copy, read);
-        EXPECT_NEAR(read.Pixels(3, 3).r, 231, 1);
-    }
+    for (const char* source : {"a.png", "a.tif"})
+        for (const char* target : {"b.gif", "b.tif"}) {
+            SCOPED_TRACE(std::string(source) + " to " + target);
+            ASSERT_TRUE(photo.Write(Path(source)));
+            TPixolanMIO list, copy;
+            ASSERT_TRUE(list.LoadFromFile(Path(source)) && list.LoadFromFile(Path(source)));
+            {
+                TPXLentImage edited(*list.PXMBitmap(), 0);
+                edited->SetPixels(0, 0, {0, 0, 0});
+                edited.SaveChanges();
+            }
+            list.SaveToFile(Path(target));
+            ASSERT_TRUE(copy.LoadFromFile(Path(target)));
+            for (const int page : {0, 1}) {
+                copy.CopyImageToBitmap(page, read);
+                EXPECT_NEAR(read.Pixels(3, 3).r, 231, 1);
+            }
+        }
 }
 
 TEST_F(MetadataRoads, ABitmapBringsItsColorProfileIntoAFile) {

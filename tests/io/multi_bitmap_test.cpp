@@ -355,7 +355,7 @@ TEST(MultiBitmap, KeepsFewPicturesThatCanBeMadeAgainAndAllThatWereChanged) {
     TPXMultiBitmap list;
     for (int idx = 0; idx < count; ++idx) {
         list.InsertImage(idx);
-        list.SetPendingImage(idx, {side, side}, [&made, idx] {
+        list.SetPendingImage(idx, {side, side}, [&made, idx](TIOParams&) {
             ++made;
             auto picture = std::make_unique<TPXBitmap>(side, side, px1g, 0);
             picture->SetPixels(idx, 0, {255, 255, 255});

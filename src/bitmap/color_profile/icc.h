@@ -73,6 +73,7 @@ public:
     // Ends the use of the transform, after which the profile counts as applied to the pixels.
     void FreeTransform();
     bool IsApplied() const { return fApplied; }
+    void SetApplied(bool isApplied) { fApplied = isApplied; }
     bool Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,
                    const void* input, void* output, int width);
     // Whole bitmaps, whose pixels must be as long as those of the formats. An empty destination gets what it

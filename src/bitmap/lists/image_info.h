@@ -15,10 +15,12 @@
 
 namespace pixolan {
 
+class TIOParams;
 class TPXCustomMultiBitmap;
 struct TPXCell;
 
-using TPXPictureMaker = std::function<std::unique_ptr<TPXBitmap>()>;
+// `read` learns what only the pixels tell: whether their profile has been applied.
+using TPXPictureMaker = std::function<std::unique_ptr<TPXBitmap>(TIOParams& read)>;
 
 enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };
 

@@ -1,6 +1,7 @@
 // The list of images: its settings, what it says of each entry, lending, and whom it tells of changes.
 #include "bitmap/lists/multi_bitmap.h"
 
+#include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/picture/picture_metadata.h"
@@ -285,16 +286,20 @@ std::unique_ptr<TPXBitmap> TPXCustomMultiBitmap::MakePicture(int idx) {
         return nullptr;
     const std::weak_ptr<const void> life = Life();
     std::unique_ptr<TPXBitmap> made;
+    TIOParams read;
     try {
-        made = TPXPictureMaker(info->Make)(); // a copy: a handler may change the list
+        made = TPXPictureMaker(info->Make)(read); // a copy: a handler may change the list
     } catch (const std::exception&) {
     }
     if (life.expired())
         throw EControlDestroyed();
     if (GetImageInfo(idx) != info)
         return nullptr;
-    if (made && info->MadeSize.Width == 0 && fParamsEnabled)
-        TieMetadataToPicture(*Params(idx), *made);
+    if (made && fParamsEnabled) {
+        FollowProfile(read, *Params(idx));
+        if (info->MadeSize.Width == 0)
+            TieMetadataToPicture(*Params(idx), *made);
+    }
     return made;
 }
 

@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "codecs/bmp/icon.h"
+#include "codecs/color_conversion.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_reader.h"
 #include "codecs/gif/gif.h"
@@ -57,8 +58,10 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
         if (stored && stored->CanDecodeLater(page.Params)) {
             const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
             if (page.Index < decodedAtOnce && !page.IsTooMuch && !pixelsAtOnce.IsSpent()) {
-                const auto now = later();
+                TIOParams read;
+                const auto now = later(read);
                 now ? now->SwitchTo(page.Bitmap) : SetAborting(true);
+                FollowProfile(read, page.Params);
                 pixelsAtOnce.Take(int64_t(page.Bitmap.Width()) * page.Bitmap.Height());
             }
             page.Count = page.Params.ImageCount();
@@ -111,7 +114,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                 }
                 if (stored && !frame.IsPartial) {
                     frame.Bitmap.FreeImage(); // a part of what is seen
-                    frame.Pending = [stored, index = frame.Index, native = NativePixelFormat] {
+                    frame.Pending = [stored, index = frame.Index, native = NativePixelFormat](TIOParams&) {
                         return stored->Compose(index, native);
                     };
                 } else {

@@ -23,10 +23,12 @@ public:
         for (const auto text : Texts)
             if (IsKnown(page.*text, fExif.*text))
                 page.*text = fExif.*text;
-        // One that has been applied would count as a new one.
-        if (page.InputICCProfile_Assigned() && !page.InputICCProfile().IsApplied() &&
-            IsKnown(page.InputICCProfile().Raw(), fProfile))
-            page.InputICCProfile().LoadFromBuffer(fProfile);
+        if (page.InputICCProfile_Assigned() && IsKnown(page.InputICCProfile().Raw(), fProfile)) {
+            TPXICC& profile = page.InputICCProfile();
+            const bool isApplied = profile.IsApplied();
+            profile.LoadFromBuffer(fProfile);
+            profile.SetApplied(isApplied);
+        }
     }
 
 private:

@@ -81,6 +81,8 @@ static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     form.PS_Title.clear();  // those that a file was read into have no default
     form.SetXMP_Info({});   // it would be parsed, and is compared by itself
     form.TakeTextsOfFile(); // and the texts stay as they are
+    if (form.InputICCProfile_Assigned())
+        form.InputICCProfile().SetApplied(false); // it still describes the page in the file
     TMemoryStream stream;
     form.SaveToStream(stream);
     return {stream.Bytes(), params.XMP_Info()};

@@ -62,12 +62,11 @@ struct TStoredTIFFPage {
     bool NativePixelFormat;
     bool AllowMalformed;
 
-    std::unique_ptr<TPXBitmap> operator()() const {
-        TIOParams page;
-        page.SetImageIndex(Index);
-        page.NativePixelFormat = NativePixelFormat;
-        page.GetMetaData = false; // which the entry has
-        return File->Decode(page, AllowMalformed);
+    std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const {
+        read.SetImageIndex(Index);
+        read.NativePixelFormat = NativePixelFormat;
+        read.GetMetaData = false; // which the entry has
+        return File->Decode(read, AllowMalformed);
     }
 };
 

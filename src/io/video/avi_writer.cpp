@@ -137,41 +137,40 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
     }
     if (!EndRepetition())
         return false;
-    fLast.reset();
-    fLast = PictureOf(bitmap, fSetup.Layout);
+    TVideoPicture picture = PictureOf(bitmap, fSetup.Layout);
     // Stretching mixes colours, so it must come before the palette is made.
-    if (fSetup.Layout == TPixelLayout::Palette8 && fLast && fLast->Size() != fSetup.Size) {
+    if (fSetup.Layout == TPixelLayout::Palette8 && picture && picture->Size() != fSetup.Size) {
         TPXBitmap fitted(bitmap);
         fitted.Resample(fSetup.Size.Width, fSetup.Size.Height, rfNone);
-        fLast = PictureOf(fitted, fSetup.Layout);
+        picture = PictureOf(fitted, fSetup.Layout);
     }
-    fFailed = !fLast || !fFile.WritePicture(*fLast, fFrames) ||
+    fFailed = !picture || !fFile.WritePicture(*picture, fFrames) ||
               !WriteSoundUpTo((fFrames + 1) * fSetup.FrameRate.Period());
-    ++fFrames;
+    fWritten = ++fFrames;
     return !fFailed;
 }
 
 void TAVIWriter::RepeatFrame() {
-    // Readers that jump in a film with sound count the frames of a gap twice, and programs that convert one
-    // those of the last gap. So there are gaps only where each picture would take long to code. An AVI file
-    // takes none of more than 60,000 frames, and MPEG-4 none of an hour.
-    constexpr int64_t LargePicture = 16'000'000; // pixels
+    // Some readers take the frames of a film as they stand there, and those that jump in one with sound count
+    // the frames of a gap twice. So there are gaps only where all frames would take much time and room. An
+    // AVI file takes none of more than 60,000 frames, and MPEG-4 none of an hour.
+    constexpr int64_t AlwaysWhole = 100'000'000; // pixels of a film
     constexpr TMediaTime LongestPause = 600 * cMediaSecond;
-    const bool hasGaps = !fWantsSound && int64_t(fSetup.Size.Width) * fSetup.Size.Height > LargePicture;
-    const int64_t longestGap =
-        hasGaps ? std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000) : 1;
-    ++fFrames;
-    fIsRepeated = true;
-    if (fFrames % longestGap == 0)
+    const int64_t pixels = ++fFrames * fSetup.Size.Width * fSetup.Size.Height;
+    const int64_t longestGap = fWantsSound || pixels <= AlwaysWhole
+                                   ? 1
+                                   : std::clamp<int64_t>(LongestPause / fSetup.FrameRate.Period(), 1, 1000);
+    if (fFrames - fWritten >= longestGap)
         EndRepetition();
 }
 
-// Through a gap the picture before it stays, but some programs end that a frame too soon. So only what lies
-// between the first and the last of equal frames is left out.
+// Through a gap the picture before it stays, but some programs end that a frame too soon, and take one at the
+// end of a film twice. So two frames follow each.
 bool TAVIWriter::EndRepetition() {
-    if (std::exchange(fIsRepeated, false) && !fFailed)
-        fFailed =
-            !fFile.WritePicture(*fLast, fFrames - 1) || !WriteSoundUpTo(fFrames * fSetup.FrameRate.Period());
+    constexpr int64_t AtEnd = 2;
+    for (int64_t frame = std::max(fWritten, fFrames - AtEnd); frame < fFrames && !fFailed; ++frame)
+        fFailed = !fFile.RepeatPicture(frame) || !WriteSoundUpTo((frame + 1) * fSetup.FrameRate.Period());
+    fWritten = fFrames;
     return !fFailed;
 }
 

@@ -41,8 +41,7 @@ private:
     TRecordingFile fFile;
     TRecordingSetup fSetup;
     int64_t fFrames = 0;
-    TVideoPicture fLast; // frame
-    bool fIsRepeated = false;
+    int64_t fWritten = 0; // of them; the rest repeats the last one
     bool fFailed = false;
 
     bool fWantsSound;

@@ -36,10 +36,9 @@ struct TPageToRender {
                         [&] { RenderPdfPageToBitmap(bitmap, *Document, Index, Size, clWhite, params); });
     }
     // Null for one that can't be read.
-    std::unique_ptr<TPXBitmap> operator()() const {
+    std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const {
         auto bitmap = std::make_unique<TPXBitmap>();
-        TIOParams params;
-        return Read(bitmap.get(), params) ? std::move(bitmap) : nullptr;
+        return Read(bitmap.get(), read) ? std::move(bitmap) : nullptr;
     }
     // Whether these ask for nothing but the page as it is.
     bool IsMeantBy(const TIOParams& params) const {
@@ -55,7 +54,8 @@ struct TPageToRender {
     std::optional<int> TurnsOf(const TPXBitmap& picture) const {
         TPXBitmap wanted(picture);
         wanted.SetPixelFormat(px24RGB);
-        const std::unique_ptr<TPXBitmap> page = (*this)();
+        TIOParams read;
+        const std::unique_ptr<TPXBitmap> page = (*this)(read);
         for (int turns = 0; page && turns < 4; ++turns, page->Rotate(-90))
             if (page->Equals(wanted))
                 return turns;

@@ -48,6 +48,7 @@ public:
 
     // Frame numbers rise; through a gap the picture before it stays.
     virtual bool WritePicture(const IVideoPicture& picture, int64_t frame) = 0;
+    virtual bool RepeatPicture(int64_t frame) = 0; // the last one
     virtual bool WriteSound(const QByteArray& bytes) = 0;
     // True when the film is complete.
     virtual bool Finish() = 0;

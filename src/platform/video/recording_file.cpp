@@ -100,6 +100,11 @@ bool TRecordingFile::WritePicture(const IVideoPicture& picture, int64_t frame) {
     return fWriter && HasWritten(fWriter->WritePicture(picture, frame));
 }
 
+bool TRecordingFile::RepeatPicture(int64_t frame) {
+    fFrames = frame + 1;
+    return fWriter && HasWritten(fWriter->RepeatPicture(frame));
+}
+
 bool TRecordingFile::WriteSound(const QByteArray& bytes) {
     fSoundBytes += bytes.size();
     return fWriter && HasWritten(fWriter->WriteSound(bytes));

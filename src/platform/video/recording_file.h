@@ -19,6 +19,7 @@ public:
     // False when it fails or the disk is full. Then it is time for `Finish`.
     bool Begin(const TRecordingSetup& setup);
     bool WritePicture(const IVideoPicture& picture, int64_t frame);
+    bool RepeatPicture(int64_t frame); // the last one
     bool WriteSound(const QByteArray& bytes);
     // The system's number for why the film isn't whole.
     int Error() const;

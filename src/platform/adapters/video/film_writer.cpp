@@ -45,6 +45,7 @@ public:
 
     bool Begin();
     bool WritePicture(const IVideoPicture& picture, int64_t frame) override;
+    bool RepeatPicture(int64_t frame) override;
     bool WriteSound(const QByteArray& bytes) override;
     bool Finish() override;
     int Error() const override { return fError; }
@@ -60,10 +61,14 @@ private:
     bool AddCodedPictures();
     bool AddSound();
     bool OpenEncoder(TOutput& output);
-    bool WritePlainPicture(const IVideoPicture& picture, int64_t frame);
+    bool MakePlainRows(const IVideoPicture& picture);
     bool Encode(TOutput& output, const AVFrame* frame);
     bool Store(TOutput& output, AVPacket& packet, AVRational unit);
     bool EncodeWaitingSound(bool all);
+    // Of the pictures on their way to the encoder.
+    TPixelLayout PlainLayout() const {
+        return fSetup.Layout == TPixelLayout::BGR32 ? TPixelLayout::BGR32 : TPixelLayout::BGR24;
+    }
     AVRational FrameUnit() const { return {fSetup.FrameRate.Denominator, fSetup.FrameRate.Numerator}; }
 
     TRecordingSetup fSetup;
@@ -72,6 +77,8 @@ private:
     TOutput fPictures;
     TOutput fSound;
     TOwned<SwsContext> fScaler;
+    TOwned<AVFrame> fLast;      // picture, for the encoder
+    TOwned<AVPacket> fLastRows; // or as plain rows
     TOwned<SwrContext> fResampler;
     AVAudioFifo* fWaitingSound = nullptr;
     int64_t fSoundBlocks = 0;
@@ -138,7 +145,7 @@ bool TFilmWriter::AddCodedPictures() {
         encoder.flags |= AV_CODEC_FLAG_QSCALE;
         encoder.global_quality = int(quantizer * FF_QP2LAMBDA);
     }
-    fScaler.reset(sws_getContext(encoder.width, encoder.height, AV_PIX_FMT_BGRA, encoder.width,
+    fScaler.reset(sws_getContext(encoder.width, encoder.height, FormatOfLayout(PlainLayout()), encoder.width,
                                  encoder.height, encoder.pix_fmt,
                                  ScalerFlags(encoder.width) | SWS_ACCURATE_RND, nullptr, nullptr, nullptr));
     return fScaler && OpenEncoder(fPictures);
@@ -194,40 +201,53 @@ bool TFilmWriter::Encode(TOutput& output, const AVFrame* frame) {
 }
 
 // As in a bitmap file: the last row first, each filled up to a multiple of 4 bytes.
-bool TFilmWriter::WritePlainPicture(const IVideoPicture& picture, int64_t frame) {
+bool TFilmWriter::MakePlainRows(const IVideoPicture& picture) {
     const int tightStep = TightStep(fSetup.Layout, fSetup.Size.Width), step = (tightStep + 3) & ~3;
     const int64_t size = int64_t(step) * fSetup.Size.Height;
-    const TOwned<AVPacket> packet(av_packet_alloc());
-    if (!Check(size > INT32_MAX ? AVERROR(ENOMEM) : av_new_packet(packet.get(), int(size))))
+    fLastRows.reset(av_packet_alloc());
+    AVPacket& rows = *fLastRows;
+    if (!Check(size > INT32_MAX ? AVERROR(ENOMEM) : av_new_packet(&rows, int(size))))
         return false;
     for (int64_t row = 0; row < size; row += step)
-        std::memset(packet->data + row + tightStep, 0, size_t(step - tightStep));
-    if (!picture.ConvertTo({fSetup.Layout, fSetup.Size, packet->data + size - step, -step}))
+        std::memset(rows.data + row + tightStep, 0, size_t(step - tightStep));
+    if (!picture.ConvertTo({fSetup.Layout, fSetup.Size, rows.data + size - step, -step}))
         return Check(AVERROR(EINVAL));
     if (fSetup.Layout == TPixelLayout::Palette8)
-        if (uint8_t* palette = av_packet_new_side_data(packet.get(), AV_PKT_DATA_PALETTE, AVPALETTE_SIZE))
+        if (uint8_t* palette = av_packet_new_side_data(&rows, AV_PKT_DATA_PALETTE, AVPALETTE_SIZE))
             std::memcpy(palette, picture.Palette(), AVPALETTE_SIZE);
-    packet->pts = packet->dts = frame;
-    packet->duration = 1;
-    packet->flags |= AV_PKT_FLAG_KEY;
-    return Store(fPictures, *packet, FrameUnit());
+    rows.duration = 1;
+    rows.flags |= AV_PKT_FLAG_KEY;
+    return true;
 }
 
 bool TFilmWriter::WritePicture(const IVideoPicture& picture, int64_t frame) {
     if (fError || !fPictures.Stream)
         return false;
     if (!fPictures.Encoder)
-        return WritePlainPicture(picture, frame);
+        return MakePlainRows(picture) && RepeatPicture(frame);
     const AVCodecContext& encoder = *fPictures.Encoder;
     const TSize size{encoder.width, encoder.height};
-    const TOwned<AVFrame> plain = NewFrame(AV_PIX_FMT_BGRA, size), coded = NewFrame(encoder.pix_fmt, size);
-    if (!plain || !coded ||
-        !picture.ConvertTo({TPixelLayout::BGR32, size, plain->data[0], plain->linesize[0]}))
+    const TOwned<AVFrame> plain = NewFrame(FormatOfLayout(PlainLayout()), size);
+    fLast = NewFrame(encoder.pix_fmt, size);
+    if (!plain || !fLast || !picture.ConvertTo({PlainLayout(), size, plain->data[0], plain->linesize[0]}))
         return Check(AVERROR(ENOMEM));
-    sws_scale(fScaler.get(), plain->data, plain->linesize, 0, size.Height, coded->data, coded->linesize);
-    coded->pts = frame;
-    coded->quality = encoder.global_quality;
-    return Encode(fPictures, coded.get());
+    sws_scale(fScaler.get(), plain->data, plain->linesize, 0, size.Height, fLast->data, fLast->linesize);
+    fLast->quality = encoder.global_quality;
+    return RepeatPicture(frame);
+}
+
+bool TFilmWriter::RepeatPicture(int64_t frame) {
+    if (fError || (!fLast && !fLastRows))
+        return false;
+    if (fLast) {
+        fLast->pts = frame;
+        return Encode(fPictures, fLast.get());
+    }
+    const TOwned<AVPacket> rows(av_packet_clone(fLastRows.get()));
+    if (!rows)
+        return Check(AVERROR(ENOMEM));
+    rows->pts = rows->dts = frame;
+    return Store(fPictures, *rows, FrameUnit());
 }
 
 TOwned<AVFrame> NewSoundFrame(const AVCodecContext& encoder, int blocks) {
