@@ -393,7 +393,6 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
             }
             metadata.Share(params);
             params.TakeFormAsRead();
-            params.TakeTextsOfFile();
             if (fAborting && !image.IsPartial)
                 return;
             count = image.Count;
@@ -574,7 +573,6 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             checkEntry();
             RepeatTexts(*Params(source)); // also where the page is copied unopened
             metadata.Share(*Params(source));
-            Params(source)->TakeTextsOfFile();
             const auto before = std::exchange(last, std::nullopt);
             if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
                 last.emplace(*stored, *Params(source), List().ImageDelayTime(source));

@@ -9,7 +9,8 @@ namespace pixolan {
 
 class TSharedMetadata {
 public:
-    // What equals that of the page before becomes the same bytes.
+    // Of a page that was just read or is written. What equals that of the page before becomes the same bytes,
+    // also in what is remembered of the file.
     void Share(TIOParams& page) {
         if (IsKnown(page.XMP_Info(), fXmp)) {
             page.SetXMP_Info({}); // which wouldn't take what it has
@@ -29,6 +30,7 @@ public:
             profile.LoadFromBuffer(fProfile);
             profile.SetApplied(isApplied);
         }
+        page.TakeTextsOfFile();
     }
 
 private:
