@@ -28,14 +28,23 @@ void StoreUprightBox(TPXTextLayer& caption) {
                                 .toLatin1());
 }
 
-// Since then the whole picture may have been enlarged, or the lines made longer. Drawings and copies come
-// without such data, but with their lines.
+bool IsTurned(const TPXTextLayer& caption) {
+    return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
+}
+
+// Its box follows the words, until somebody gives it one.
+bool IsOfDrawing(const TPXTextLayer& caption) {
+    return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() < 0;
+}
+
+// Since then the whole picture may have been enlarged, or the lines made longer. Copies come without such
+// data, but with their lines.
 std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
     int width = 0, height = 0, lineWidth = 0;
     std::sscanf(caption.UserData().constData(), "upright %5d %5d %5d", &width, &height, &lineWidth);
     if (lineWidth < 1) {
         const TSize oneLine{caption.MaxWidth() + (caption.IsFormatted() ? Edges : 0), 1};
-        return caption.AutoSize() && caption.KeepsLines() ? std::optional(oneLine) : std::nullopt;
+        return IsTurned(caption) ? std::optional(oneLine) : std::nullopt;
     }
     const double factor = double(caption.MaxWidth()) / lineWidth;
     return TSize{RoundCoordinate(width * factor), RoundCoordinate(height * factor)};
@@ -85,11 +94,20 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     caption.MoveTo(caption.PosXD() + middle.X - now.X, caption.PosYD() + middle.Y - now.Y);
 }
 
+void TakeBox(TPXTextLayer& caption) {
+    if (caption.Rotate() != 0)
+        return caption.SetMaxWidth(caption.ShownLines().Size.Width + Edges);
+    caption.SetAutoSize(false);
+    caption.SetKeepsLines(false);
+}
+
 }
 
 void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
+    if ((event == pxlResizing || event == pxlResized) && IsOfDrawing(caption))
+        TakeBox(caption);
     // A copy is dragged from its original. Its frame stays as large as it is seen.
-    if (event == pxlMoved && caption.AutoSize() && caption.KeepsLines() && caption.HasFrame())
+    if (event == pxlMoved && IsTurned(caption) && caption.HasFrame())
         StoreUprightBox(caption);
     const bool mayTurn = event == pxlRotating || event == pxlRotated || event == pxlEditedProps;
     if (!mayTurn && event != pxlResized && event != pxlEdited)

@@ -630,12 +630,18 @@ TEST_F(EditorWindow, ATextKeepsItsPlaceAndLinesWhenItIsTurned) {
     ASSERT_TRUE(drawing.open(QIODevice::WriteOnly));
     drawing.write(R"svg(<svg xmlns="http://www.w3.org/2000/svg" width="800" height="600" font-size="24">
         <text transform="translate(180 420) rotate(-90)">Room temperature</text>
-        <text transform="translate(380 320) rotate(20)">Room temperature</text></svg>)svg");
+        <text transform="translate(380 320) rotate(20)">Room temperature</text>
+        <text x="300" y="90">Room temperature</text></svg>)svg");
     drawing.close();
     ASSERT_TRUE(window.Open(drawing.fileName(), 0, true));
-    ASSERT_EQ(view.LayersCount(), 3);
-    for (int i : {1, 2})
-        expectWhole(dynamic_cast<TPXTextLayer&>(view.GetLayer(i)));
+    ASSERT_EQ(view.LayersCount(), 4);
+    for (int i : {1, 2, 3}) {
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(i));
+        expectWhole(text);
+        text.Font()->SetHeight(-48);
+        view.DoLayerNotify(i, pxlEditedProps);
+        EXPECT_EQ(text.ShownLines().Text, "Room temperature") << text.Rotate();
+    }
 }
 
 TEST_F(EditorWindow, AFramedTextThatIsCopiedOnASlantKeepsItsFrame) {

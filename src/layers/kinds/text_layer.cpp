@@ -20,6 +20,7 @@ namespace {
 
 constexpr int SmallestSize = 10;
 constexpr int NarrowestWrap = 20;
+constexpr int UnboundedWidth = 1000000;
 
 // Each line, the last too, ends in CR LF.
 QString AsLines(QString text) {
@@ -203,7 +204,7 @@ void TPXTextLayer::ContentChanged() {
 }
 
 bool TPXTextLayer::HasFixedLines() const {
-    return fKeepsLines && fAutoSize && fMaxWidth > 0;
+    return fKeepsLines && fAutoSize && (fMaxWidth > 0 || fMaxWidth == -1);
 }
 
 TPXAlignment TPXTextLayer::LineAlignment() const {
@@ -212,7 +213,7 @@ TPXAlignment TPXTextLayer::LineAlignment() const {
 
 int TPXTextLayer::GetWrapWidth() const {
     if (HasFixedLines())
-        return fMaxWidth;
+        return std::max(fMaxWidth, 0);
     if (fMaxWidth == -1 || !fWordWrap || !fOwner)
         return 0;
     constexpr int gap = 20; // to the view's edge
@@ -283,7 +284,7 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Angle = RoundCoordinate(fRotate),
             .Overflow = OverflowOfText(fTextOverflow),
             .WordWrap = fWordWrap,
-            .LineWidth = HasFixedLines() ? fMaxWidth : 0,
+            .LineWidth = !HasFixedLines() ? 0 : fMaxWidth > 0 ? fMaxWidth : UnboundedWidth,
             .AutoSize = fAutoSize,
             .HorzMargin = fHorzMargin,
             .VertMargin = fVertMargin,

@@ -109,8 +109,8 @@ public:
     // pixels, or at the view's edge if that comes first; a negative one never before the layer's width.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
-    // With AutoSize and a positive MaxWidth: the text turns as it stands. That is around its middle, aligned
-    // as ever, and with lines that end at MaxWidth, wherever the view does.
+    // With AutoSize and a MaxWidth that is -1 or positive: the text turns as it stands. That is around its
+    // middle, aligned as ever, and with lines that end at MaxWidth, wherever the view does.
     bool KeepsLines() const { return fKeepsLines; }
     void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
     // `lengthenOnly`: wrapped text keeps the width that the layer has.

@@ -275,19 +275,13 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     // The element is mirrored first and turned then; a layer goes the other way round.
     const auto scale = text.Box.Scale();
     SetFlip(scale.X < 0 ? fdHorizontal : scale.Y < 0 ? fdVertical : fdNone);
-    if (KeepsLines()) // those of its last text
-        SetMaxWidth(-1);
-    SetKeepsLines(false);
-    SetRotate(0);
-    SizeToText();
-    const int lineWidth = Width();
     SetRotate(Flip() == fdNone ? -scale.Rotation : scale.Rotation);
-    if (RoundCoordinate(Rotate()) != 0) { // a box around slanted words can't tell where their lines end
-        SetMaxWidth(lineWidth);
-        SetKeepsLines(true);
-        SetAutoSize(true);
-    }
+    // Its lines end where the file ends them, also when the letters become larger.
+    SetMaxWidth(-1);
+    SetKeepsLines(true);
+    SetAutoSize(true);
     TakeTitleAndLink(*this, tag);
+    SizeToText();
     RequireSize(Width(), Height());
     // The letters come to lie where the file has them. They needn't be in the middle of the layer.
     const TRect own = LayerRect();
