@@ -317,15 +317,24 @@ bool TEditorWindow::IsAtWork() {
 // A click in the folder opens a picture, and the next thing is to look closely, to turn it, or to search a
 // document. So these keys work there, too, and where a layer is chosen.
 void TEditorWindow::AddKeys() {
-    const auto add = [this](TPXAction* command, int id, const QList<QKeySequence>& keys) {
+    const auto addKeys = [this](QAction& command, const QList<QKeySequence>& keys) {
+        command.setShortcuts(keys);
+        command.setShortcutContext(Qt::WidgetShortcut);
+        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder, &fLayers})
+            place->addAction(&command);
+    };
+    const auto add = [&](TPXAction* command, int id, const QList<QKeySequence>& keys) {
         command->BindTo(&fView);
         command->Tag = id; // by which the menus show the key
-        command->setShortcuts(keys);
-        command->setShortcutContext(Qt::WidgetShortcut);
-        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder, &fLayers})
-            place->addAction(command);
+        addKeys(*command, keys);
         return command;
     };
+    auto* fit = new QAction(this);
+    connect(fit, &QAction::triggered, [this] {
+        if (!fView.IsPdfViewerEnabled())
+            fView.Fit(false);
+    });
+    addKeys(*fit, {Qt::Key_F});
     add(new TPixolanViewZoomIn(this), ZoomInID, {QKeySequence("Ctrl++"), QKeySequence("Ctrl+=")});
     add(new TPixolanViewZoomOut(this), ZoomOutID, {QKeySequence("Ctrl+-")});
     add(new TPixolanViewZoomFullSize(this), FullSizeID, {QKeySequence("Ctrl+0")});
@@ -371,8 +380,6 @@ void TEditorWindow::SetUpKeys() {
             Run<TPixolanViewSeekFirst>();
         else if (key == VK_END)
             Run<TPixolanViewSeekLast>();
-        else if (key == 'F' && !IsKeyDown(VK_CONTROL))
-            fView.Fit(false);
     };
     // Delete means the part that is marked, or the file of a picture that nobody works on. The folder asks
     // first.
