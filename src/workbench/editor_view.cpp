@@ -108,6 +108,7 @@ void TEditorWindow::SetUpView() {
     fView.FillTool().Tolerance = fView.MagicWandTolerance; // in a photograph no two pixels are quite alike
     fView.CloneTool().ClipToBounds = true;                 // what is cloned ends with the picture
     fView.CropTool().Options.Include(pxcoLimitToBounds);   // who begins beside a corner means the corner
+    fView.CropTool().Options.Include(pxcoRotationGrip);    // and beside the frame, another one
     fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
