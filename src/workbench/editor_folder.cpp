@@ -83,7 +83,7 @@ void TEditorWindow::AddFolder() {
     connect(next, &QAction::triggered, [this] { ChooseNeighbour(1); });
     fFolder.addAction(next);
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
-    resizeDocks({dock}, {250}, Qt::Horizontal);
+    resizeDocks({dock}, {PanelWidth(width())}, Qt::Horizontal);
     auto* name = new QLabel;
     name->setTextFormat(Qt::PlainText);
     toolbar->addWidget(name);

@@ -216,20 +216,17 @@ void TEditorWindow::AddLayerList() {
     remove->setShortcut(Qt::Key_Delete);
     remove->setShortcutContext(Qt::WidgetShortcut); // the view has its own
     fLayers.addAction(remove);
-    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)}, {PanelWidth()},
+    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)}, {PanelWidth(width())},
                 Qt::Horizontal);
 }
 
-// The panels keep their width, so that a window which goes to one half of the screen would show little else.
-// Whoever has given them most of the window himself wants that.
+// Panels that nobody has made wider or narrower go with the window.
 void TEditorWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
-    const int before = event->oldSize().width(), lost = before - width();
-    if (lost <= 0 || fView.width() >= width() / 3 || fView.width() + lost < before / 3)
-        return;
     for (QDockWidget* panel : findChildren<QDockWidget*>())
-        if (dockWidgetArea(panel) != Qt::BottomDockWidgetArea && panel->width() > PanelWidth())
-            resizeDocks({panel}, {PanelWidth()}, Qt::Horizontal);
+        if (panel->isVisible() && dockWidgetArea(panel) != Qt::BottomDockWidgetArea &&
+            panel->width() == PanelWidth(event->oldSize().width()))
+            resizeDocks({panel}, {PanelWidth(width())}, Qt::Horizontal);
 }
 
 void TEditorWindow::AddNotes() {

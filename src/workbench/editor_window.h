@@ -65,7 +65,8 @@ private:
     // The window
     void AddToolbars();
     QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control);
-    int PanelWidth() const { return std::clamp(width() / 4, 170, 270); } // a small window leaves more room
+    // A small window leaves more room to the picture.
+    static int PanelWidth(int window) { return std::clamp(window / 4, 170, 250); }
     void AddLayerList();
     void AddNotes();
     void AddMenus();

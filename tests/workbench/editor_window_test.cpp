@@ -109,9 +109,13 @@ TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
 }
 
 TEST_F(EditorWindow, APictureKeepsRoomInASmallerWindow) {
+    const int before = view.width();
     window.resize(600, 1000);
     Rest();
     EXPECT_GT(view.width(), 600 / 3);
+    window.resize(1400, 1000);
+    Rest();
+    EXPECT_EQ(view.width(), before);
 }
 
 TEST_F(EditorWindow, WhoHasSelectedTextOnAPageMovesTheNextPhotographByHand) {
