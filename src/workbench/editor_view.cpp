@@ -149,7 +149,8 @@ void TEditorWindow::SetUpView() {
     };
     fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
     fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) {
-        fIsNoteLast = false;
+        if (fNotes.hasFocus()) // who turns the picture by a button, say, and undoes that
+            fView.setFocus();
         MakeRoomForStroke(proc);
     });
     // An animation moves until somebody begins to work on it.
@@ -204,12 +205,20 @@ void TEditorWindow::SetUpMouse() {
         KeepInView(view, toolbar, qRound(served.Bottom / view.devicePixelRatioF()));
     };
     fView.OnActivateTextEditor = [](TPixolanView& view, int, QWidget* editor) {
-        if (auto* text = dynamic_cast<TPXRichEdit*>(editor))
-            text->OnHoverToolbar = [&view](TPXRichEdit& words, QWidget* toolbar,
-                                           TPXHoverToolbarEventType event) {
-                if (event == pxhtPosition)
-                    KeepInView(view, *toolbar, words.geometry().bottom());
-            };
+        auto* text = dynamic_cast<TPXRichEdit*>(editor);
+        if (!text)
+            return;
+        text->OnHoverToolbar = [&view](TPXRichEdit& words, QWidget* toolbar, TPXHoverToolbarEventType event) {
+            if (event == pxhtPosition)
+                KeepInView(view, *toolbar, words.geometry().bottom());
+        };
+        // Words of other programs become as large as those around them, not as their page had them.
+        text->OnQueryAcceptData = [](TPXRichEdit& words, const QMimeData& data, bool, bool& handled) {
+            const QClipboard& clipboard = *QGuiApplication::clipboard();
+            handled = &data == clipboard.mimeData() && data.hasText() && !clipboard.ownsClipboard();
+            if (handled)
+                words.SetSelText(data.text());
+        };
     };
     fView.OnContextPopup = [this](TPoint mouse) {
         // As the tip of that tool says.
@@ -355,14 +364,20 @@ void TEditorWindow::SetUpKeys() {
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
         handled = shift.IsEmpty() && fView.InteractionState() == pxisNone && TakeKey(key);
     };
-    // Whoever leaves a text by Escape wants to keep its words.
+    // Whoever leaves a text by Escape wants to keep its words, and a copied picture can't go into them.
     fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
         const bool isUndo =
             key == 'Z' && shift == TShiftState{ssCtrl} && !TEditor(*view.LayersTextEditor()).CanUndo();
-        if (key != VK_ESCAPE && !isUndo)
+        const bool isPaste = key == 'V' && shift == TShiftState{ssCtrl};
+        if (key != VK_ESCAPE && !isUndo && !isPaste)
             return;
         key = 0;
-        isUndo ? void(Run<TPixolanViewUndo>()) : view.FinishEditing();
+        if (isUndo)
+            Run<TPixolanViewUndo>();
+        else if (isPaste)
+            Run<TPixolanViewPasteFromClipboard>();
+        else
+            view.FinishEditing();
     };
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
@@ -431,13 +446,20 @@ bool TEditorWindow::TakeKey(int key) {
 
 // ---- Commands ---------------------------------------------------------------------------------------------
 
-// A picture or layers go before them, and a copied file only brings its name.
+// A copied file only brings its name.
+static bool ClipboardHasWords() {
+    static constexpr char question = 0;
+    return TActionList::Instance().OncePerClipboard(&question, 0, [] {
+        const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
+        return offered && offered->hasText() && !offered->hasUrls();
+    });
+}
+
+// A picture or layers go before them.
 static bool ClipboardHasOnlyWords(TPixolanView& view) {
     static constexpr char question = 0;
     return TActionList::Instance().OncePerClipboard(&question, view.IsPdfViewerEnabled(), [&] {
-        const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
-        return offered && offered->hasText() && !offered->hasUrls() &&
-               !view.Proc().CanPasteFromClipboard(pxcpLayer);
+        return ClipboardHasWords() && !view.Proc().CanPasteFromClipboard(pxcpLayer);
     });
 }
 
@@ -457,8 +479,8 @@ struct TOnWords {
 };
 
 // Whoever writes a note, the name of a file or a text upon the picture means that, and not what is selected
-// in the picture. But a picture is pasted upon the picture, and what was done before the first word is undone
-// there.
+// in the picture. But a picture that comes without words is pasted upon the picture, and what was done before
+// the first word is undone there.
 static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& command) {
     QWidget* const focused = TActionList::Instance().FocusedControl();
     QWidget* const open = focused && TEditor::IsEditor(*focused) ? focused : view.LayersTextEditor();
@@ -466,7 +488,7 @@ static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& comm
         return {};
     const TEditor text(*open);
     const auto takesClipboard = [&] {
-        return open == view.LayersTextEditor() ? ClipboardHasOnlyWords(view) : text.CanPaste();
+        return open == view.LayersTextEditor() ? ClipboardHasWords() : text.CanPaste();
     };
     if (dynamic_cast<const TPixolanViewCutToClipboard*>(&command))
         return TOnWords{text, &TEditor::Cut, text.HasSelection()};
@@ -551,14 +573,8 @@ void TEditorWindow::SteerCommands() {
         return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
                                        this, 0, [this] { return !CopiedPicture(fView).isEmpty(); });
     };
-    // Who turns the picture by a button while he writes a note takes back that first.
-    const auto onWords = [this](const TPXAction& command) {
-        const bool isStep = dynamic_cast<const TPixolanViewUndo*>(&command) ||
-                            dynamic_cast<const TPixolanViewRedo*>(&command);
-        return isStep && fNotes.hasFocus() && !fIsNoteLast ? std::nullopt : OnWords(fView, command);
-    };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
-        if (const std::optional<TOnWords> words = onWords(command)) {
+        if (const std::optional<TOnWords> words = OnWords(fView, command)) {
             command.setEnabled(words->Enabled);
             handled = true;
             return;
@@ -579,7 +595,7 @@ void TEditorWindow::SteerCommands() {
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
         fView.RotateTool().EndDrag(); // a key may save or change the picture while the mouse still turns it
-        if (const std::optional<TOnWords> words = onWords(command)) {
+        if (const std::optional<TOnWords> words = OnWords(fView, command)) {
             (words->Text.*words->Run)();
             handled = true;
             return;

@@ -235,7 +235,6 @@ void TEditorWindow::AddNotes() {
     font.SetSize(11);
     fNotes.SetFont(font);
     fNotes.SetModified(false);
-    fNotes.OnChange = [this](TPXRichEdit&) { fIsNoteLast = true; };
     auto* toolbar = new TPXRichEditToolbar;
     toolbar->SetAttachedRichEdit(&fNotes);
     toolbar->SetButtons(toolbar->Buttons() - TPXRichEditButtons{irbRichEditClipboard, irbObjects} +

@@ -196,7 +196,6 @@ private:
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
     std::optional<TFileCancel> fSaving;
-    bool fIsNoteLast = false; // of all that has been changed
     int fLastStep = 0;        // that could be undone
     TPXRectangle fCopied;     // what was selected when it was copied, as long as it is in the clipboard
     TPoint fPress;            // where the mouse went down in the picture

@@ -6,6 +6,7 @@
 #include <QClipboard>
 #include <QDir>
 #include <QDockWidget>
+#include <QMimeData>
 #include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTextEdit>
@@ -343,11 +344,30 @@ TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
     run(TPixolanViewCopyToClipboard());
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "Words");
 
+    auto* page = new QMimeData;
+    page->setText(" of a page");
+    page->setHtml("<span style='font-size: 3px'> of a page</span>");
+    page->setImageData(QImage(50, 50, QImage::Format_RGB32));
+    QGuiApplication::clipboard()->setMimeData(page);
+    const auto press = [&] {
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    };
+    view.FinishEditing();
+    static_cast<TPXTextLayer&>(view.GetLayer(1)).SetEnableFormatting(true);
+    view.LayersActivateTextEditor(1);
+    auto& words = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+    words.SetSelStart(words.GetTextLengthEx());
+    const int size = words.SelAttributes().Size();
+    press();
+    EXPECT_EQ(text(), "Words of a page");
+    EXPECT_EQ(words.SelAttributes().Size(), size);
+
     TPXBitmap(50, 50, clBlue).CopyToClipboard(true, true, 96, 96);
-    run(TPixolanViewPasteFromClipboard());
+    press();
     EXPECT_EQ(view.TextEditingLayer(), -1) << "it would hide the picture";
     ASSERT_EQ(view.LayersCount(), 3);
-    EXPECT_EQ(text(), "Words");
+    EXPECT_EQ(text(), "Words of a page");
 }
 
 TEST_F(EditorWindow, CommandsOfTheMenuServeTheNoteThatIsBeingWritten) {
