@@ -310,9 +310,9 @@ void TPixolanView::TellImageChange(int changeSource) {
         chain->Reset(changeSource == pxicReplaced);
     if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
+    fInteractionList.ImageChanged(changeSource); // before handlers, which may raise or go on with a tool
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);
-    fInteractionList.ImageChanged(changeSource);
     fNeedUpdateLiveBackground = true;
     if (fPlaying)
         StartFrameTimer();

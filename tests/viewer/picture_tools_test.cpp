@@ -110,13 +110,36 @@ TEST_F(PictureTools, ArrowKeysTurnAndFlipInOneUndoStep) {
     view.Proc().Undo();
     EXPECT_TRUE(Picture().Equals(*before));
 
-    // Given up, it is as if it had never been.
+    // Given up, or called off, it is as if it had never been.
+    view.Select(20, 20, 50, 40);
+    const std::function<void()> endings[] = {
+        [&] { Key(Qt::Key_Escape); },
+        [&] {
+            view.SetOnProgress([](auto&&...) { throw EPXException("No"); });
+            EXPECT_THROW(view.RotateTool().SetRotation(30), EPXException);
+        }};
+    for (const auto& end : endings) {
+        Key(Qt::Key_Right);
+        end();
+        EXPECT_EQ(view.Proc().UndoCount(), 0);
+        EXPECT_EQ(view.Proc().RedoCount(), 1);
+        EXPECT_TRUE(Picture().Equals(*before));
+        EXPECT_TRUE(view.Selected());
+        EXPECT_EQ(view.RotateTool().Rotation(), 0);
+    }
+}
+
+TEST_F(PictureTools, ATurnInAHandlerOfAnUndoBeginsAnew) {
+    view.SetMouseInteractGeneral({miRotateTool});
     Key(Qt::Key_Right);
-    Key(Qt::Key_Escape);
-    EXPECT_EQ(view.Proc().UndoCount(), 0);
-    EXPECT_EQ(view.Proc().RedoCount(), 1);
-    EXPECT_TRUE(Picture().Equals(*before));
-    EXPECT_EQ(view.RotateTool().Rotation(), 0);
+    view.OnImageChange = [&](TPixolanView&) {
+        view.OnImageChange = {};
+        Key(Qt::Key_Right);
+    };
+    view.Proc().Undo();
+    EXPECT_EQ(Picture().Width(), 300);
+    view.Proc().Undo();
+    EXPECT_TRUE(Picture().Equals(*Pattern(400, 300)));
 }
 
 TEST_F(PictureTools, ATurnThatIsCalledOffLeavesNothing) {
@@ -265,7 +288,8 @@ TEST_F(PictureTools, WhatIsBegunDuringADragWorksOnTheWholeTurn) {
     view.RotateTool().AntialiasMode = pxrBilinear;
     const std::function<void()> changes[] = {
         [&] { view.Proc().Negative(); },
-        [&] { view.LayersAdd(pxsEllipse, Bounds(50, 50, 50, 50), clLime, 1, clNone); }};
+        [&] { view.LayersAdd(pxsEllipse, Bounds(50, 50, 50, 50), clLime, 1, clNone); },
+        [&] { view.SetLayersCurrent(1); }, [&] { view.FinishEditing(); }};
     for (const auto& change : changes) {
         const auto stateAfter = [&](const std::function<void()>& turn) {
             view.LayersClear(false);

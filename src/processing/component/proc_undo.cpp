@@ -411,6 +411,8 @@ bool TPixolanProc::BringBack(const TPXUndoStep& step) {
 }
 
 void TPixolanProc::TakeBack(TPXUndoStep step) {
+    if (fUndoList.IndexOf(step) < 0 && fRedoList.IndexOf(step) < 0)
+        return; // it was kept beside the lists
     const int newest = fUndoList.Count() - 1;
     if (newest >= 0 && fUndoList.Step(newest) == step && fListsBefore.Newest == step) {
         fUndoList = std::move(fListsBefore.Undo);

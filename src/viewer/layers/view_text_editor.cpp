@@ -368,6 +368,7 @@ void TPixolanView::FinishEditing() {
     LayersCancelEditor(true);
     RemoveEmptyText(*this, edited);
     LayerPointsTool().Leave();
+    TPXRotateToolInteraction::EndDragIn(*this);
 }
 
 void TPixolanView::EndTextEditing(bool saveChanges) {

@@ -224,6 +224,7 @@ void TPXRotateToolInteraction::KeepOriginal() {
                            fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
     fUndoStep = savesUndo ? std::optional(operation) : std::nullopt;
     RequireImageLayer(fParent, "Rotate"); // a handler may have chosen another one
+    fSelected = fParent.SaveSelected();
     if (fParent.LayersCurrent() > 0)
         fParent.MakePixelsSquare(); // a fax below it gets them with the first turn, and keeps them
     fLayer = {fParent, fParent.LayersCurrent()};
@@ -285,10 +286,18 @@ void TPXRotateToolInteraction::EndDragIn(TPixolanView& view) {
 void TPXRotateToolInteraction::LeaveLayer() {
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;
-    if (fLayer.Bitmap() && HasDraft())
-        PutOriginalBack();
-    Forget();
+    HasDraft() ? TakeBack() : Forget();
     fParent.Update();
+}
+
+// As if the first turn had never begun.
+void TPXRotateToolInteraction::TakeBack() {
+    const TControlScope silence = fParent.HeldNotices();
+    if (fOriginalBitmap && fLayer.Bitmap())
+        PutOriginalBack();
+    if (fUndoStep && !fParent.TakeBackSquarePixels())
+        TakeBackUndoStep(fParent, *fUndoStep);
+    Forget();
 }
 
 void TPXRotateToolInteraction::Forget() {
@@ -298,6 +307,7 @@ void TPXRotateToolInteraction::Forget() {
     fOriginalBitmap.reset();
     fPreviewBitmap.reset();
     fUndoStep.reset();
+    fSelected.clear();
     fCurrentRotationRaw = fCurrentRotation = fShownRotation = 0;
     fFlipped = fIsDraft = fActive = fHaveRotated = false;
     RestoreZoom();
@@ -327,13 +337,12 @@ void TPXRotateToolInteraction::Cancel() {
     LeaveLayer();
     // A drag is told at once, and shown a little later.
     const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
-    if (changed)
-        PutOriginalBack();
-    if (fUndoStep && !fParent.TakeBackSquarePixels())
-        TakeBackUndoStep(fParent, *fUndoStep);
-    Forget();
-    if (changed)
+    const QByteArray selected = fSelected;
+    TakeBack();
+    if (changed) {
+        fParent.LoadSelected(selected);
         fParent.UpdateChanged(pxicUndone);
+    }
     if (wasTurning)
         DoUserInteraction(pxiRotateCanceled, 0);
 }

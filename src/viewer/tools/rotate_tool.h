@@ -29,7 +29,7 @@ public:
     TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's
     // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed. The
     // view holds that draft until the mouse button goes up. A program that changes another layer ends the
-    // drag.
+    // drag. What a handler of the turn changes there goes with the next one, whose handlers may do it again.
     bool FastPreview = false;
     bool UseAntialiasOnPreview = false;
 
@@ -38,8 +38,8 @@ public:
     void SetRotation(int angle);
     bool Flipped() const { return fFlipped; } // upside down, before it is turned
     void SetFlipped(bool flipped);
-    // As if the mouse button went up. Actions, operations on the picture or its layers, and an undo do so
-    // first. A program that saves the picture during a drag, or changes the pixels itself, should, too.
+    // As if the mouse button went up. Actions, operations on the picture or its layers, an undo, the choice
+    // of another layer and `FinishEditing` do so first. A program that changes the pixels itself should, too.
     void EndDrag();
     static void EndDragIn(TPixolanView& view);
 
@@ -68,6 +68,7 @@ private:
     void FinishDraft();
     void PutOriginalBack();
     void LeaveLayer();
+    void TakeBack();
     void Forget();
 
     bool fActive = false;
@@ -83,6 +84,7 @@ private:
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     std::optional<TPXOperation> fUndoStep;     // that was saved with it
     QByteArray fLayers;                        // all of them: the others go with a background
+    QByteArray fSelected;                      // layers, and the part of the picture
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
     int fShownRotation = 0;                    // what the view holds, while the mouse goes on
     bool fIsDraft = false;                     // and how
