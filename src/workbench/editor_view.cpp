@@ -594,7 +594,6 @@ void TEditorWindow::SteerCommands() {
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
-        fView.RotateTool().EndDrag(); // a key may save or change the picture while the mouse still turns it
         if (const std::optional<TOnWords> words = OnWords(fView, command)) {
             (words->Text.*words->Run)();
             handled = true;
