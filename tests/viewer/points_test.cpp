@@ -697,6 +697,17 @@ TEST_F(Points, ADrawingThatIsTurnedThereAndBackIsWhereItWas) {
     EXPECT_EQ(Layer().LayerRect(), first);
     EXPECT_EQ(Layer(2).LayerRect(), second);
     EXPECT_EQ(text.LayerRect(), third);
+
+    // A file doesn't tell that a path has been turned.
+    view.LayersRotateAll(60, true, false);
+    TMemoryStream file;
+    view.LayersSaveToStream(file, -1, false, false, false, false, {});
+    file.SetPosition(0);
+    ASSERT_TRUE(view.LayersLoadFromStream(file, false));
+    view.LayersSelectAll(true);
+    view.LayersRotateAll(-60, true, false);
+    EXPECT_NEAR(Layer().PosXD(), first.Left, 2);
+    EXPECT_NEAR(Layer().PosYD(), first.Top, 2);
 }
 
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {

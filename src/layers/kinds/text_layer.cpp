@@ -284,7 +284,9 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Angle = RoundCoordinate(fRotate),
             .Overflow = OverflowOfText(fTextOverflow),
             .WordWrap = fWordWrap,
-            .LineWidth = !HasFixedLines() ? 0 : fMaxWidth > 0 ? fMaxWidth : UnboundedWidth,
+            .LineWidth = !HasFixedLines() ? 0
+                         : fMaxWidth > 0  ? fMaxWidth
+                                          : UnboundedWidth,
             .AutoSize = fAutoSize,
             .HorzMargin = fHorzMargin,
             .VertMargin = fVertMargin,

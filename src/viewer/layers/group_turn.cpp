@@ -1,6 +1,8 @@
 #include "viewer/layers/group_turn.h"
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
@@ -51,18 +53,24 @@ static int UnitOf(const TPXLayer& layer) {
 }
 
 TGroupTurn::TGroupTurn(TPixolanView& view, bool selectedOnly) {
+    std::vector<TPXLayer*> layers;
+    for (int i = 0; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        if (!layer.Locked() && (!selectedOnly || layer.Selected()))
+            layers.push_back(&layer);
+    }
+    // Files have points as they lie, and not the angle that these were turned by.
+    std::ranges::stable_partition(layers, [](const TPXLayer* layer) { return !HasPoints(*layer); });
     struct TGroup {
         double Angle; // of its first layer
         TPXDPointArray Upright;
     };
     std::map<int, TGroup> groups;
-    for (int i = 0; i < view.LayersCount(); ++i) {
-        TPXLayer& layer = view.GetLayer(i);
-        if (layer.Locked() || (selectedOnly && !layer.Selected()))
-            continue;
-        const double angle = layer.GetRotationForInteraction(false);
-        TGroup& group = groups.try_emplace(UnitOf(layer), angle).first->second;
-        const TDPoint middle = DAdd(MiddleAt(layer, angle), WayToWords(layer));
+    for (TPXLayer* layer : layers) {
+        const double angle = layer->GetRotationForInteraction(false);
+        TGroup& group = groups.try_emplace(UnitOf(*layer), angle).first->second;
+        const TDPoint middle =
+            DAdd(MiddleAt(*layer, HasPoints(*layer) ? group.Angle : angle), WayToWords(*layer));
         group.Upright.push_back(RotateDPointXY(middle, {}, -group.Angle));
     }
     for (const auto& [index, group] : groups)
