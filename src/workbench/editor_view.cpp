@@ -366,18 +366,19 @@ void TEditorWindow::SetUpKeys() {
     };
     // Whoever leaves a text by Escape wants to keep its words, and a copied picture can't go into them.
     fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
-        const bool isUndo =
-            key == 'Z' && shift == TShiftState{ssCtrl} && !TEditor(*view.LayersTextEditor()).CanUndo();
-        const bool isPaste = key == 'V' && shift == TShiftState{ssCtrl};
-        if (key != VK_ESCAPE && !isUndo && !isPaste)
-            return;
-        key = 0;
-        if (isUndo)
-            Run<TPixolanViewUndo>();
-        else if (isPaste)
-            Run<TPixolanViewPasteFromClipboard>();
-        else
+        const TEditor text(*view.LayersTextEditor());
+        const uint16_t pressed = std::exchange(key, 0);
+        const bool isControl = shift == TShiftState{ssCtrl};
+        if (pressed == VK_ESCAPE)
             view.FinishEditing();
+        else if (isControl && pressed == 'V')
+            Run<TPixolanViewPasteFromClipboard>();
+        else if (isControl && pressed == 'Y')
+            text.Redo(); // a plain field knows only Ctrl+Shift+Z
+        else if (isControl && pressed == 'Z' && !text.CanUndo())
+            Run<TPixolanViewUndo>();
+        else
+            key = pressed;
     };
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
