@@ -471,7 +471,7 @@ void TEditorWindow::ShowState() {
 
     const int index = fView.IO().Params().ImageIndex(), count = fView.IO().Params().ImageCount();
     QStringList facts;
-    if (!isDocument && !isEmpty)
+    if (!isDocument && !IsEmptyBackground(fView.GetLayer(0)))
         facts += QString("%1 x %2 pixels").arg(fView.GetLayer(0).Width()).arg(fView.GetLayer(0).Height());
     if (count > 1)
         facts += QString("%1 of %2").arg(index + 1).arg(count);
