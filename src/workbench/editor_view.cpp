@@ -754,8 +754,12 @@ void TEditorWindow::FollowCommand(QObject& command) {
         fView.setFocus();
     if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0)
         EditLayers();
-    if (dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
-        fView.LayersActivateTextEditor(fView.LayersCurrent()); // it waits for its words
+    // What waits for its words.
+    const auto* line = dynamic_cast<const TPXLineLayer*>(fView.CurrentLayer());
+    const bool isNewLabel = dynamic_cast<TPXLineLayerShowLabel*>(&command) && line &&
+                            line->LabelPosition() != pxlpHide && line->LabelText().trimmed().isEmpty();
+    if (isNewLabel || dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
+        fView.LayersActivateTextEditor(fView.LayersCurrent());
 }
 
 void TEditorWindow::EditLayers() {
