@@ -108,9 +108,10 @@ TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
     for (const TPXPaintMode mode : {pxpmContinuous, pxpmDiscrete}) {
         view.Proc().ClearAllUndo();
         brush.PaintMode = mode;
+        view.SetModified(false);
         const QByteArray before = Hash();
         Drag({{200, 50}, {250, 50}});
-        EXPECT_EQ(view.Proc().UndoCount(), 0);
+        EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
         Drag({{200, 50}, {50, 50}, {20, 20}});
         EXPECT_EQ(view.Proc().UndoCount(), 1);
         EXPECT_NE(Hash(), before);

@@ -54,6 +54,26 @@ TEST_F(LayerTools, ADragMakesALayerThatOneUndoRemoves) {
     }
 }
 
+TEST_F(LayerTools, ADragEndsWhenItIsUndoneOrItsLayerGoes) {
+    const std::function<void()> ends[] = {[&] { view.Proc().Undo(); }, [&] { view.LayersRemove(2); }};
+    for (const auto& end : ends) {
+        view.LayersClear(false);
+        for (const int x : {10, 200})
+            view.LayersAdd(pxsRectangle, Bounds(x, 100, 50, 50), clRed, 1, clRed);
+        view.SetMouseInteractLayers({mlMoveLayers});
+        view.Proc().ClearAllUndo();
+        Press({225, 125});
+        Move({235, 125});
+        end();
+        view.SetModified(false);
+        Move({245, 125});
+        Release({245, 125});
+        EXPECT_EQ(view.GetLayer(1).PosX(), 10);
+        EXPECT_TRUE(view.LayersCount() == 2 || view.GetLayer(2).PosX() == 200);
+        EXPECT_FALSE(view.Modified());
+    }
+}
+
 TEST_F(LayerTools, ADragMovesWhatIsSelectedOrOfItsKindAndDrawsOnAllElse) {
     constexpr TPXMouseInteractLayers Moving{mlMoveLayers, mlResizeLayers};
     TPXBitmap tile(200, 150, clTeal);

@@ -271,8 +271,10 @@ TRect TPXCursorToolInteraction::EndStroke() {
         return {};
     if (fStep)
         fStep->Settle(Picture());
+    const bool isBeside = fStroke->Before.IsEmpty();
     fStroke.reset();
-    fParent.UpdateChanged(pxicPixels);
+    if (!isBeside)
+        fParent.UpdateChanged(pxicPixels);
     return changed;
 }
 

@@ -11,6 +11,7 @@
 #include "foundation/text/numbers.h"
 #include "layers/model/layer_look.h"
 #include "processing/component/undo.h"
+#include "processing/pixolanproc.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/automatic_fixes.h"
@@ -166,6 +167,7 @@ int TLayerMouse::CopyLayer(int index) {
 // Dragging
 
 void TLayerMouse::Drag(TShiftState shift, TPoint& point) {
+    EndWhenUndone();
     if (fDragSelectingLayers)
         fView.RenderAgain();
     if (fState == pxisNone || fView.CurrentLayer()->Locked())
@@ -190,6 +192,22 @@ void TLayerMouse::SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, 
     fView.SaveLayersUndo(loAutoUndoChangesByUser, caption, source, operation);
     fState = state;
     fMovResRotLayerStarted = true;
+    fDraggedLayer = fView.CurrentLayer()->Guid();
+    fUndoStep = fView.WantsLayersUndo(loAutoUndoChangesByUser) ? fView.Proc().GetUndoInfo(0).Id : 0;
+}
+
+// Or when another layer has become current. What the mouse moved from then on would have no undo step.
+void TLayerMouse::EndWhenUndone() {
+    if (!fMovResRotLayerStarted)
+        return;
+    const TPixolanProc& proc = fView.Proc();
+    bool isUndone = fUndoStep != 0;
+    for (int i = 0; i < proc.UndoCount() && isUndone; ++i)
+        isUndone = proc.GetUndoInfo(i).Id != fUndoStep;
+    if (!isUndone && fView.CurrentLayer()->Guid() == fDraggedLayer)
+        return;
+    fState = pxisNone;
+    fMovResRotLayerStarted = false;
 }
 
 void TLayerMouse::ShowHint(TPXOperation operation, const QString& text, const char* widest, TPoint point) {
@@ -311,6 +329,7 @@ void TLayerMouse::Resize(TShiftState shift, TPoint& point) {
 // Releasing
 
 void TLayerMouse::Release(TShiftState shift, TPoint point) {
+    EndWhenUndone();
     const TPXInteractionState state = std::exchange(fState, pxisNone);
     if (state != pxisNone) {
         if (std::exchange(fMovResRotLayerStarted, false)) {

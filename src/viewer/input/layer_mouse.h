@@ -60,6 +60,7 @@ private:
     int CopyLayer(int index);
 
     void SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, TPXOperation operation);
+    void EndWhenUndone();
     void ShowHint(TPXOperation operation, const QString& text, const char* widest, TPoint point);
     void SnapMouseToLayerPos(TPoint& point) const;
     void Move(TPoint& point);
@@ -84,6 +85,8 @@ private:
     TPXInteractionState fState = pxisNone;
     bool fDragSelectingLayers = false;
     bool fMovResRotLayerStarted = false;
+    QUuid fDraggedLayer; // since then
+    int fUndoStep = 0;   // that was saved then; 0: none
     TPXGrip fLayerResizing = pxNone;
     double fLayersResizingAR = 1; // height / width
     // Layers that are resized together, as they were when that began: they come back to it with the mouse.
