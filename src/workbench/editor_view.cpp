@@ -5,6 +5,7 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QMimeData>
+#include <QScreen>
 #include <QStatusBar>
 
 #include "actions/commands/action_list.h"
@@ -174,6 +175,8 @@ static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge) {
     place.moveBottom(std::min(place.bottom(), area.bottom()));
     place.moveRight(std::min(place.right(), area.right()));
     place.moveLeft(std::max(place.left(), area.left()));
+    // One that is wider than the view ends with the screen.
+    place.moveRight(std::min(place.right(), view.screen()->availableGeometry().right()));
     toolbar.move(place.topLeft());
 }
 
