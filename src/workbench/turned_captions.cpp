@@ -32,11 +32,6 @@ bool IsTurned(const TPXTextLayer& caption) {
     return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
 }
 
-// Its box follows the words, until somebody gives it one.
-bool IsOfDrawing(const TPXTextLayer& caption) {
-    return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() < 0;
-}
-
 // Since then the whole picture may have been enlarged, or the lines made longer. Copies come without such
 // data, but with their lines.
 std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
@@ -104,7 +99,8 @@ void TakeBox(TPXTextLayer& caption) {
 }
 
 void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
-    if ((event == pxlResizing || event == pxlResized) && IsOfDrawing(caption))
+    const bool isResized = event == pxlResizing || event == pxlResized;
+    if (isResized && IsTextOfDrawing(caption) && caption.GroupIndex() == 0) // a group scales the letters
         TakeBox(caption);
     // A copy is dragged from its original. Its frame stays as large as it is seen.
     if (event == pxlMoved && IsTurned(caption) && caption.HasFrame())

@@ -12,6 +12,7 @@
 #include "support/pictures.h"
 #include "support/tool_driver.h"
 #include "viewer/brushes/brush_tool.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/rotate_tool.h"
@@ -708,6 +709,20 @@ TEST_F(Points, ADrawingThatIsTurnedThereAndBackIsWhereItWas) {
     view.LayersRotateAll(-60, true, false);
     EXPECT_NEAR(Layer().PosXD(), first.Left, 2);
     EXPECT_NEAR(Layer().PosYD(), first.Top, 2);
+}
+
+TEST_F(Points, TheLinesOfADrawingStayBelowEachOtherWhenItIsTurned) {
+    TMemoryStream drawing(QByteArray("<svg width='400' height='300' font-size='20'><text x='50' y='100'>"
+                                     "A word<tspan x='50' dy='30'>A word</tspan></text></svg>"));
+    ASSERT_GT(view.LayersImport(drawing, ioSVG, false), 0);
+    ASSERT_EQ(view.LayersCount(), 3);
+    view.SetLayersCurrent(0);
+    for (const TDPoint& way : {TDPoint(30, 0), TDPoint(0, -30), TDPoint(-30, 0), TDPoint(0, 30)}) {
+        view.Proc().Rotate(90);
+        const TDPoint first = MiddleOfBox(Layer()), second = MiddleOfBox(Layer(2));
+        EXPECT_NEAR(second.X - first.X, way.X, 1);
+        EXPECT_NEAR(second.Y - first.Y, way.Y, 1);
+    }
 }
 
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {

@@ -53,6 +53,11 @@ void TurnAsSeen(TPXLayer& layer, double degrees) {
     layer.SetRotate(layer.Rotate() + (layer.Flip() == fdNone ? degrees : -degrees));
 }
 
+bool IsTextOfDrawing(const TPXLayer& layer) {
+    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
+    return text && text->AutoSize() && text->KeepsLines() && text->MaxWidth() == -1;
+}
+
 TDPoint MiddleOfBox(const TPXLayer& layer) {
     return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
 }
@@ -169,7 +174,7 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {
     const TWay way{turn, before, now};
     const int quarters = QuarterTurnsOf(turn.Angle);
-    const std::vector<TUnit> upright = UprightUnits(quarters >= 0, before);
+    const std::vector<TUnit> upright = UprightUnits(turn, before);
     StayUpright(upright, way);
     for (int i = 1; i < fView.LayersCount(); ++i) {
         if (std::ranges::any_of(upright, [&](const TUnit& unit) { return std::ranges::count(unit, i) > 0; }))
@@ -184,12 +189,13 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
             TurnPoints(layer, turned, turn);
         } else {
             const TDPoint place = way(MiddleOf(CoveredRect(layer)));
+            const TDPoint corner(layer.PosXD(), layer.PosYD()), size(layer.WidthD(), layer.HeightD());
             if (!IsSymmetric(layer))
                 TurnLayer(layer, turn);
             else if (way.IsMirrored())
                 layer.SetRotate(-layer.Rotate());
             if (layer.TurnsInsideBox() && quarters % 2 != 0)
-                layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.HeightD(), layer.WidthD());
+                layer.SetBounds(corner.X, corner.Y, size.Y, size.X);
             const TDPoint middle = MiddleOf(CoveredRect(layer));
             layer.MoveTo(layer.PosXD() + std::nearbyint(place.X - middle.X),
                          layer.PosYD() + std::nearbyint(place.Y - middle.Y));
@@ -199,8 +205,10 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
 }
 
 // Texts with their frames, all that is upright of a group, and shapes at a slant.
-std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(bool isQuarter,
+std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(const TPXTurn& turn,
                                                                   const TRect& picture) const {
+    const int quarters = QuarterTurnsOf(turn.Angle);
+    const bool turnsDrawings = quarters > 0 && !turn.FlipHorizontal && !turn.FlipVertical;
     const auto isFigure = [](const TPXLayer& layer) {
         return layer.Kind() == pxlkShape || layer.Kind() == pxlkPolyline;
     };
@@ -215,7 +223,7 @@ std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(bool isQuarter
     std::map<int, int> firstOf; // a layer's unit is named by one of its layers
     for (int i = 1; i < fView.LayersCount(); ++i) {
         const TPXLayer& layer = fView.GetLayer(i);
-        if (layer.Kind() == pxlkText) {
+        if (layer.Kind() == pxlkText && !(turnsDrawings && IsTextOfDrawing(layer))) {
             const TRect text = CoveredRect(layer);
             int frame = i - 1;
             while (frame > 0 && !isFrameOf(fView.GetLayer(frame), text))
@@ -223,7 +231,7 @@ std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(bool isQuarter
             firstOf[i] = frame > 0 ? frame : i;
             if (frame > 0)
                 firstOf[frame] = frame;
-        } else if (layer.Kind() == pxlkShape && !isQuarter) {
+        } else if (layer.Kind() == pxlkShape && quarters < 0) {
             firstOf[i] = i;
         }
     }

@@ -29,12 +29,15 @@ void TurnAsSeen(TPXLayer& layer, double degrees);
 bool HasPoints(const TPXLayer& layer);
 void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, const TPXTurn& turn);
 
+// Its box follows the words, until somebody gives it one.
+bool IsTextOfDrawing(const TPXLayer& layer);
 TDPoint MiddleOfBox(const TPXLayer& layer);
 // Of its frame, or else of the words, which may fill only a part of the box.
 TDPoint MiddleOfCaption(TPXTextLayer& text);
 
 // What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
-// upright, and with them the frames that they stand in, and so do shapes at a slant.
+// upright, and with them the frames that they stand in, and so do shapes at a slant. Only those of a drawing
+// lie down with that.
 class TLayersOnTurned {
 public:
     explicit TLayersOnTurned(TPixolanView& view) : fView(view) {}
@@ -55,7 +58,7 @@ private:
         TPlace Before, Now;
     };
 
-    std::vector<TUnit> UprightUnits(bool isQuarter, const TRect& picture) const;
+    std::vector<TUnit> UprightUnits(const TPXTurn& turn, const TRect& picture) const;
     // Null when it has been moved since.
     const TPlaces* LastTurnOf(const TPXLayer& layer) const;
     TShift ShiftOf(const TUnit& unit, const TWay& way, bool goesOn) const;
