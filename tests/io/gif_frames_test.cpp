@@ -238,6 +238,23 @@ TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
     }
 }
 
+// Some programs clear a frame without a transparent colour to the background colour.
+TEST_F(GifFrames, LeaveNothingBehindWhereASavedListHasHoles) {
+    QStringList options = QString("-dispose background -size 40x30 -delay 10").split(' ');
+    for (const char* square : {"13,13 20,20", "8,8 25,25", "13,13 20,20", "5,5 26,26", "5,5 6,6"})
+        options << "("
+                << "xc:none"
+                << "-fill" << QString("hsl(%1,255,128)").arg(40 * options.size() % 360) << "-draw"
+                << QString("rectangle %1").arg(square) << ")";
+    QProcess::execute("convert", options << fFile);
+    const QByteArrayList before = Shown();
+    ASSERT_EQ(before.size(), 5);
+    TPXMultiBitmap list(fFile);
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    EXPECT_TRUE(Shown() == before);
+    EXPECT_EQ(Content().count("\x21\xF9\x04\x08"), 0);
+}
+
 TEST_F(GifFrames, AreWholeBehindOneWithHoles) {
     QProcess::execute("convert", {"-dispose", "none", "-size", "40x30", "xc:none", "-fill", "red", "-draw",
                                   "rectangle 5,5 9,9", "xc:lime", "(", "-size", "8x6", "xc:blue", "-repage",

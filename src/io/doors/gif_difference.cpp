@@ -72,6 +72,11 @@ TGifDifference DifferenceWithin(int tolerance, const TPXBitmap& ground, const TP
         changed = {0, 0, frame.Width() - 1, frame.Height() - 1};
     else if (changed.Left > changed.Right)
         changed = {0, 0, 0, 0}; // a frame has a pixel at least
+    else if (result.PixelCount == int64_t(changed.Width() + 1) * (changed.Height() + 1))
+        // Some programs clear a frame without a transparent colour to the background colour.
+        changed = {std::max(changed.Left - 1, 0), std::max(changed.Top - 1, 0),
+                   std::min(changed.Right + 1, frame.Width() - 1),
+                   std::min(changed.Bottom + 1, frame.Height() - 1)};
     frame.Crop(changed);
     result.Place = {changed.Left, changed.Top};
     constexpr int MostColors = 256; // one of them for what is transparent
