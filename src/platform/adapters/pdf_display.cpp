@@ -88,10 +88,14 @@ private:
     }
 
     void Open() {
+        // Its pages are only counted. Documents of 10,000 need a tenth of a second.
+        constexpr double LeastSeconds = 2, BytesPerSecond = 1e6;
+        TReaderLimits limits = Limits(0);
+        limits.Seconds = std::min(limits.Seconds, LeastSeconds + double(fBytes.size()) / BytesPerSecond);
         const QByteArray answer = [&] {
             try {
                 fProcess = std::make_unique<TReaderProcess>(Reader);
-                return fProcess->Ask(Pack(TQuestion::Open, 0, fPassword), Limits(0), fGoesOn, fBytes);
+                return fProcess->Ask(Pack(TQuestion::Open, 0, fPassword), limits, fGoesOn, fBytes);
             } catch (const EPlatformError& error) {
                 fProcess.reset();
                 throw EPdfError(QStringLiteral("The PDF document can't be read: ") + error.Text());
