@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include <QElapsedTimer>
 #include <QHash>
 #include <QScopeGuard>
 #include <QScopedValueRollback>
@@ -181,7 +180,8 @@ void SetAttribute(TSVGElement& element, const QString& name, const QString& valu
 
 TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
                            QSizeF page, std::function<bool()> goesOn)
-    : fGoesOn(std::move(goesOn)), fPage(page.toSize()) {
+    : fGoesOn([this, goesOn = std::move(goesOn)] { return !fEnd.hasExpired() && (!goesOn || goesOn()); }),
+      fPage(page.toSize()) {
     const QSizeF shown =
         FitSVGViewBox(viewBox.size(), page, document.Root().Attribute(u"preserveAspectRatio")).size();
     const QHash<const TSVGElement*, bool> found =
@@ -228,9 +228,8 @@ QRectF TSVGPictures::InkOnSketch(const QString& id) {
 TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
     if (fMillisecondsLeft <= 0)
         throw EPlatformError(QStringLiteral("SVG: the drawing takes too long"));
-    QElapsedTimer time;
-    time.start();
-    const auto count = qScopeGuard([&] { fMillisecondsLeft -= time.elapsed(); });
+    fEnd.setRemainingTime(fMillisecondsLeft);
+    const auto count = qScopeGuard([&] { fMillisecondsLeft = fEnd.remainingTime(); });
     if (!fDrawing)
         fDrawing = Engine<ISvgEngine>().Open(fDocument, fGoesOn);
     const QString id = element.Attribute(u"id").toString();

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 
+#include <QDeadlineTimer>
 #include <QImage>
 #include <QRectF>
 
@@ -38,6 +39,7 @@ private:
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
     int64_t fMillisecondsLeft = 0; // for all pictures together
+    QDeadlineTimer fEnd;           // of them, while one is drawn
     QSize fPage;
 };
 

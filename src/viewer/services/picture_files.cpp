@@ -87,21 +87,27 @@ bool BecomesLayers(TPixolanView& view, TIOFileType type, bool asLayers) {
 
 bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType type, int page) {
     bool isWhole = false;
-    reader.IO().Params().ReadFrom(fileName, type, [&] {
-        TFileStream file(fileName, fmOpenRead);
-        isWhole = reader.LayersImport(file, type, false, page) >= 0;
-        // Another page would come into one layer, among the others of this one.
-        reader.IO().Params().SetImageCount(1);
-    });
+    QStringList reasons;
+    {
+        const TFailureReasons collected;
+        reader.IO().Params().ReadFrom(fileName, type, [&] {
+            TFileStream file(fileName, fmOpenRead);
+            isWhole = reader.LayersImport(file, type, false, page) >= 0;
+            // Another page would come into one layer, among the others of this one.
+            reader.IO().Params().SetImageCount(1);
+        });
+        reasons = collected.Texts;
+    }
     // A drawing's own frame cuts off what lies outside it.
     for (int i = 1; i < reader.LayersCount(); ++i)
         reader.GetLayer(i).SetCropped(true);
-    if (!isWhole && type == ioSVG && !reader.IO().Aborting())
-        ReportFailureReason(
-            fileName +
-            FormatText(": SVG: the drawing is damaged, or has more than the %d figures that can be "
-                       "layers. It may still open as a picture.",
-                       PXGlobalSettings().SVGParams().MaxTagCount));
+    if (!isWhole && type == ioSVG && !reader.IO().Aborting() && reasons.isEmpty())
+        reasons +=
+            FormatText("SVG: the drawing is damaged, or has more than the %d figures that can be layers. It "
+                       "may still open as a picture.",
+                       PXGlobalSettings().SVGParams().MaxTagCount);
+    for (const QString& reason : reasons)
+        ReportFailureReason(fileName, reason);
     return isWhole;
 }
 
