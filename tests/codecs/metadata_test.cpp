@@ -358,6 +358,19 @@ TEST(Metadata, ADamagedHEIFTableCostsNoPicture) {
     EXPECT_FALSE(WithHeifMetadata(whole, "MM new", {}).contains("MM old"));
 }
 
+// Programs that list what a file holds would tell of it.
+TEST(Metadata, AHEIFPhotographThatIsTurnedThereAndBackKeepsNoTurn) {
+    const QByteArray photograph = FileBytes("heif/gain_map.heic");
+    TPXTurns right, left;
+    right.Turn(1);
+    left.Turn(-1);
+    const QByteArray turned = TurnHeif(photograph, right);
+    EXPECT_TRUE(turned.contains("irot"));
+    const QByteArray back = TurnHeif(turned, left);
+    EXPECT_FALSE(back.contains("irot"));
+    EXPECT_EQ(TurnHeif(back, right), turned);
+}
+
 TEST(Metadata, AHEIFTableWithoutOffsetsHasRoomForNewData) {
     QByteArray file = FileBytes("heif/gain_map.heic");
     char* const table = file.data() + file.indexOf("iloc") + 8;

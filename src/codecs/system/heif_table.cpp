@@ -287,6 +287,33 @@ void VisitLinks(QByteArray& content,
     content = to;
 }
 
+// Programs that list all properties would tell of a turn that no picture has any more.
+void RemoveUnusedTurns(std::vector<TBox>& descriptions, std::vector<TBox>& properties) {
+    const auto visit = [&](const auto& work) {
+        for (TBox& box : descriptions)
+            if (box.Type == "ipma")
+                VisitLinks(box.Content, [&](uint64_t, std::vector<TLink>& links) {
+                    for (TLink& link : links)
+                        work(link);
+                });
+    };
+    std::set<size_t> used;
+    visit([&](TLink link) { used.insert(link & ~Essential); });
+    std::vector<TBox> kept;
+    std::vector<TLink> places = {0}; // the new ones
+    for (const TBox& property : properties) {
+        const bool isTurn = property.Type == "irot" || property.Type == "imir";
+        if (!isTurn || used.contains(places.size()))
+            kept.push_back(property);
+        places.push_back(TLink(kept.size()));
+    }
+    visit([&](TLink& link) {
+        if (const size_t place = link & ~Essential; place < places.size())
+            link = (link & Essential) | places[place];
+    });
+    properties = std::move(kept);
+}
+
 struct TExtent {
     uint64_t Index = 0, Offset = 0, Length = 0;
 };
@@ -490,6 +517,7 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
                 if (!parts.contains(item))
                     TurnItem(links, properties, turn);
             });
+    RemoveUnusedTurns(descriptions, properties);
     ContentOf(descriptions, "ipco") = Joined(properties);
     described = Joined(descriptions);
     return WithTable(file, place, table, TItemPlaces(ContentOf(table, "iloc")));
