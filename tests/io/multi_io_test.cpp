@@ -227,22 +227,27 @@ TEST_F(MultiIO, OneFileOfManyHasTheirDepthsAndColorsWhereItIsAskedTo) {
     EXPECT_EQ(saved(streams), "16 Gray 16 sRGB 8 CMYK ");
 }
 
+// Nor does it matter which page of its file it is, or what has become of that.
 TEST_F(MultiIO, ATurnedScanKeepsItsInksAlsoBehindOthers) {
-    Shell(fFolder.path(),
-          "convert -size 40x30 plasma: -colorspace CMYK -depth 8 inks.tif; cp inks.tif others.tif");
+    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: plasma: -colorspace CMYK -depth 8 scans.tif;"
+                          "convert scans.tif[0] one.tif; convert scans.tif[1] scans.tif[2] two.tif");
     TPixolanMIO io;
-    io.LoadFromFiles(fFolder.filePath("others.tif") + '|' + fFolder.filePath("inks.tif"));
-    {
-        TPXLentImage scan(*io.PXMBitmap(), 1);
+    io.LoadFromFiles(fFolder.filePath("one.tif") + '|' + fFolder.filePath("two.tif"));
+    for (const int page : {1, 2}) {
+        TPXLentImage scan(*io.PXMBitmap(), page);
         TPixolanProc(*scan).Rotate(90);
         scan.SaveChanges();
     }
-    io.SaveToFile(fFolder.filePath("all.tif"));
-    EXPECT_EQ(Shell(fFolder.path(), "identify -format '%wx%h %[colorspace] ' all.tif"),
-              "40x30 CMYK 30x40 CMYK ");
-    EXPECT_EQ(Shell(fFolder.path(), "convert inks.tif -rotate -90 turned.miff; "
-                                    "compare -metric AE turned.miff 'all.tif[1]' null: 2>&1"),
-              "0");
+    for (const char* name : {"all.tif", "two.tif", "again.tif"}) {
+        io.SaveToFile(fFolder.filePath(name));
+        EXPECT_EQ(Shell(fFolder.path(), QString("identify -format '%wx%h %[colorspace] ' ") + name),
+                  "40x30 CMYK 30x40 CMYK 30x40 CMYK ");
+        for (const QString page : {"[1]", "[2]"})
+            EXPECT_EQ(Shell(fFolder.path(), "convert scans.tif" + page + " -rotate -90 turned.miff; " +
+                                                "compare -metric AE turned.miff " + name + page +
+                                                " null: 2>&1"),
+                      "0");
+    }
 }
 
 TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {

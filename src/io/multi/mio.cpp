@@ -539,6 +539,16 @@ TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
     return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
 }
 
+// The entry's page with all that its file has, whatever has become of the picture since.
+static TPXPictureMaker NativePageOf(const TPXImageInfo* info) {
+    const auto* stored = info ? info->MakeOriginal.target<TStoredTIFFPage>() : nullptr;
+    if (!stored)
+        return nullptr;
+    TStoredTIFFPage page = *stored;
+    page.NativePixelFormat = true;
+    return page;
+}
+
 void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
                              const std::function<void(TPXImageWrite&)>& write,
                              const std::function<void()>& close,
@@ -590,7 +600,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
             {
-                TWrittenPicture picture(bitmap, own, fileType);
+                TWrittenPicture picture(bitmap, own, fileType, NativePageOf(List().GetImageInfo(source)));
                 for (TIOParams* params : {&own, &picture.Params()})
                     params->SetImageIndex(index);
                 TPXImageWrite image{index,  count,    source, picture.Bitmap(), picture.Params(),

@@ -31,14 +31,20 @@ std::shared_ptr<TFileOfInks> FileOfInks(const QString& fileName, const TPXBitmap
 }
 
 // As the picture was read, but for its colors.
-static bool ReadInks(TIOParams& params, TPXBitmap& inks, TIOParams& options) {
+static bool ReadInks(TIOParams& params, const TPXPictureMaker& page, TPXBitmap& inks, TIOParams& options) {
+    options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
+    if (page) {
+        const std::unique_ptr<TPXBitmap> made = page(options);
+        if (made)
+            made->SwitchTo(inks);
+        return made != nullptr;
+    }
     const TPixolanIO* const io = params.PixolanIO();
     const bool isKnown = io && !io->PictureSource.FileName.isEmpty(); // the parameters may name a later copy
-    const int page = isKnown ? io->PictureSource.ImageIndex : -1;     // and a list may have moved it
+    const int known = isKnown ? io->PictureSource.ImageIndex : -1;    // and a list may have moved it
     const QString name = isKnown ? io->PictureSource.FileName : params.Filename;
-    options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
     const int listed = params.ImageCount() > 1 ? params.ImageIndex() : 0; // that in the list
-    options.SetImageIndex(page < 0 ? listed : page);
+    options.SetImageIndex(known < 0 ? listed : known);
     options.NativePixelFormat = true;
     if (const std::shared_ptr<TFileOfInks> file = isKnown ? io->PictureSource.Inks : nullptr) {
         const std::lock_guard lock(file->InUse);
@@ -74,11 +80,12 @@ static int TakeInks(const TPXBitmap& picture, int y, const TPXBitmap& shown, con
     return width - missing;
 }
 
-TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType) {
+TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
+                              const TPXPictureMaker& page) {
     TPXBitmap inks;
     TIOParams options;
-    if (picture.PixelFormat() != px24RGB || !HasInks(params, fileType) || !ReadInks(params, inks, options) ||
-        inks.PixelFormat() != pxCMYK)
+    if (picture.PixelFormat() != px24RGB || !HasInks(params, fileType) ||
+        !ReadInks(params, page, inks, options) || inks.PixelFormat() != pxCMYK)
         return {};
     const auto run = [](const TPXBitmap& bitmap, const TPXBandWork& work) {
         IsColorConversionOurs() ? RunInBands(bitmap.Width(), bitmap.Height(), work)
@@ -103,5 +110,4 @@ TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFi
     // A TIFF file can hold what is new as it was seen.
     return isWhole || fileType == ioJPEG ? TPictureInInks{std::move(result), isWhole} : TPictureInInks();
 }
-
 }

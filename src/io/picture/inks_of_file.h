@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 
+#include "bitmap/lists/image_info.h"
 #include "foundation/definitions/file_types.h"
 #include "platform/files/streams.h"
 
@@ -31,6 +32,8 @@ struct TPictureInInks {
     std::unique_ptr<TPXBitmap> Bitmap; // null where the file has none, or can't be read any more
     bool IsWhole = false;              // all of them are the file's
 };
-TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
-
+// `page` reads what the picture was before it was changed, with its inks. Without that, the parameters tell
+// its file.
+TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
+                              const TPXPictureMaker& page = {});
 }

@@ -4,6 +4,7 @@
 #include "io/picture/inks_of_file.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/square_pixels.h"
+#include "params/exif/resolution_unit.h"
 
 namespace pixolan {
 
@@ -29,17 +30,21 @@ TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture
     return square;
 }
 
-static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture) {
+static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture, TIOFileType fileType) {
     FitMetadataToPicture(params, picture);
+    // Some files tell another resolution in their EXIF data than beside them, and programs differ in which
+    // they believe. One of another type gets that of the picture alone.
+    if (params.FileTypeAsRead() != fileType && params.EXIF_ResolutionUnit == ruInch)
+        params.PutDpiIntoExif();
     return params;
 }
 
-TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
-    : fInks(WithInksOfFile(picture, params, fileType).Bitmap),
-      fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture))),
+TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
+                                 const TPXPictureMaker& page)
+    : fInks(WithInksOfFile(picture, params, fileType, page).Bitmap),
+      fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture, fileType))),
       fParams(fSquare ? fSquare->Params : params), fForm(fSquare ? fSquare->Bitmap
                                                          : fInks ? *fInks
                                                                  : picture,
                                                          fParams, fileType) {}
-
 }

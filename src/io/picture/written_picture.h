@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "bitmap/lists/image_info.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/picture_form.h"
 
@@ -12,8 +13,9 @@ namespace pixolan {
 class TWrittenPicture {
 public:
     // The parameters keep the metadata. All else that they say of the file is theirs as long as the object
-    // lives. They and the picture must outlive it.
-    TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
+    // lives. They and the picture must outlive it. For `page` see WithInksOfFile.
+    TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
+                    const TPXPictureMaker& page = {});
 
     TPXBitmap& Bitmap() { return fForm.Bitmap(); }
     // How the bitmap is to be coded.
