@@ -911,6 +911,8 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
             ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
             EXPECT_EQ(again.Params().DpiX(), 1200) << scan << " as " << name;
             EXPECT_EQ(again.Params().EXIF_Artist, "Ada") << name;
+            const bool isOfOtherType = QFileInfo(name).suffix() != QFileInfo(scan).suffix();
+            EXPECT_EQ(Tag(Path(name), "IFD0:XResolution"), isOfOtherType ? "1200" : "72") << scan << name;
         }
     }
     // A fresh scan has none.
@@ -1002,8 +1004,12 @@ TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
         ASSERT_EQ(tags(), c.Tags);
         ASSERT_TRUE(io.LoadFromFile(Path("a.tif"), ioTIFF));
         EXPECT_EQ(QString("%1 %2").arg(io.Params().DpiX()).arg(io.Params().DpiY()), c.Dpi) << c.Tags;
-        if (io.Params().DpiX() != 300)
+        if (io.Params().DpiX() != io.Params().DpiY())
             continue;
+        io.SaveToFile(Path("a.jpg"), ioJPEG);
+        if (io.Params().DpiX() == 72) {
+            EXPECT_EQ(Tag(Path("a.jpg"), "IFD0:ResolutionUnit"), "2") << "there it needs one";
+        }
         TPixolanProc(*io.PXBitmap()).Rotate(90);
         io.SaveToFile(Path("a.tif"), ioTIFF);
         EXPECT_EQ(tags(), c.Tags) << "nobody has said anything else";

@@ -239,8 +239,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
                 if (showOptions)
                     showOptions(sender, handled);
             });
-        // The dialog takes the type of the new file. But the texts are still those of the old one, and its
-        // layers may stay there.
+        // The dialog takes the type of the new file, but the layers may stay in the old one.
         const TControlScope restoreType =
             io.Temporarily(io.Params().FileType, TIOFileType(io.Params().FileType));
         return io.ExecuteSaveDialog(options);

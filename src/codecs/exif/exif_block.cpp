@@ -298,6 +298,17 @@ bool RemoveOutdated(TTIFFDirectory& page, const TIOParams& params) {
     return (params.EXIF_IsOffScale && std::erase_if(page.Entries, isScale) > 0) || hadPosition;
 }
 
+// A TIFF page may tell its resolution without a unit, the EXIF data of other files may not. Whether it does.
+bool TellUnit(TTIFFTree& tree, const TIOParams& params) {
+    TTIFFDirectory& page = tree.Pages[0];
+    const TTIFFEntry* const unit = page.Find(ResolutionUnit);
+    if (params.FileTypeAsRead() != ioTIFF || params.EXIF_ResolutionUnit != ruInch || !unit ||
+        unit->Integer(0, tree.LittleEndian) != ruNone)
+        return false;
+    page.Put({ResolutionUnit, tdShort, TiffBytes(uint16_t(ruInch), tree.LittleEndian)});
+    return true;
+}
+
 // Without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
@@ -322,7 +333,8 @@ QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
     TTIFFTree tree = ChangedTree(params, old, isChanged);
     params.EXIF_Block = isChanged ? WriteBlock(tree) : old;
     params.EXIF_HasEXIFData = true;
-    const QByteArray block = RemoveOutdated(tree.Pages[0], params) ? WriteBlock(tree) : params.EXIF_Block;
+    const bool isOutdated = RemoveOutdated(tree.Pages[0], params), lacksUnit = TellUnit(tree, params);
+    const QByteArray block = isOutdated || lacksUnit ? WriteBlock(tree) : params.EXIF_Block;
     return withHeader ? WithMarkerHeader(block) : block;
 }
 
@@ -342,7 +354,7 @@ QByteArray BuildExifMarker(TIOParams& params) {
     // Other formats have room for longer values than a marker has: maker notes, the points of a map, the
     // description of a microscope's picture. The picture is worth more than they are.
     const bool isFromMarker =
-        old.isEmpty() ? params.FileType == ioJPEG || params.FileType == 0
+        old.isEmpty() ? params.FileTypeAsRead() == ioJPEG || params.FileTypeAsRead() == 0
                       : WriteBlock(withoutThumbnail(old)).size() + MarkerHeaderSize <= LongestMarkerData;
     while (shorter.size() > LongestMarkerData && !isFromMarker &&
            RemoveLongestValues(tree.Pages[0], shorter.size() - LongestMarkerData))

@@ -407,8 +407,9 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
         const double scale = settings.DefaultDpiX() / std::max(shape.X, shape.Y);
         x = shape.X * scale;
         y = shape.Y * scale;
-        params.EXIF_HasEXIFData = true; // which keeps the tags as they are, until there is a resolution
     }
+    if (tellsShape || unit == ruNone)
+        params.EXIF_HasEXIFData = true; // which keeps the tags as they are, until another resolution is set
     params.SetEXIF_XResolution(x * perInch);
     params.SetEXIF_YResolution(y * perInch);
     params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
