@@ -988,8 +988,8 @@ TEST_F(MetadataRoads, TheResolutionInTheHeaderOfAJpegStays) {
 TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
     const struct {
         const char *Tags, *Dpi;
-    } cases[] = {{"5 5 1", "300 300"}, {"1 2 1", "150 300"}, {"0 5 1", "300 300"},
-                 {"1 1 1", "300 300"}, {"72 72 1", "72 72"}, {"5 5 2", "5 5"}};
+    } cases[] = {{"5 5 1", "300 300"}, {"1 2 1", "150 300"},   {"0 5 1", "300 300"}, {"1 1 1", "300 300"},
+                 {"72 72 1", "72 72"}, {"204 98 1", "204 98"}, {"5 5 2", "5 5"}};
     const auto tags = [&] {
         return Exiftool({"-s3", "-n", "-XResolution", "-YResolution", "-ResolutionUnit", Path("a.tif")})
             .simplified();
@@ -1004,15 +1004,15 @@ TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
         ASSERT_EQ(tags(), c.Tags);
         ASSERT_TRUE(io.LoadFromFile(Path("a.tif"), ioTIFF));
         EXPECT_EQ(QString("%1 %2").arg(io.Params().DpiX()).arg(io.Params().DpiY()), c.Dpi) << c.Tags;
-        if (io.Params().DpiX() != io.Params().DpiY())
-            continue;
+        const bool isSquare = io.Params().DpiX() == io.Params().DpiY();
         io.SaveToFile(Path("a.jpg"), ioJPEG);
         if (io.Params().DpiX() == 72) {
             EXPECT_EQ(Tag(Path("a.jpg"), "IFD0:ResolutionUnit"), "2") << "there it needs one";
         }
         TPixolanProc(*io.PXBitmap()).Rotate(90);
         io.SaveToFile(Path("a.tif"), ioTIFF);
-        EXPECT_EQ(tags(), c.Tags) << "nobody has said anything else";
+        EXPECT_EQ(tags(), isSquare ? c.Tags : values[1] + ' ' + values[0] + ' ' + values[2])
+            << "nobody has said anything else";
         io.Params().SetDpi(600);
         io.SaveToFile(Path("a.tif"), ioTIFF);
         EXPECT_EQ(tags(), "600 600 2");

@@ -229,8 +229,9 @@ TEST_F(MultiIO, OneFileOfManyHasTheirDepthsAndColorsWhereItIsAskedTo) {
 
 // Nor does it matter which page of its file it is, or what has become of that.
 TEST_F(MultiIO, ATurnedScanKeepsItsInksAlsoBehindOthers) {
-    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: plasma: -colorspace CMYK -depth 8 scans.tif;"
-                          "convert scans.tif[0] one.tif; convert scans.tif[1] scans.tif[2] two.tif");
+    Shell(fFolder.path(),
+          "convert -size 40x30 plasma: plasma: plasma: -colorspace CMYK -depth 8 scans.tif;"
+          "convert scans.tif[0] one.tif; convert scans.tif[1] '(' scans.tif[2] -orient RightTop ')' two.tif");
     TPixolanMIO io;
     io.LoadFromFiles(fFolder.filePath("one.tif") + '|' + fFolder.filePath("two.tif"));
     for (const int page : {1, 2}) {

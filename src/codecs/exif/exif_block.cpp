@@ -201,6 +201,18 @@ TTIFFDirectory ThumbnailDirectory(const TPXBitmap& upright, int orientation, boo
 
 // ---- Blocks ----
 
+// A quarter turn swaps them, and they keep their unit. Whether it was one.
+bool TurnResolutions(TTIFFDirectory& page, TIOParams& before, const TIOParams& after) {
+    TTIFFEntry *const x = Find(page, XResolution), *const y = Find(page, YResolution);
+    const double oldX = before.EXIF_XResolution(), oldY = before.EXIF_YResolution();
+    if (!x || !y || x->Type != y->Type || oldX == oldY || after.EXIF_XResolution() != oldY ||
+        after.EXIF_YResolution() != oldX)
+        return false;
+    std::swap(x->Values, y->Values);
+    before.SwapResolutions();
+    return true;
+}
+
 // The old block with the changes; `isChanged` tells whether there are any.
 TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool& isChanged) {
     TTIFFTree tree = ReadBlock(oldBlock);
@@ -225,7 +237,8 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         // What stands for a resolution that the block doesn't tell would hide the wish for the same.
         if (before.EXIF_ResolutionUnit == ruNone && params.EXIF_ResolutionUnit == ruInch)
             before.SetExactDpi(0, 0);
-        isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]);
+        const bool isTurned = TurnResolutions(tree.Pages[0], before, params);
+        isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]) || isTurned;
         if (before.EXIF_ExifImageWidth() != params.EXIF_ExifImageWidth() ||
             before.EXIF_ExifImageHeight() != params.EXIF_ExifImageHeight())
             for (const auto& [tag, side] : {std::pair(ImageWidth, params.EXIF_ExifImageWidth()),

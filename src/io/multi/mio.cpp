@@ -343,7 +343,8 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
             List().SetPendingImage(idx, {image.Params.Width, image.Params.Height}, image.Pending);
         } else {
             StoreImageBitmap(idx, image.Bitmap);
-            List().SetImageMaker(idx, image.Pending);
+            if (image.Pending)
+                List().SetImageMaker(idx, image.Pending);
             if (TPXImageInfo* info = List().GetImageInfo(idx))
                 info->IsPartial = image.IsPartial;
         }

@@ -55,8 +55,8 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     }
     TTIFFPageTable pages;
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
+        const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
         if (stored && stored->CanDecodeLater(page.Params)) {
-            const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
             if (page.Index < decodedAtOnce && !page.IsTooMuch && !pixelsAtOnce.IsSpent()) {
                 TIOParams read;
                 const auto now = later(read);
@@ -68,6 +68,8 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
             page.Pending = later;
             return;
         }
+        if (stored)
+            page.Describe = [=, this](int idx) { List().GetImageInfo(idx)->MakeOriginal = later; };
         std::swap(page.Params.TIFF_Pages, pages);
         int count = 0;
         TiffReadStream(stream, &page.Bitmap, page.Params, page.Progress, count, &alphaMask,
