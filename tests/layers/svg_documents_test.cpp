@@ -360,6 +360,16 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
     }
 }
 
+// It is turned and flipped about its middle.
+TEST(LayersFromSvg, AnArrowIsAPictureNoLargerThanItself) {
+    TPixolanView view;
+    ASSERT_EQ(Import(view, "<marker id='end' markerWidth='4' markerHeight='4' refX='2' refY='2'>"
+                           "<circle cx='2' cy='2' r='2'/></marker>"
+                           "<path d='M120 80H160' stroke='black' stroke-width='2' marker-end='url(#end)'/>"),
+              1);
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{120, 76, 164, 84}));
+}
+
 // Pointed corners reach out further or less far when a figure is stretched.
 TEST(LayersFromSvg, AreAsLargeWhenTheDrawingIsTurned) {
     for (const char* path :

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include <QHash>
 #include <QScopeGuard>
@@ -170,6 +171,20 @@ bool ReachesFarther(const TSVGElement& element) {
            std::ranges::any_of(element.Children, ReachesFarther);
 }
 
+QRect InkOf(const QImage& picture) {
+    QRect ink;
+    for (int y = 0; y < picture.height(); ++y) {
+        const std::span row(reinterpret_cast<const QRgb*>(picture.constScanLine(y)), picture.width());
+        const auto isInk = [](QRgb pixel) { return qAlpha(pixel) > 0; };
+        const auto first = std::ranges::find_if(row, isInk);
+        if (first == row.end())
+            continue;
+        const auto afterLast = std::find_if(row.rbegin(), row.rend(), isInk).base();
+        ink |= QRect(int(first - row.begin()), y, int(afterLast - first), 1);
+    }
+    return ink;
+}
+
 void SetAttribute(TSVGElement& element, const QString& name, const QString& value) {
     std::erase_if(element.Attributes, [&](const auto& attribute) { return attribute.first == name; });
     element.Attributes.emplace_back(name, value);
@@ -215,12 +230,7 @@ TSVGPictures::~TSVGPictures() = default;
 QRectF TSVGPictures::InkOnSketch(const QString& id) {
     constexpr int longestSide = 256;
     const QSize size = fPage.scaled(longestSide, longestSide, Qt::KeepAspectRatio).expandedTo({1, 1});
-    const QImage sketch = fDrawing->Draw(size, QRect({}, size), id);
-    QRect ink;
-    for (int y = 0; y < size.height(); ++y)
-        for (int x = 0; x < size.width(); ++x)
-            if (qAlpha(reinterpret_cast<const QRgb*>(sketch.constScanLine(y))[x]) > 0)
-                ink |= QRect(x, y, 1, 1);
+    const QRect ink = InkOf(fDrawing->Draw(size, QRect({}, size), id));
     const double x = double(fPage.width()) / size.width(), y = double(fPage.height()) / size.height();
     return ink.isEmpty() ? QRectF() : QTransform::fromScale(x, y).mapRect(QRectF(ink.adjusted(-1, -1, 1, 1)));
 }
@@ -243,7 +253,13 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         painted.toAlignedRect().adjusted(-softEdge, -softEdge, softEdge, softEdge) & QRect({}, fPage);
     if (part.isEmpty())
         return {};
-    return {fDrawing->Draw(fPage, part, id).convertToFormat(QImage::Format_ARGB32), part.topLeft()};
+    // With markers, the painted area begins at the page's corner. A picture would be turned and flipped about
+    // the middle of all that.
+    const QImage picture = fDrawing->Draw(fPage, part, id);
+    const QRect ink = InkOf(picture);
+    if (ink.isEmpty())
+        return {};
+    return {picture.copy(ink).convertToFormat(QImage::Format_ARGB32), part.topLeft() + ink.topLeft()};
 }
 
 }
