@@ -89,6 +89,8 @@ class TPdfAnnotation {
 public:
     TPdfAnnotationType AnnotType() const;
     const QString& GetText() const { return fData.Text; }
+    // Of free text, as TPdfObject's.
+    TFont GetTextFont() const;
     TDRect GetBounds() const;
     bool Locked() const { return fData.Locked; }
     // Markers and frames leave the text below them in reach.
@@ -103,6 +105,7 @@ public:
 private:
     friend class TPdfDocument;
 
+    double FontSize() const;
     void WriteText(IPdfStructure& structure, const QString& text) const;
 
     TPdfDocument* fDocument = nullptr;

@@ -167,6 +167,16 @@ bool TPdfAnnotation::CoversText() const {
     return type == patStamp || type == patText || type == patFreeText;
 }
 
+double TPdfAnnotation::FontSize() const {
+    return fData.Style.Size > 0 ? std::clamp(fData.Style.Size, 1.0, 1000.0) : 12;
+}
+
+TFont TPdfAnnotation::GetTextFont() const {
+    TFont font = NearestFont(fData.Style);
+    font.SetSize(RoundCoordinate(FontSize()));
+    return font;
+}
+
 void TPdfAnnotation::SetText(const QString& text) const {
     fDocument->Change(fPage, [&](IPdfStructure& structure) { WriteText(structure, text); });
 }
@@ -178,8 +188,7 @@ void TPdfAnnotation::WriteText(IPdfStructure& structure, const QString& text) co
         return;
     constexpr int LaidOutAt = 100; // fonts have sizes in whole pixels
     const double line = std::clamp(fData.LineWidth, 0.0, 100.0), margin = 1 + line;
-    const double fontSize = fData.Style.Size > 0 ? std::clamp(fData.Style.Size, 1.0, 1000.0) : 12;
-    const double scale = fontSize / LaidOutAt;
+    const double fontSize = FontSize(), scale = fontSize / LaidOutAt;
     TFont font = NearestFont(fData.Style);
     font.SetHeight(-LaidOutAt);
     const auto laidOut = [&](const QString& words, double width) {

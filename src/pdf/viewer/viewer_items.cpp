@@ -134,6 +134,8 @@ std::optional<TPXViewDocument::TItemText> TPXPdfViewer::ItemText(int item) {
     } else if (const auto note = AnnotationOf(item);
                note && (note->AnnotType() == patText || note->AnnotType() == patFreeText)) {
         edited.Text = note->GetText();
+        if (note->AnnotType() == patFreeText)
+            edited.Font = note->GetTextFont();
     } else {
         return std::nullopt;
     }
