@@ -146,8 +146,9 @@ bool TPixolanView::IsOverLayerText(int index, TPoint point) {
 
 // Beginning
 
+// A new label of a line begins with a blank.
 bool TPixolanView::IsPlaceholder(const QString& text) const {
-    return text == PXGlobalSettings().DefaultLayerText() || text == fTextPlaceholder;
+    return text == u" " || text == PXGlobalSettings().DefaultLayerText() || text == fTextPlaceholder;
 }
 
 void TPixolanView::LayersActivateTextEditor(int index) {
