@@ -1,9 +1,11 @@
 // What a folder view does to files.
 #include <filesystem>
 
+#include <QApplication>
 #include <QEventLoop>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenuBar>
 
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
@@ -38,6 +40,11 @@ public:
         connect(editor, &QObject::destroyed, &loop, &QEventLoop::quit);
         editor->show();
         editor->setFocus();
+        // Whoever leaves a menu by Escape comes back from its bar.
+        connect(qApp, &QApplication::focusChanged, editor, [&](QWidget*, QWidget* now) {
+            if (now != editor && !qobject_cast<QMenuBar*>(now))
+                editor->End(Confirmed);
+        });
         const bool confirmed = loop.exec() == Confirmed;
         if (!editor)
             return std::nullopt;
@@ -57,11 +64,6 @@ protected:
         else
             QLineEdit::keyPressEvent(event);
         event->accept();
-    }
-    void focusOutEvent(QFocusEvent* event) override {
-        QLineEdit::focusOutEvent(event);
-        if (event->reason() != Qt::PopupFocusReason)
-            End(Confirmed);
     }
     void hideEvent(QHideEvent*) override { End(Cancelled); }
 
