@@ -149,11 +149,7 @@ void TEditorWindow::SetUpView() {
         LeaveFrame(frame);
     };
     fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
-    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) {
-        if (fNotes.hasFocus()) // who turns the picture by a button, say, and undoes that
-            fView.setFocus();
-        MakeRoomForStroke(proc);
-    });
+    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
     // An animation moves until somebody begins to work on it.
     fView.OnPlayFrame = [this](TPixolanView& animation, int, bool&) {
         if (!IsMouseAtRest() || animation.Selected() || animation.LayersCount() > 1 ||
@@ -207,7 +203,7 @@ void TEditorWindow::SetUpMouse() {
                                  : view.SelectionScreenBox();
         KeepInView(view, toolbar, qRound(served.Bottom / view.devicePixelRatioF()));
     };
-    fView.OnActivateTextEditor = [](TPixolanView& view, int, QWidget* editor) {
+    fView.OnActivateTextEditor = [this](TPixolanView& view, int, QWidget* editor) {
         auto* text = dynamic_cast<TPXRichEdit*>(editor);
         if (!text)
             return;
@@ -215,10 +211,11 @@ void TEditorWindow::SetUpMouse() {
             if (event == pxhtPosition)
                 KeepInView(view, *toolbar, words.geometry().bottom());
         };
-        // Words of other programs become as large as those around them, not as their page had them.
-        text->OnQueryAcceptData = [](TPXRichEdit& words, const QMimeData& data, bool, bool& handled) {
+        // Words of a note or another program become as large as those around them, not as they were there.
+        text->OnQueryAcceptData = [this](TPXRichEdit& words, const QMimeData& data, bool, bool& handled) {
             const QClipboard& clipboard = *QGuiApplication::clipboard();
-            handled = &data == clipboard.mimeData() && data.hasText() && !clipboard.ownsClipboard();
+            handled = &data == clipboard.mimeData() && data.hasText() &&
+                      (!clipboard.ownsClipboard() || fCopiedNote);
             if (handled)
                 words.SetSelText(data.text());
         };
@@ -570,6 +567,7 @@ void TEditorWindow::SteerCommands() {
     const QClipboard* const clipboard = QGuiApplication::clipboard();
     connect(clipboard, &QClipboard::dataChanged, this, [=, this] {
         fCopied = clipboard->ownsClipboard() && fView.Selected() ? fView.SelectedRect() : TPXRectangle();
+        fCopiedNote = clipboard->ownsClipboard() && fNotes.hasFocus();
     });
     TActionList& commands = TActionList::Instance();
     const auto pastesWords = [this] { return MayPasteLayers() && ClipboardHasOnlyWords(fView); };
@@ -577,8 +575,17 @@ void TEditorWindow::SteerCommands() {
         return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
                                        this, 0, [this] { return !CopiedPicture(fView).isEmpty(); });
     };
+    // Who turns the picture by a button while he writes a note takes back that first.
+    const auto onWords = [this](const TPXAction& command) {
+        const TPixolanProc& picture = fView.Proc();
+        const bool isUndo = dynamic_cast<const TPixolanViewUndo*>(&command),
+                   isRedo = dynamic_cast<const TPixolanViewRedo*>(&command) && !fNotes.CanRedo();
+        const bool meansPicture = (isUndo && picture.GetUndoInfo(0).Id > fStepBeforeNote) ||
+                                  (isRedo && picture.GetRedoInfo(0).Id > fStepBeforeNote);
+        return fNotes.hasFocus() && meansPicture ? std::nullopt : OnWords(fView, command);
+    };
     commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
-        if (const std::optional<TOnWords> words = OnWords(fView, command)) {
+        if (const std::optional<TOnWords> words = onWords(command)) {
             command.setEnabled(words->Enabled);
             handled = true;
             return;
@@ -598,7 +605,7 @@ void TEditorWindow::SteerCommands() {
             paste->setEnabled(true);
     };
     commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
-        if (const std::optional<TOnWords> words = OnWords(fView, command)) {
+        if (const std::optional<TOnWords> words = onWords(command)) {
             (words->Text.*words->Run)();
             handled = true;
             return;

@@ -235,6 +235,15 @@ void TEditorWindow::AddNotes() {
     font.SetSize(11);
     fNotes.SetFont(font);
     fNotes.SetModified(false);
+    fNotes.OnChange = [this](TPXRichEdit&) { fStepBeforeNote = fView.Proc().GetUndoInfo(0).Id; };
+    fNotes.OnKeyDown = [this](TPXRichEdit&, uint16_t& key, TShiftState shift) {
+        const bool isRedo = (key == 'Y' && shift == TShiftState{ssCtrl}) ||
+                            (key == 'Z' && shift == TShiftState{ssCtrl, ssShift});
+        if (!isRedo && (key != 'Z' || shift != TShiftState{ssCtrl}))
+            return;
+        key = 0;
+        isRedo ? Run<TPixolanViewRedo>() : Run<TPixolanViewUndo>();
+    };
     auto* toolbar = new TPXRichEditToolbar;
     toolbar->SetAttachedRichEdit(&fNotes);
     toolbar->SetButtons(toolbar->Buttons() - TPXRichEditButtons{irbRichEditClipboard, irbObjects} +

@@ -197,6 +197,8 @@ private:
     bool fIsOpening = false; // the view still has the picture before
     std::optional<TFileCancel> fSaving;
     int fLastStep = 0;        // that could be undone
+    int fStepBeforeNote = 0;  // the picture's last one when the note was changed
+    bool fCopiedNote = false; // which is in the clipboard
     TPXRectangle fCopied;     // what was selected when it was copied, as long as it is in the clipboard
     TPoint fPress;            // where the mouse went down in the picture
     bool fMayWrite = false;   // and whether that hasn't ended a text

@@ -6,6 +6,8 @@
 #include <QClipboard>
 #include <QDir>
 #include <QDockWidget>
+#include <QLineEdit>
+#include <QMenuBar>
 #include <QMimeData>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -395,9 +397,39 @@ TEST_F(EditorWindow, CommandsOfTheMenuServeTheNoteThatIsBeingWritten) {
     EXPECT_EQ(view.LayersCount(), 2);
 
     run(TPixolanViewRotateRight());
-    run(TPixolanViewUndo());
+    const auto press = [&](int key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);
+        QApplication::sendEvent(&note, &event);
+    };
+    EXPECT_EQ(QApplication::focusWidget(), &note) << "or words would be commands";
+    press(Qt::Key_Z);
     EXPECT_EQ(view.PXBitmap()->Width(), 3000) << "that was done last";
     EXPECT_EQ(note.Text(), "Words");
+    press(Qt::Key_Z);
+    EXPECT_EQ(note.Text(), "");
+    press(Qt::Key_Y);
+    EXPECT_EQ(note.Text(), "Words");
+    press(Qt::Key_Y);
+    EXPECT_EQ(view.PXBitmap()->Width(), 2000);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.PXBitmap()->Width(), 3000);
+}
+
+TEST_F(EditorWindow, AMenuLeavesTheNameOfAFileThatIsBeingWritten) {
+    TPixolanFolderMView& files = window.Folder();
+    bool isWriting = false;
+    QTimer::singleShot(0, &files, [&] {
+        auto& name = dynamic_cast<QLineEdit&>(*QApplication::focusWidget());
+        name.setText("other.png");
+        window.menuBar()->setFocus(Qt::MenuBarFocusReason);
+        QTimer::singleShot(0, &files, [&] {
+            isWriting = QFile::exists(folder.filePath("1.png"));
+            view.setFocus();
+        });
+    });
+    EXPECT_TRUE(files.RenameFile());
+    EXPECT_TRUE(isWriting);
+    EXPECT_TRUE(QFile::exists(folder.filePath("other.png")));
 }
 
 TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
