@@ -310,6 +310,8 @@ void TPixolanView::TellImageChange(int changeSource) {
         chain->Reset(changeSource == pxicReplaced);
     if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
+    if (changeSource == pxicUndone)
+        fLayerMouse->EndWhenUndone();
     fInteractionList.ImageChanged(changeSource); // before handlers, which may raise or go on with a tool
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);

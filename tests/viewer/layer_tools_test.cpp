@@ -74,6 +74,17 @@ TEST_F(LayerTools, ADragEndsWhenItIsUndoneOrItsLayerGoes) {
     }
 }
 
+TEST_F(LayerTools, ADragGoesOnInAProgramThatKeepsNoSteps) {
+    view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
+    view.SetMouseInteractLayers({mlMoveLayers});
+    view.OnImageChange = [](TPixolanView& changed) { changed.Proc().ClearAllUndo(); };
+    Press({225, 125});
+    Move({235, 125});
+    Move({245, 125});
+    Release({245, 125});
+    EXPECT_EQ(view.GetLayer(1).PosX(), 220);
+}
+
 TEST_F(LayerTools, ADragMovesWhatIsSelectedOrOfItsKindAndDrawsOnAllElse) {
     constexpr TPXMouseInteractLayers Moving{mlMoveLayers, mlResizeLayers};
     TPXBitmap tile(200, 150, clTeal);
@@ -222,6 +233,14 @@ TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
             EXPECT_EQ(view.Proc().UndoCount(), steps);
             EXPECT_FALSE(view.Modified());
         }
+}
+
+TEST_F(LayerTools, WhatMeasuresIsNotCutOut) {
+    view.SetMouseInteractGeneral({miMeasureAngle});
+    Clicks({{200, 200}, {100, 200}});
+    Move({180, 120});
+    view.Proc().CutToClipboard(pxcpAuto);
+    EXPECT_FALSE(view.Proc().CanUndo()) << "it would come back for good";
 }
 
 TEST_F(LayerTools, AMeasurementBeginsAtItsPixelHoweverTheViewMoves) {

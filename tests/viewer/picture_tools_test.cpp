@@ -316,6 +316,25 @@ TEST_F(PictureTools, WhatIsBegunDuringADragWorksOnTheWholeTurn) {
     }
 }
 
+TEST_F(PictureTools, AFilterFindsNoDraftOfADragThatBeganWithIt) {
+    view.SetMouseInteractGeneral({miRotateTool});
+    view.RotateTool().FastPreview = true;
+    view.SetZoom(40);
+    TPXBitmap turned(*Pattern(400, 300));
+    turned.Rotate(30, pxrNone, clWhite);
+    Press({100, 250});
+    view.Proc().OnSaveUndo = [&](TPixolanProc& proc, TPXUndoSource) {
+        proc.OnSaveUndo = {};
+        Move({130, 250});
+        EXPECT_TRUE(WaitUntil([&] { return Picture().Width() != 400; }));
+    };
+    view.Proc().Negative();
+    Release({130, 250});
+    EXPECT_EQ(Picture().Width(), turned.Width());
+    view.Proc().UndoAt(view.Proc().UndoCount() - 1);
+    EXPECT_TRUE(Picture().Equals(*Pattern(400, 300)));
+}
+
 TEST_F(PictureTools, ACaptionThatIsMovedDuringADragStaysThere) {
     view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
     view.SetLayersCurrent(0);

@@ -61,6 +61,8 @@ TPXUndoStep TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, cons
     Fire(OnSaveUndo, *this, info.Source);
     if (fForgottenId > saved->Info.Id)
         throw EPXException("The picture was closed before it could be changed");
+    if (fView)
+        fView->StepBegins(); // the mouse may have begun another drag
     isAccepted = true;
     // Whoever has saved or undone steps, or chosen another layer, has moved what the change begins with: the
     // step is saved anew. A stroke keeps to its layer.

@@ -11,7 +11,6 @@
 #include "foundation/text/numbers.h"
 #include "layers/model/layer_look.h"
 #include "processing/component/undo.h"
-#include "processing/pixolanproc.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/automatic_fixes.h"
@@ -167,7 +166,7 @@ int TLayerMouse::CopyLayer(int index) {
 // Dragging
 
 void TLayerMouse::Drag(TShiftState shift, TPoint& point) {
-    EndWhenUndone();
+    EndWhenAnotherIsCurrent();
     if (fDragSelectingLayers)
         fView.RenderAgain();
     if (fState == pxisNone || fView.CurrentLayer()->Locked())
@@ -193,21 +192,16 @@ void TLayerMouse::SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, 
     fState = state;
     fMovResRotLayerStarted = true;
     fDraggedLayer = fView.CurrentLayer()->Guid();
-    fUndoStep = fView.WantsLayersUndo(loAutoUndoChangesByUser) ? fView.Proc().GetUndoInfo(0).Id : 0;
 }
 
-// Or when another layer has become current. What the mouse moved from then on would have no undo step.
 void TLayerMouse::EndWhenUndone() {
-    if (!fMovResRotLayerStarted)
-        return;
-    const TPixolanProc& proc = fView.Proc();
-    bool isUndone = fUndoStep != 0;
-    for (int i = 0; i < proc.UndoCount() && isUndone; ++i)
-        isUndone = proc.GetUndoInfo(i).Id != fUndoStep;
-    if (!isUndone && fView.CurrentLayer()->Guid() == fDraggedLayer)
-        return;
-    fState = pxisNone;
-    fMovResRotLayerStarted = false;
+    if (std::exchange(fMovResRotLayerStarted, false))
+        fState = pxisNone;
+}
+
+void TLayerMouse::EndWhenAnotherIsCurrent() {
+    if (fMovResRotLayerStarted && fView.CurrentLayer()->Guid() != fDraggedLayer)
+        EndWhenUndone();
 }
 
 void TLayerMouse::ShowHint(TPXOperation operation, const QString& text, const char* widest, TPoint point) {
@@ -329,7 +323,7 @@ void TLayerMouse::Resize(TShiftState shift, TPoint& point) {
 // Releasing
 
 void TLayerMouse::Release(TShiftState shift, TPoint point) {
-    EndWhenUndone();
+    EndWhenAnotherIsCurrent();
     const TPXInteractionState state = std::exchange(fState, pxisNone);
     if (state != pxisNone) {
         if (std::exchange(fMovResRotLayerStarted, false)) {

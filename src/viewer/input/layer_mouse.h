@@ -36,6 +36,8 @@ public:
     void Drag(TShiftState shift, TPoint& point);
     void Release(TShiftState shift, TPoint point);
     void Hover(TPoint point);
+    // What the mouse moved from then on would have no undo step.
+    void EndWhenUndone();
 
     TPXInteractionState State() const { return fState; }
     bool IsTransforming() const { return fState != pxisNone && fState != pxisMovingLayerCenter; }
@@ -60,7 +62,7 @@ private:
     int CopyLayer(int index);
 
     void SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, TPXOperation operation);
-    void EndWhenUndone();
+    void EndWhenAnotherIsCurrent();
     void ShowHint(TPXOperation operation, const QString& text, const char* widest, TPoint point);
     void SnapMouseToLayerPos(TPoint& point) const;
     void Move(TPoint& point);
@@ -86,7 +88,6 @@ private:
     bool fDragSelectingLayers = false;
     bool fMovResRotLayerStarted = false;
     QUuid fDraggedLayer; // since then
-    int fUndoStep = 0;   // that was saved then; 0: none
     TPXGrip fLayerResizing = pxNone;
     double fLayersResizingAR = 1; // height / width
     // Layers that are resized together, as they were when that began: they come back to it with the mouse.

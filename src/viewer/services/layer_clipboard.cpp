@@ -120,7 +120,8 @@ void UncoverOriginal(TPixolanView& view, int firstPasted) {
 }
 
 bool HasLayersToCopy(TPixolanView* view) {
-    return view && view->LayersSelCount(false) > 0;
+    // What measures is gone with the next press of the mouse.
+    return view && view->InteractionState() != pxisMeasuring && view->LayersSelCount(false) > 0;
 }
 
 bool ClipboardHasLayers() {
