@@ -205,6 +205,18 @@ TEST_F(Cropping, TheFrameTurnsWithTheMouseAboutItsMiddle) {
     EXPECT_NEAR(Picture().Pixels(Picture().Width() / 2, Picture().Height() / 2).r, inMiddle.r, 2);
 }
 
+TEST_F(Cropping, TheGripForTurningIsAlwaysInTheView) {
+    crop.Options.Include(pxcoRotationGrip);
+    const int size = view.SelectionGripStyle().Size;
+    for (const int bottom : {view.Height() - 20 * size, view.Height() - 2 * size}) {
+        crop.Rotation = 0;
+        crop.SetBitmapPolygon(TRect{50, 10, 150, bottom});
+        const TPoint grip(100, bottom < view.Height() - 12 * size ? bottom + 12 * size : bottom - 12 * size);
+        Drag({grip, {grip.X + 20, grip.Y}});
+        EXPECT_GT(std::abs(crop.Rotation), 5) << bottom;
+    }
+}
+
 // Twice as many dots across as down.
 TEST_F(Cropping, AFrameThatIsTurnedOverAFaxLeavesADiscRound) {
     const TPoint dpi{200, 100};

@@ -145,18 +145,24 @@ void TPXCropToolInteraction::Reset() {
 
 // Grips
 
-// Straight out from the middle of the bottom side.
+static int RotationGripDistance(const TPixolanView& view) {
+    return 12 * view.SelectionGripStyle().Size;
+}
+
+// Straight out from the middle of the bottom side, or in where the grip would lie beside the view.
 TDPoint TPXCropToolInteraction::BelowFrame(double distance) const {
     const TCropFrame shown = RotatedPolygon();
     TDPoint middle = GripPoint(shown, pxBottomSide);
     if (fState == pxctisCREATING)
         middle.Y = std::max(middle.Y, GripPoint(shown, pxTopSide).Y);
-    return DPointOnEllipse(middle, distance, distance, Rotation - 90);
+    const auto at = [&](double way) { return DPointOnEllipse(middle, way, way, Rotation - 90); };
+    const TDPoint grip = at(RotationGripDistance(fParent));
+    return at(PointInRectIncl(grip.X, grip.Y, {0, 0, fParent.Width(), fParent.Height()}) ? distance
+                                                                                         : -distance);
 }
 
 TRect TPXCropToolInteraction::RotationGripRect() const {
-    const int size = fParent.SelectionGripStyle().Size;
-    return GripRectAround(BelowFrame(12 * size), 2 * size);
+    return GripRectAround(BelowFrame(RotationGripDistance(fParent)), 2 * fParent.SelectionGripStyle().Size);
 }
 
 TPXCropToolInteractionState TPXCropToolInteraction::HitTest(TPoint point) const {
@@ -171,11 +177,13 @@ TPXCropToolInteractionState TPXCropToolInteraction::HitTest(TPoint point) const 
         if (PointInRectIncl(point.X, point.Y, GripRectAround(grip, fParent.SelectionGripStyle().Size)))
             return ifAllowed(pxcoAllowResizing, state);
     }
+    const TPXCropToolInteractionState turning = ifAllowed(pxcoAllowRotating, pxctisROTATE);
+    const bool hasGrip = Options.Has(pxcoRotationGrip);
+    if (hasGrip && turning != pxctisUNSELECTED && PointInRectIncl(point.X, point.Y, RotationGripRect()))
+        return turning;
     if (PointInDPolygon(point.X, point.Y, shown))
         return ifAllowed(pxcoAllowMoving, pxctisMOVING);
-    if (!Options.Has(pxcoRotationGrip) || PointInRectIncl(point.X, point.Y, RotationGripRect()))
-        return ifAllowed(pxcoAllowRotating, pxctisROTATE);
-    return pxctisUNSELECTED;
+    return hasGrip ? pxctisUNSELECTED : turning;
 }
 
 // The mouse
