@@ -214,6 +214,27 @@ TEST_F(GifFrames, KeepTheirColorsInASavedList) {
     EXPECT_TRUE(Shown() == before);
 }
 
+TEST_F(GifFrames, BringAsManyColorsAsTheyCanHoldInASavedList) {
+    TPXMultiBitmap list;
+    QByteArrayList expected;
+    for (const uint8_t blue : {0, 99}) {
+        TPXBitmap picture(40, 30, clRed); // which is the first colour of the first one
+        picture.SetPixelFormat(px24RGB);
+        QByteArray pixels = "\xFF\0\0"_qba.repeated(40 * 30);
+        for (int i = 0; i < 256; ++i) {
+            const int x = 4 + i % 16, y = 4 + i / 16;
+            const TRGB color{blue, uint8_t(i), uint8_t(255 - i)};
+            picture.SetPixels_px24RGB(x, y, color);
+            const char bytes[] = {char(color.r), char(color.g), char(color.b)};
+            pixels.replace((y * 40 + x) * 3, 3, bytes, 3);
+        }
+        list.InsertImage(list.Count(), picture);
+        expected += pixels;
+    }
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    EXPECT_TRUE(Shown() == expected);
+}
+
 // Those of few colours, too, as drawings and captured screens have.
 TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
     for (const char* colors : {"16", "128"}) {
@@ -241,14 +262,15 @@ TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
 // Some programs clear a frame without a transparent colour to the background colour.
 TEST_F(GifFrames, LeaveNothingBehindWhereASavedListHasHoles) {
     QStringList options = QString("-dispose background -size 40x30 -delay 10").split(' ');
-    for (const char* square : {"13,13 20,20", "8,8 25,25", "13,13 20,20", "5,5 26,26", "5,5 6,6"})
+    for (const char* square :
+         {"0,0 39,29", "13,13 20,20", "8,8 25,25", "13,13 20,20", "5,5 26,26", "5,5 6,6", "0,0 39,29"})
         options << "("
                 << "xc:none"
                 << "-fill" << QString("hsl(%1,255,128)").arg(40 * options.size() % 360) << "-draw"
                 << QString("rectangle %1").arg(square) << ")";
     QProcess::execute("convert", options << fFile);
     const QByteArrayList before = Shown();
-    ASSERT_EQ(before.size(), 5);
+    ASSERT_EQ(before.size(), 7);
     TPXMultiBitmap list(fFile);
     ASSERT_TRUE(list.SaveToFile(fFile));
     EXPECT_TRUE(Shown() == before);

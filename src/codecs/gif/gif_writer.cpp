@@ -80,6 +80,22 @@ static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& p
     return params.GIF_FlagTranspColor && entry != palette.end() ? int(entry - palette.begin()) : -1;
 }
 
+// Some programs clear a frame without a transparent colour to the background colour. An entry that no pixel
+// has is enough. Those of one bit have none, and stay black and white.
+static void AddTransparentEntry(TIndexes& picture) {
+    std::vector<bool> isUsed(size_t(1) << picture.Bits);
+    for (const uint8_t pixel : picture.Pixels)
+        isUsed[pixel] = true;
+    const auto unused = std::find(isUsed.begin(), isUsed.end(), false);
+    if (unused == isUsed.end() && (picture.Bits == 1 || picture.Bits == 8))
+        return;
+    picture.TransparentIndex = int(unused - isUsed.begin());
+    picture.Bits += unused == isUsed.end();
+    picture.Palette.resize(size_t(1) << picture.Bits);
+    if (picture.Bits == 8) // where all greys stand in their order, some see no palette, and then miss it
+        picture.Palette[size_t(picture.TransparentIndex)] = picture.Palette[picture.TransparentIndex == 0];
+}
+
 static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TProgressRec& progress) {
     if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
         throw EImageDataError("GIF", FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
@@ -90,6 +106,8 @@ static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TPr
         params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
     else
         picture.TransparentIndex = TransparentIndex(picture.Palette, params);
+    if (picture.TransparentIndex < 0 && params.GIF_Action == ioGIF_DrawBackground)
+        AddTransparentEntry(picture);
     picture.Palette.resize(size_t(1) << picture.Bits);
     return picture;
 }

@@ -72,13 +72,14 @@ TGifDifference DifferenceWithin(int tolerance, const TPXBitmap& ground, const TP
         changed = {0, 0, frame.Width() - 1, frame.Height() - 1};
     else if (changed.Left > changed.Right)
         changed = {0, 0, 0, 0}; // a frame has a pixel at least
-    else if (result.PixelCount == int64_t(changed.Width() + 1) * (changed.Height() + 1))
+    TRect drawn = changed;
+    if (result.PixelCount == int64_t(changed.Width() + 1) * (changed.Height() + 1))
         // Some programs clear a frame without a transparent colour to the background colour.
-        changed = {std::max(changed.Left - 1, 0), std::max(changed.Top - 1, 0),
-                   std::min(changed.Right + 1, frame.Width() - 1),
-                   std::min(changed.Bottom + 1, frame.Height() - 1)};
-    frame.Crop(changed);
-    result.Place = {changed.Left, changed.Top};
+        drawn = {std::max(changed.Left - 1, 0), std::max(changed.Top - 1, 0),
+                 std::min(changed.Right + 1, frame.Width() - 1),
+                 std::min(changed.Bottom + 1, frame.Height() - 1)};
+    frame.Crop(drawn);
+    result.Place = {drawn.Left, drawn.Top};
     constexpr int MostColors = 256; // one of them for what is transparent
     if (const TExactColors few = IndexExactly(frame, MostColors); few.Bitmap) {
         result.ColorCount = int(few.Colors.size());
@@ -90,6 +91,7 @@ TGifDifference DifferenceWithin(int tolerance, const TPXBitmap& ground, const TP
     if (size == TGifFrameSize::AsNeeded && opaque.AlphaChannel()->SyncFull() &&
         IndexExactly(opaque, MostColors).Bitmap) {
         opaque.SwitchTo(frame);
+        result.Place = {changed.Left, changed.Top};
         result.Error = 0;
     } else {
         result.Error = reduces ? result.Error + ReduceColors(frame, MostColors - 1) : INT64_MAX;
