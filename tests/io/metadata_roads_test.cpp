@@ -367,6 +367,12 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
         EXPECT_GT(Tag(Path(QString("told") + name), tag).toInt(), 0) << name;
     }
     ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
+    io.Params().EXIF_Artist = "Ada"; // EXIF data that tells something else
+    io.SaveToFile(Path("author.psd"), 0);
+    ASSERT_TRUE(io.LoadFromFile(Path("author.psd"), false));
+    io.SaveToFile(Path("author.tif"), 0);
+    EXPECT_EQ(Tag(Path("author.tif"), "IFD0:XResolution").toInt(), 0);
+    ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
     io.Params().ResetInfo({});
     io.SaveToFile(Path("bare.jpg"), 0);
     EXPECT_EQ(Tag(Path("bare.jpg"), "JFIF:ResolutionUnit"), "0");

@@ -10,7 +10,6 @@
 #include "codecs/psd/psd_format.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
-#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -61,10 +60,8 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
     std::unique_ptr<TPXBitmap> thumbnail;
     if (found.HasThumbnail)
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
-    if (ParseExifBlock(data, params, IsExifMarker(data))) {
-        const bool isHereAlone = !found.HasResolution && params.EXIF_ResolutionUnit != ruNone;
-        params.SetFileDpi(isHereAlone ? 0 : dpiX, isHereAlone ? 0 : dpiY);
-    }
+    if (ParseExifBlock(data, params, IsExifMarker(data)))
+        params.SetFileDpi(found.HasResolution ? dpiX : 0, found.HasResolution ? dpiY : 0);
     // A document is shown as it lies, whatever this says of it: who sees it upright must not find it turned
     // when it is saved as a photograph.
     if (params.EnableAdjustOrientation())
