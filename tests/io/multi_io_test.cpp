@@ -249,6 +249,18 @@ TEST_F(MultiIO, ATurnedScanKeepsItsInksAlsoBehindOthers) {
                                                 " null: 2>&1"),
                       "0");
     }
+    // A single page, which has another place in the new file.
+    TPXMultiBitmap list(fFolder.filePath("one.tif"));
+    ASSERT_EQ(list.AppendImage(fFolder.filePath("scans.tif"), 2), 1);
+    {
+        TPXLentImage scan(list, 1);
+        TPixolanProc(*scan).Rotate(90);
+        scan.SaveChanges();
+    }
+    for (const char* name : {"first.tif", "second.tif"}) {
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath(name)));
+        EXPECT_EQ(Shell(fFolder.path(), QString("identify -format '%[colorspace] ' ") + name), "CMYK CMYK ");
+    }
 }
 
 TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {

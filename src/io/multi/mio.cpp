@@ -600,6 +600,9 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
+            // A save before this one has told it its place in another file.
+            if (const TIndexedFileName read = PageOf(List(), source); read.Name == own.Filename)
+                own.SetImageIndex(read.Index.value_or(0));
             {
                 TWrittenPicture picture(bitmap, own, fileType, NativePageOf(List().GetImageInfo(source)));
                 for (TIOParams* params : {&own, &picture.Params()})
