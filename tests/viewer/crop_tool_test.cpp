@@ -207,11 +207,13 @@ TEST_F(Cropping, TheFrameTurnsWithTheMouseAboutItsMiddle) {
 
 TEST_F(Cropping, TheGripForTurningIsAlwaysInTheView) {
     crop.Options.Include(pxcoRotationGrip);
-    const int size = view.SelectionGripStyle().Size;
-    for (const int bottom : {view.Height() - 20 * size, view.Height() - 2 * size}) {
+    view.SetScrollBars(ssBoth);
+    Show(*Pattern(1000, 700), 100);
+    const int distance = 12 * view.SelectionGripStyle().Size, lowest = view.ClientHeight() - distance;
+    for (const int bottom : {lowest - 5, lowest + 5}) {
         crop.Rotation = 0;
         crop.SetBitmapPolygon(TRect{50, 10, 150, bottom});
-        const TPoint grip(100, bottom < view.Height() - 12 * size ? bottom + 12 * size : bottom - 12 * size);
+        const TPoint grip(100, bottom < lowest ? bottom + distance : bottom - distance);
         Drag({grip, {grip.X + 20, grip.Y}});
         EXPECT_GT(std::abs(crop.Rotation), 5) << bottom;
     }

@@ -157,8 +157,7 @@ TDPoint TPXCropToolInteraction::BelowFrame(double distance) const {
         middle.Y = std::max(middle.Y, GripPoint(shown, pxTopSide).Y);
     const auto at = [&](double way) { return DPointOnEllipse(middle, way, way, Rotation - 90); };
     const TDPoint grip = at(RotationGripDistance(fParent));
-    return at(PointInRectIncl(grip.X, grip.Y, {0, 0, fParent.Width(), fParent.Height()}) ? distance
-                                                                                         : -distance);
+    return at(PointInRectIncl(grip.X, grip.Y, fParent.ClientRect()) ? distance : -distance);
 }
 
 TRect TPXCropToolInteraction::RotationGripRect() const {
