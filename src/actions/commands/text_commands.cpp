@@ -149,11 +149,10 @@ constinit const TTextCommand TPXRichEditUndo::Row{.caption = PXMsg_Undo,
                                                   .enabled = [](TEditor editor) { return editor.CanUndo(); },
                                                   .execute = [](TEditor editor) { editor.Undo(); }};
 
-constinit const TTextCommand TPXRichEditRedo::Row{
-    .needs = {enOwnEditor},
-    .caption = PXMsg_Redo,
-    .enabled = [](TEditor editor) { return editor.CanRedo(); },
-    .execute = [](TEditor editor) { editor.Redo(); }};
+constinit const TTextCommand TPXRichEditRedo::Row{.needs = {enOwnEditor},
+                                                  .caption = PXMsg_Redo,
+                                                  .enabled = [](TEditor editor) { return editor.CanRedo(); },
+                                                  .execute = [](TEditor editor) { editor.Redo(); }};
 
 constinit const TTextCommand TPXRichEditSelectAll::Row{.caption = PXMsg_SelectAll,
                                                        .execute = [](TEditor editor) { editor.SelectAll(); }};

@@ -43,7 +43,7 @@ struct TGifDifference {
     TPoint Place;
     int64_t PixelCount = 0;
     int ColorCount = 256; // at most; all that is transparent counts as one
-    int64_t Error = 0; // of all colours that come out otherwise, the squares of their distances
+    int64_t Error = 0;    // of all colours that come out otherwise, the squares of their distances
 };
 
 // One of the whole size takes all that is below it along when it is cleared.

@@ -110,4 +110,5 @@ TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFi
     // A TIFF file can hold what is new as it was seen.
     return isWhole || fileType == ioJPEG ? TPictureInInks{std::move(result), isWhole} : TPictureInInks();
 }
+
 }

@@ -36,4 +36,5 @@ struct TPictureInInks {
 // its file.
 TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
                               const TPXPictureMaker& page = {});
+
 }

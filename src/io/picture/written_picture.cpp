@@ -47,4 +47,5 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
                                                          : fInks ? *fInks
                                                                  : picture,
                                                          fParams, fileType) {}
+
 }
