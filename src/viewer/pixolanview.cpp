@@ -271,6 +271,11 @@ void TPixolanView::ImageChange(int changeSource) {
 
 void TPixolanView::UpdateChanged(int changeSource, bool bringsPicture) {
     const bool isHeard = NoteChange(changeSource, bringsPicture);
+    // What a tool has kept is out of date. Handlers of the update may go on with it.
+    if (isHeard && changeSource == pxicUndone) {
+        fLayerMouse->EndWhenUndone();
+        fInteractionList.ImageChanged(changeSource);
+    }
     Update();
     if (isHeard)
         TellImageChange(changeSource);
@@ -310,8 +315,6 @@ void TPixolanView::TellImageChange(int changeSource) {
         chain->Reset(changeSource == pxicReplaced);
     if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
-    if (changeSource == pxicUndone)
-        fLayerMouse->EndWhenUndone();
     fInteractionList.ImageChanged(changeSource); // before handlers, which may raise or go on with a tool
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);

@@ -105,12 +105,14 @@ TEST_F(Brushes, PixelsBesideAStrokeKeepEveryBit) {
 
 TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
     view.Assign(*Pattern(100, 100));
+    brush.SetBrushSize(41);
     for (const TPXPaintMode mode : {pxpmContinuous, pxpmDiscrete}) {
         view.Proc().ClearAllUndo();
         brush.PaintMode = mode;
         view.SetModified(false);
         const QByteArray before = Hash();
         Drag({{200, 50}, {250, 50}});
+        Click({115, 115}); // only the corner of the box around the circle
         EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
         Drag({{200, 50}, {50, 50}, {20, 20}});
         EXPECT_EQ(view.Proc().UndoCount(), 1);
@@ -344,6 +346,20 @@ TEST_F(Brushes, UndoingWhileTheButtonIsDownEndsTheStroke) {
         EXPECT_EQ(Hash(), before) << mode;
         EXPECT_EQ(view.Proc().UndoCount(), 0) << mode;
     }
+}
+
+TEST_F(Brushes, AStrokeThatIsUndoneWithStepsBeforeItLeavesNothingOnThePicture) {
+    const QByteArray before = Hash();
+    view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
+    view.Proc().SaveUndo(pxuObjectsAndLayers); // the rectangle is current there
+    view.SetLayersCurrent(0);
+    view.Proc().Negative();
+    Press({50, 50});
+    Move({90, 50});
+    view.Repaint();
+    view.Proc().UndoAt(2);
+    Release({90, 50});
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->GetHash(QCryptographicHash::Md5, 0, true), before);
 }
 
 TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {

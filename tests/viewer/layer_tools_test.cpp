@@ -235,12 +235,34 @@ TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
         }
 }
 
-TEST_F(LayerTools, WhatMeasuresIsNotCutOut) {
-    view.SetMouseInteractGeneral({miMeasureAngle});
-    Clicks({{200, 200}, {100, 200}});
-    Move({180, 120});
-    view.Proc().CutToClipboard(pxcpAuto);
-    EXPECT_FALSE(view.Proc().CanUndo()) << "it would come back for good";
+TEST_F(LayerTools, NoUndoStepHoldsARuler) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.LayersAdd(pxsRectangle, Bounds(10, 10, 50, 50), clRed, 1, clRed);
+    view.Proc().CopyToClipboard(pxcpAuto);
+    const std::function<void()> deeds[] = {
+        [&] { view.Proc().CutToClipboard(pxcpAuto); },
+        [&] { view.Proc().PasteFromClipboard(); },
+        [&] { view.LayersAdd(pxsEllipse, Bounds(90, 90, 50, 50), clRed, 1, clRed); },
+        [&] { view.LayersRemove(pxliSelected); },
+        [&] { view.LayersMergeAll(true); },
+        [&] {
+            view.Proc().Undo();
+            view.Proc().Redo();
+        },
+    };
+    for (const TPXMouseInteractItem ruler : {miMeasureAngle, miMeasureRect})
+        for (const auto& deed : deeds) {
+            view.SetMouseInteractGeneral({ruler});
+            Press({200, 200});
+            Move({100, 120});
+            ASSERT_EQ(view.LayersCount(), 3);
+            deed();
+            Release({100, 120});
+            view.SetMouseInteractGeneral({});
+            while (view.Proc().UndoCount() > 1)
+                view.Proc().Undo();
+            EXPECT_EQ(view.LayersCount(), 2) << ruler << ' ' << &deed - deeds;
+        }
 }
 
 TEST_F(LayerTools, AMeasurementBeginsAtItsPixelHoweverTheViewMoves) {

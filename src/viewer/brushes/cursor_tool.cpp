@@ -212,6 +212,9 @@ bool TPXCursorToolInteraction::StrokeMouseUp() {
         const TControlScope end = fParent.AtEnd([this] { fTemporaryEraseMode = fActive = false; });
         painted = !EndStroke().IsEmpty();
     }
+    // A round brush may have touched the picture only with the corner of its box.
+    if (pressed && fStep && fStep->IsEmpty() && !fUndoPending)
+        TakeBackUndoStep(fParent, UndoName().second);
     if (painted)
         DoUserInteraction(fKind.End, 0);
     return pressed;

@@ -6,6 +6,7 @@
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/draft_layer.h"
 #include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
@@ -19,6 +20,7 @@ inline TPixolanProc::TUnfinished BeginLayersChange(TPixolanView& view, bool save
                                                    TPXUndoSource source, int operation,
                                                    TChanging changing = TChanging::AtOnce) {
     TPXRotateToolInteraction::EndDragIn(view);
+    EndMeasuring(view);
     return view.Fire(std::function(
         [&] { return view.Proc().BeginChange(caption, source, operation, savesUndo, changing); }));
 }

@@ -72,6 +72,10 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     if (callLayerNotify)
         DoLayerNotify(layer, pxlBeforeRemove);
     WaitForImageReady();
+    // Who removes a ruler keeps what was selected before it.
+    const bool reachesTop = Holds(LayersOf(layer), LayersCount() - 1);
+    if (EndMeasuring(*this) && reachesTop)
+        return;
     EndTextEditing(true); // what is being drawn may be what goes
     const auto leaving = [&] {
         std::vector<int> indexes = LayersOf(layer);

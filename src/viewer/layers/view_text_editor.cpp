@@ -359,8 +359,10 @@ void TPixolanView::TakeTypedText() {
 // Ending
 
 void TPixolanView::LayersCancelEditor(bool saveChanges) {
-    if (saveChanges)
+    if (saveChanges) {
         LayerPointsTool().KeepFigure();
+        EndMeasuring(*this);
+    }
     EndTextEditing(saveChanges);
 }
 

@@ -325,6 +325,11 @@ void TPXLayerCreateInteraction::Reset() {
         Cancel();
 }
 
+void TPXLayerCreateInteraction::EndMeasuring() {
+    if (IsRuler && !fOwnChanges)
+        Reset();
+}
+
 void TPXLayerCreateInteraction::SetEnabled(bool enabled) {
     Reset();
     fEnabled = enabled;

@@ -43,6 +43,7 @@ public:
     bool Enact() override;
     void Cancel() override;
     void Reset() override;
+    void EndMeasuring();
     TPXInteractionState InteractionState() const override;
 
 private:
