@@ -7,6 +7,7 @@
 #include "bitmap/pixels/turns.h"
 #include "io/editing/unopened_files.h"
 #include "io/pixolanio.h"
+#include "params/exif/resolution_unit.h"
 #include "support/read_file.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -51,6 +52,28 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
         EXPECT_EQ(ReadFile(name), "old");
         EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."
     }
+}
+
+// What it is shown with is only the default, of which its file needn't hear.
+TEST(Saving, APictureWithoutAResolutionHasNoneInItsLayersFile) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("a.qzn");
+    TPixolanView view;
+    view.Assign(TPXBitmap(20, 20, clRed));
+    TIOParams& params = view.IO().Params();
+    for (const char* author : {"", "Ada"}) {
+        params.EXIF_Artist = author;
+        params.EXIF_ResolutionUnit = ruNone;
+        ASSERT_TRUE(SavePicture(view, name));
+        ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+        EXPECT_EQ(params.EXIF_ResolutionUnit, ruNone) << author;
+        EXPECT_EQ(params.Dpi(), 300);
+    }
+    params.SetDpi(150);
+    ASSERT_TRUE(SavePicture(view, name));
+    ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+    EXPECT_EQ(params.EXIF_ResolutionUnit, ruInch);
+    EXPECT_EQ(params.Dpi(), 150);
 }
 
 // The pixels of a layers file go out while handlers run. One that changed them would leave a file that nobody

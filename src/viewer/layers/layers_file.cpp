@@ -15,6 +15,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/doors/jpeg_metadata.h"
 #include "layers/records/layer_record.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 
@@ -70,6 +71,8 @@ bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitma
         thumbnail.RemoveAlphaChannel(true);
     TIOParams params;
     params.UpdateDpi(header.Dpi.Width, header.Dpi.Height);
+    if (header.Metadata && !HasDpiToWrite(*header.Metadata))
+        params.EXIF_ResolutionUnit = ruNone;
     if (type == ioJPEG && header.Metadata) {
         TIOParams described;
         described.Assign(params);
@@ -91,7 +94,8 @@ void ReadFacts(TStream& thumbnail, TLayersHeader& header) {
                                                                                progress);
     if (isAborting)
         return;
-    header.Dpi = {params->DpiX(), params->DpiY()};
+    if (HasDpiToWrite(*params))
+        header.Dpi = {params->DpiX(), params->DpiY()};
     header.Metadata = std::move(params);
 }
 
@@ -122,9 +126,8 @@ void TLayersHeader::CopyTo(TIOParams& params) const {
     if (Metadata) {
         params.ResetInfo({pxrEXIF, pxrIPTC, pxrJPEGMarkers, pxrXMP});
         CopyMetadata(*Metadata, params);
-    }
-    if (Dpi != TSize{})
         params.SetFileDpi(Dpi.Width, Dpi.Height);
+    }
     if (Version < DescriptionSince)
         return;
     params.Width = params.OriginalWidth = PictureSize.Width;

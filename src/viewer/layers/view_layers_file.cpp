@@ -116,10 +116,8 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
         TLayersHeader known = *header;
         if (known.PictureSize == TSize{} && !layers.empty())
             known.PictureSize = {layers.front()->Width(), layers.front()->Height()};
-        if (!isDocument) {
-            known.Dpi = {};
+        if (!isDocument)
             known.Metadata.reset();
-        }
         known.CopyTo(fPixolanIO->Params());
         if (isDocument && !isInMemory)
             TieMetadataToPicture(fPixolanIO->Params(), TPXBitmap()); // which is yet to be merged
