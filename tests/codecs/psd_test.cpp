@@ -123,6 +123,22 @@ TEST_F(Psd, SoftEdgesHaveTheColorOfTheFigure) {
     EXPECT_GT(soft, 20);
 }
 
+// The layer may have a shadow there, or be half transparent as a whole.
+TEST_F(Psd, AMergedPictureHasItsOwnTransparencyBesideAnOnlyLayer) {
+    TPXBitmap merged(8, 8, clRed);
+    merged.AlphaChannel()->Fill(128);
+    merged.AlphaChannel()->SetFull(false);
+    TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(4, 4, clRed));
+    layer.SetOpacity(0.5);
+    TMemoryStream stream;
+    PsdWriteStream(stream, merged, fParams, fProgress, {&layer});
+    Read(stream, false);
+    for (const int at : {1, 6}) {
+        EXPECT_EQ(fMerged.Alpha(at, at), 128);
+        EXPECT_EQ(fMerged.Pixels(at, at), (TRGB{0, 0, 255}));
+    }
+}
+
 TEST_F(Psd, HasItsLargestSideFromItsForm) {
     TPXBitmap wide(30'001, 1, px8g);
     TMemoryStream stream;

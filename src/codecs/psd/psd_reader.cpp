@@ -474,9 +474,12 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
     const bool hasTransparency = onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel();
     const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
     const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
-    if (!isKnown && fParams.PSD_HasPremultipliedAlpha && isOfLight && picture.HasAlphaChannel())
+    // The layer may have a shadow in the document, or be half transparent as a whole.
+    const bool hasOwnTransparency =
+        !isKnown && fParams.PSD_HasPremultipliedAlpha && picture.HasAlphaChannel();
+    if (hasOwnTransparency && isOfLight)
         (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
-    if (hasTransparency)
+    if (hasTransparency && !hasOwnTransparency)
         TakeTransparency(picture, *onlyLayer);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())
