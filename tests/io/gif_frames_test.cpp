@@ -259,6 +259,23 @@ TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
     }
 }
 
+// What only the frames of an animation need would make other programs take it for a transparent one.
+TEST_F(GifFrames, AreOpaqueWhereAPictureIsAlone) {
+    const auto hasAlpha = [&] {
+        QProcess identify;
+        identify.start("identify", {"-format", "%A", fFile});
+        identify.waitForFinished(-1);
+        return identify.readAllStandardOutput();
+    };
+    Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    EXPECT_EQ(hasAlpha(), "False");
+    Frame(20, clRed, 0).ReplaceFileGIF(fFile);
+    EXPECT_EQ(hasAlpha(), "False");
+    TPXMultiBitmap list(fFile);
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    EXPECT_EQ(hasAlpha(), "False");
+}
+
 // Some programs clear a frame without a transparent colour to the background colour.
 TEST_F(GifFrames, LeaveNothingBehindWhereASavedListHasHoles) {
     QStringList options = QString("-dispose background -size 40x30 -delay 10").split(' ');

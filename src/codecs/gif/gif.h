@@ -34,18 +34,20 @@ void GifReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
                    int& imageCount, std::unique_ptr<TPXMask>* alphaMask = nullptr,
                    TGifBookmark* bookmark = nullptr);
 void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+// The same for a picture that others will follow.
+void GifWriteFirstFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
 // What shows the bitmap as a frame with a colour table of its own.
 struct TGifFrameBlocks {
     QByteArray Control;
     QByteArray Image;
 };
-TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params);
+TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, bool hasOthers = true);
 
 // A new file of many frames, on a screen that has room for them all.
 class TGifAnimation {
 public:
-    void Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+    void Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress, bool hasOthers = true);
     void RepeatLast();
     // `loopCount` 0 repeats for ever; without one the file doesn't say.
     void Write(TStream& stream, std::optional<int> loopCount) const;

@@ -179,7 +179,7 @@ int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams
             throw EImageDataError("GIF", "frames can only be put into a whole GIF file");
         if (!NotifyProgress(progress, 30))
             return;
-        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params);
+        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params, file.FrameCount() > 0);
         if (!NotifyProgress(progress, 70))
             return;
         file.InsertFrame(params.GIF_ImageIndex(), frame);
@@ -204,12 +204,12 @@ int InsertFrame(const std::function<bool(const TRewrite&)>& rewrite, TPXBitmap& 
 
 }
 
-void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress, bool hasOthers) {
     fWidth = std::max(fWidth, params.GIF_XPos + bitmap.Width());
     fHeight = std::max(fHeight, params.GIF_YPos + bitmap.Height());
     if (fFirst.isEmpty()) {
         TMemoryStream file;
-        GifWriteStream(file, bitmap, params, progress);
+        (hasOthers ? GifWriteFirstFrame : GifWriteStream)(file, bitmap, params, progress);
         fFirst = file.Bytes();
         return;
     }

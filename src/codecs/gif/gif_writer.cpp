@@ -96,7 +96,8 @@ static void AddTransparentEntry(TIndexes& picture) {
         picture.Palette[size_t(picture.TransparentIndex)] = picture.Palette[picture.TransparentIndex == 0];
 }
 
-static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TProgressRec& progress) {
+static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TProgressRec& progress,
+                             bool hasOthers) {
     if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
         throw EImageDataError("GIF", FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
                                                    bitmap.Width(), bitmap.Height()));
@@ -106,7 +107,7 @@ static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TPr
         params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
     else
         picture.TransparentIndex = TransparentIndex(picture.Palette, params);
-    if (picture.TransparentIndex < 0 && params.GIF_Action == ioGIF_DrawBackground)
+    if (hasOthers && picture.TransparentIndex < 0 && params.GIF_Action == ioGIF_DrawBackground)
         AddTransparentEntry(picture);
     picture.Palette.resize(size_t(1) << picture.Bits);
     return picture;
@@ -170,23 +171,24 @@ static void WriteComments(TStream& stream, const QStringList& comments) {
     stream.WriteValue(uint8_t(0));
 }
 
-TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params) {
+TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, bool hasOthers) {
     const bool hasTooManyColors = params.BitsPerSample == 1 && bitmap.PixelFormat() != px1g &&
                                   !bitmap.IsEmpty() && !ConvertTwoColorTo1Bit(bitmap).Bitmap;
     TProgressRec silent{};
     const TIndexes picture =
-        PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample, silent);
+        PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample, silent, hasOthers);
     TMemoryStream control, image;
     WriteGraphicControl(control, params, picture.TransparentIndex);
     WriteImage(image, bitmap, picture, params, true);
     return {control.Bytes(), image.Bytes()};
 }
 
-void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+static void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                      bool hasOthers) {
     RunCodec(progress, [&] {
         if (!NotifyProgress(progress, 0))
             return;
-        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample, progress);
+        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample, progress, hasOthers);
         if (!NotifyProgress(progress, 30))
             return;
         WriteScreen(stream, bitmap, picture, params);
@@ -201,4 +203,11 @@ void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
     });
 }
 
+void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    WriteFile(stream, bitmap, params, progress, false);
+}
+
+void GifWriteFirstFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    WriteFile(stream, bitmap, params, progress, true);
+}
 }

@@ -87,7 +87,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
                 {frame.Index - 1, ioGIF_DrawBackground,
                  EncodeDifference(DifferenceOf(fBelow, fShown, TGifFrameSize::Whole), fParams)});
     }
-    fAnimation.Add(frame.Bitmap, params, frame.Progress);
+    fAnimation.Add(frame.Bitmap, params, frame.Progress, frame.Count > 1);
     fBelow.FreeImage();
     fShown.FreeImage();
     if (few.Bitmap && few.Colors.size() <= size_t(1) << std::min(params.BitsPerSample, 8))

@@ -101,11 +101,13 @@ bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType typ
     // A drawing's own frame cuts off what lies outside it.
     for (int i = 1; i < reader.LayersCount(); ++i)
         reader.GetLayer(i).SetCropped(true);
-    if (!isWhole && type == ioSVG && !reader.IO().Aborting() && reasons.isEmpty())
-        reasons +=
-            FormatText("SVG: the drawing is damaged, or has more than the %d figures that can be layers. It "
-                       "may still open as a picture.",
-                       PXGlobalSettings().SVGParams().MaxTagCount);
+    if (!isWhole && type == ioSVG && !reader.IO().Aborting()) {
+        if (reasons.isEmpty())
+            reasons +=
+                FormatText("SVG: the drawing is damaged, or has more than the %d figures that can be layers",
+                           PXGlobalSettings().SVGParams().MaxTagCount);
+        reasons.last() += QStringLiteral(". It may still open as a picture.");
+    }
     for (const QString& reason : reasons)
         ReportFailureReason(fileName, reason);
     return isWhole;
