@@ -33,6 +33,13 @@ class TNameEditor : public QLineEdit {
 public:
     using QLineEdit::QLineEdit;
 
+    // What is named may move in the view below, or go: then there is nothing to name any more.
+    void MoveWith(std::function<std::optional<QPoint>()> named) {
+        fNamed = std::move(named);
+        fDistance = pos() - fNamed().value_or(QPoint());
+        parentWidget()->installEventFilter(this);
+    }
+
     // Destroys the editor, unless its parent has done so meanwhile.
     static std::optional<QString> Run(QPointer<TNameEditor> editor) {
         QEventLoop loop;
@@ -66,6 +73,15 @@ protected:
         event->accept();
     }
     void hideEvent(QHideEvent*) override { End(Cancelled); }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Paint)
+            return false;
+        if (const std::optional<QPoint> place = fNamed())
+            move(*place + fDistance);
+        else
+            End(Cancelled);
+        return false;
+    }
 
 private:
     enum { Cancelled, Confirmed };
@@ -76,6 +92,8 @@ private:
     }
 
     QPointer<QEventLoop> fLoop;
+    std::function<std::optional<QPoint>()> fNamed;
+    QPoint fDistance;
 };
 
 std::optional<QString> AskName(QWidget& parent, TMsgLanguageWords title, TMsgLanguageWords label,
@@ -252,6 +270,10 @@ std::optional<QString> TPixolanFolderMView::AskNameInPlace(int idx, const QStrin
                   std::clamp(place.center().y() - height / 2, 0, std::max(this->height() - height, 0)),
                   place.width(), height);
     editor->setGeometry(place);
+    editor->MoveWith([this, file = ImageFileName(idx)]() -> std::optional<QPoint> {
+        const TRect cell = ImageRect(FilenameToIndex(file));
+        return cell.IsEmpty() ? std::nullopt : std::optional(ToWidget(cell.ToQt()).bottomLeft());
+    });
     editor->setSelection(
         0, int((IsDirectoryPath(ImageFileName(idx)) ? name : ExtractFileNameNoExt(name)).size()));
     return TNameEditor::Run(editor);
