@@ -466,6 +466,7 @@ TEST_F(PdfViewer, AnObjectIsDraggedRetypedAndCut) {
     DoubleClick({70, 123});
     auto* editor = dynamic_cast<TPXEdit*>(view.LayersTextEditor());
     ASSERT_TRUE(editor);
+    EXPECT_EQ(editor->palette().color(QPalette::Text), QColor(Qt::blue)) << "as on the page";
     view.SetModified(false);
     Key(Qt::Key_X, "x", editor);
     EXPECT_TRUE(view.Modified()) << "who opens another file now is asked first";

@@ -94,7 +94,9 @@ void TPixolanView::EditDocumentText(int item) {
         };
     }
     fDocumentEditor->SetText(edited->Text);
-    fDocumentEditor->SetColors(clBlack, clWhite);
+    // As on the page, but pale words can't be read on white.
+    const TColor color = edited->Font.Color();
+    fDocumentEditor->SetColors(qGray(ToQColor(color).rgb()) < 160 ? color : clBlack, clWhite);
     fDocumentText = fDocumentEditor->Text();
     fTextEditingLayer = item;
     PositionDocumentEditor(true);
