@@ -161,19 +161,37 @@ void TEditorWindow::SetUpView() {
 // ---- Mouse ------------------------------------------------------------------------------------------------
 
 // Around the view lie the window's own tools. So a small toolbar stays in it: above what it serves, else
-// below that.
-static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge) {
+// below that. It never covers the handle.
+static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge, const QRect& handle = {}) {
     constexpr int gap = 4;
     const QRect area(view.mapToGlobal(QPoint()), view.size());
     QRect place = toolbar.geometry();
-    if (place.top() < area.top())
-        place.moveTop(area.top() + lowerEdge + gap);
-    place.moveBottom(std::min(place.bottom(), area.bottom()));
     place.moveRight(std::min(place.right(), area.right()));
     place.moveLeft(std::max(place.left(), area.left()));
     // One that is wider than the view ends with the screen.
     place.moveRight(std::min(place.right(), view.screen()->availableGeometry().right()));
-    toolbar.move(place.topLeft());
+    const auto leaveHandle = [&] {
+        if (place.intersects(handle.translated(area.topLeft())))
+            place.moveBottom(area.top() + handle.top() - gap);
+    };
+    leaveHandle();
+    if (place.top() < area.top())
+        place.moveTop(area.top() + std::max(lowerEdge, handle.bottom()) + gap);
+    place.moveBottom(std::min(place.bottom(), area.bottom()));
+    leaveHandle(); // there is room neither above nor below
+    toolbar.setGeometry(place);
+}
+
+// The round one that turns the selected layer. It isn't there while the points of a line can be moved.
+static QRect TurningHandle(TPixolanView& view) {
+    const TPXMouseInteractLayers mode = view.MouseInteractLayers();
+    TPXLayer& layer = view.FirstSelectedLayer();
+    if (!mode.Has(mlRotateLayers) ||
+        (mode.Has(mlEditLayerPoints) && layer.SupportsFeature(pxlfPointEditing)))
+        return {};
+    const QRect grip = view.GetLayerGripRects(layer.LayerIndex()).back().ToQt();
+    const double ratio = view.devicePixelRatioF();
+    return {grip.topLeft() / ratio, grip.size() / ratio};
 }
 
 // That a click means: by its words, or within its frame, which is seen while it is selected. A locked one is
@@ -198,10 +216,11 @@ void TEditorWindow::SetUpMouse() {
                               TPXHoverToolbarEventType event) {
         if (event != pxhtPosition)
             return;
-        const TRect served = toolbar.ButtonMode() == pxvLayerSelection
-                                 ? view.FirstSelectedLayer().ClientAreaBox()
-                                 : view.SelectionScreenBox();
-        KeepInView(view, toolbar, qRound(served.Bottom / view.devicePixelRatioF()));
+        const bool isForLayer = toolbar.ButtonMode() == pxvLayerSelection;
+        const TRect served =
+            isForLayer ? view.FirstSelectedLayer().ClientAreaBox() : view.SelectionScreenBox();
+        KeepInView(view, toolbar, qRound(served.Bottom / view.devicePixelRatioF()),
+                   isForLayer ? TurningHandle(view) : QRect());
     };
     fView.OnActivateTextEditor = [this](TPixolanView& view, int, QWidget* editor) {
         auto* text = dynamic_cast<TPXRichEdit*>(editor);

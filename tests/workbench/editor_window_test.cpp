@@ -432,6 +432,27 @@ TEST_F(EditorWindow, AMenuLeavesTheNameOfAFileThatIsBeingWritten) {
     EXPECT_TRUE(QFile::exists(folder.filePath("other.png")));
 }
 
+TEST_F(EditorWindow, TheNameThatIsBeingWrittenStaysWithItsFile) {
+    TPixolanFolderMView& files = window.Folder();
+    QPoint way, wayOfFile;
+    QTimer::singleShot(0, &files, [&] {
+        const QWidget& name = *QApplication::focusWidget();
+        const auto corner = [&] { return files.ImageRect(files.FilenameToIndex(folder.filePath("1.png"))).ToQt(); };
+        const QPoint before = name.pos(), fileBefore = corner().topLeft();
+        for (const char* added : {"0.png", "00.png", "000.png"})
+            Put(added, clBlue);
+        files.RefreshFileList();
+        Rest();
+        way = name.pos() - before;
+        wayOfFile = (corner().topLeft() - fileBefore) / files.devicePixelRatioF();
+        QFile::remove(folder.filePath("1.png"));
+        files.RefreshFileList();
+    });
+    EXPECT_FALSE(files.RenameFile());
+    EXPECT_NE(way, QPoint());
+    EXPECT_EQ(way, wayOfFile);
+}
+
 TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     const auto press = [&](int key) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);
@@ -749,7 +770,25 @@ TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
         window.activateWindow();
         return view.Toolbar() && view.Toolbar()->isVisible();
     }));
-    EXPECT_TRUE(QRect(view.mapToGlobal(QPoint()), view.size()).contains(view.Toolbar()->geometry()));
+    const QRect area(view.mapToGlobal(QPoint()), view.size());
+    EXPECT_TRUE(area.contains(view.Toolbar()->geometry()));
+
+    view.Deselect();
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
+    const int line = view.LayersAddEx({.Kind = pxlkLine, .Width = 200, .Height = 200, .SelLayer = true});
+    // The handle lies above the line, or below it, where the toolbar goes when there is no room above.
+    for (const auto& [from, to] : {std::pair(TPoint{1200, 900}, TPoint{600, 800}),
+                                   {TPoint{600, 20}, TPoint{1200, 120}},
+                                   {TPoint{1200, 120}, TPoint{600, 20}}}) {
+        static_cast<TPXLineLayer&>(view.GetLayer(line)).SetPoints(from.X, from.Y, to.X, to.Y, pxpbBitmap);
+        ASSERT_TRUE(WaitUntil([&] {
+            window.activateWindow();
+            return view.Toolbar()->isVisible() && view.Toolbar()->ButtonMode() == pxvLayerSelection;
+        }));
+        view.Toolbar()->Reposition();
+        const QRect handle = view.GetLayerGripRects(line).back().ToQt().translated(area.topLeft());
+        EXPECT_FALSE(view.Toolbar()->geometry().intersects(handle)) << from.X << ", " << from.Y;
+    }
 }
 
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
