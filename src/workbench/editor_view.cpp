@@ -186,8 +186,7 @@ static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge, cons
 static QRect TurningHandle(TPixolanView& view) {
     const TPXMouseInteractLayers mode = view.MouseInteractLayers();
     TPXLayer& layer = view.FirstSelectedLayer();
-    if (!mode.Has(mlRotateLayers) ||
-        (mode.Has(mlEditLayerPoints) && layer.SupportsFeature(pxlfPointEditing)))
+    if (!mode.Has(mlRotateLayers) || (mode.Has(mlEditLayerPoints) && layer.SupportsFeature(pxlfPointEditing)))
         return {};
     const QRect grip = view.GetLayerGripRects(layer.LayerIndex()).back().ToQt();
     const double ratio = view.devicePixelRatioF();

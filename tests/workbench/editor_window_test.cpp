@@ -437,7 +437,9 @@ TEST_F(EditorWindow, TheNameThatIsBeingWrittenStaysWithItsFile) {
     QPoint way, wayOfFile;
     QTimer::singleShot(0, &files, [&] {
         const QWidget& name = *QApplication::focusWidget();
-        const auto corner = [&] { return files.ImageRect(files.FilenameToIndex(folder.filePath("1.png"))).ToQt(); };
+        const auto corner = [&] {
+            return files.ImageRect(files.FilenameToIndex(folder.filePath("1.png"))).ToQt();
+        };
         const QPoint before = name.pos(), fileBefore = corner().topLeft();
         for (const char* added : {"0.png", "00.png", "000.png"})
             Put(added, clBlue);
