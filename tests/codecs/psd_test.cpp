@@ -139,6 +139,25 @@ TEST_F(Psd, AMergedPictureHasItsOwnTransparencyBesideAnOnlyLayer) {
     }
 }
 
+// Also where the layer itself has no soft edge.
+TEST_F(Psd, AMergedPictureKeepsTheShadowBesideAnOnlyLayer) {
+    TPXBitmap merged(8, 8, clBlack);
+    merged.AlphaChannel()->Fill(128);
+    merged.AlphaChannel()->SetFull(false);
+    TPXBitmap(4, 4, clRed).CopyRectTo(merged, 0, 0, 0, 0, 4, 4);
+    for (int y = 0; y < 4; ++y)
+        std::fill_n(merged.AlphaChannel()->Scanline(y), 4, uint8_t(255));
+    TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(4, 4, clRed));
+    layer.Bitmap()->AlphaChannel()->SetFull(false);
+    TMemoryStream stream;
+    PsdWriteStream(stream, merged, fParams, fProgress, {&layer});
+    Read(stream, false);
+    EXPECT_EQ(fMerged.Alpha(1, 1), 255);
+    EXPECT_EQ(fMerged.Pixels(1, 1), (TRGB{0, 0, 255}));
+    EXPECT_EQ(fMerged.Alpha(6, 6), 128);
+    EXPECT_EQ(fMerged.Pixels(6, 6), (TRGB{0, 0, 0}));
+}
+
 TEST_F(Psd, HasItsLargestSideFromItsForm) {
     TPXBitmap wide(30'001, 1, px8g);
     TMemoryStream stream;

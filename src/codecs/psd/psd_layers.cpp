@@ -71,16 +71,28 @@ static bool ShowsPicture(const TPXBitmap& merged, TPoint corner, const TPXBitmap
     return true;
 }
 
+// A shadow lies beside the layer.
+static bool IsSeenOnlyWithin(const TPXBitmap& plane, const TPXBitmap& merged) {
+    const std::shared_ptr<const TPXBitmap> alpha = merged.FittedAlphaChannel();
+    for (int y = 0; y < plane.Height(); ++y)
+        if (!std::equal(plane.Scanline(y), plane.Scanline(y) + plane.Width(), alpha->Scanline(y),
+                        [](uint8_t own, uint8_t seen) { return own > 0 || seen == 0; }))
+            return false;
+    return true;
+}
+
 bool TakeColors(TPXBitmap& merged, TPXLayer& layer) {
     const TPXBitmap& picture = *layer.Bitmap();
     const TPoint corner{layer.PosX(), layer.PosY()};
     if (corner.X < 0 || corner.Y < 0 || corner.X + picture.Width() > merged.Width() ||
-        corner.Y + picture.Height() > merged.Height())
+        corner.Y + picture.Height() > merged.Height() ||
+        !IsSeenOnlyWithin(*PlacePlane(*picture.AlphaChannelOpt(), corner, merged), merged))
         return false;
-    const std::shared_ptr<const TPXBitmap> alpha = picture.FittedAlphaChannel();
     TPXBitmap onWhite(picture);
+    onWhite.ReplaceAlphaChannel(PlacePlane(*merged.FittedAlphaChannel(), {-corner.X, -corner.Y}, picture));
+    const TPXBitmap alpha(*onWhite.AlphaChannel());
     LayOverWhite(onWhite);
-    if (!ShowsPicture(merged, corner, onWhite, *alpha) && !ShowsPicture(merged, corner, picture, *alpha))
+    if (!ShowsPicture(merged, corner, onWhite, alpha) && !ShowsPicture(merged, corner, picture, alpha))
         return false;
     picture.CopyRectTo(merged, 0, 0, corner.X, corner.Y, picture.Width(), picture.Height());
     return true;

@@ -472,15 +472,14 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
             reader.ReadChannel(AlphaToFill(picture), 0, progress);
     });
     const bool hasTransparency = onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel();
-    const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
-    const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
     // The layer may have a shadow in the document, or be half transparent as a whole.
-    const bool hasOwnTransparency =
-        !isKnown && fParams.PSD_HasPremultipliedAlpha && picture.HasAlphaChannel();
-    if (hasOwnTransparency && isOfLight)
-        (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
+    const bool hasOwnTransparency = fParams.PSD_HasPremultipliedAlpha && picture.HasAlphaChannel();
     if (hasTransparency && !hasOwnTransparency)
         TakeTransparency(picture, *onlyLayer);
+    const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
+    const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
+    if (hasOwnTransparency && !isKnown && isOfLight)
+        (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())
         bitmap.AssignEx(picture, false);
