@@ -1,5 +1,7 @@
 // Drawing layers by hand, editing their points, and measuring.
+#include <QClipboard>
 #include <QFileDialog>
+#include <QGuiApplication>
 #include <QTemporaryDir>
 
 #include "layers/kinds/angle_layer.h"
@@ -263,6 +265,15 @@ TEST_F(LayerTools, NoUndoStepHoldsARuler) {
                 view.Proc().Undo();
             EXPECT_EQ(view.LayersCount(), 2) << ruler << ' ' << &deed - deeds;
         }
+}
+
+TEST_F(LayerTools, AKeyWithNothingToPasteLeavesAMeasurementAlone) {
+    QGuiApplication::clipboard()->clear();
+    view.SetMouseInteractGeneral({miMeasurePath});
+    Clicks({{100, 100}, {220, 190}});
+    uint16_t key = 'V';
+    EXPECT_NO_THROW(view.LayersProcessKeyDown(key, {ssCtrl}, true, true, true));
+    EXPECT_EQ(view.InteractionState(), pxisMeasuring);
 }
 
 TEST_F(LayerTools, AMeasurementBeginsAtItsPixelHoweverTheViewMoves) {

@@ -80,12 +80,18 @@ public:
         else if (canDelete && IsEditable() && Is(pxksCut))
             fView.Proc().CutToClipboard(source);
         else if (IsEditable() && Is(pxksPaste))
-            fView.Proc().PasteFromClipboard(fView.IsLayerEditingMode() ? pxcpLayer : pxcpAuto);
+            Paste(fView.IsLayerEditingMode() ? pxcpLayer : pxcpAuto);
         else if ((fPressed & ~scShift) == (scCtrl | VK_TAB))
             fView.SelectLayerByUser(fShift ? fView.PreviousLayer : fView.NextLayer, {});
         else
             return false;
         return true;
+    }
+
+    // A key that has nothing to paste says nothing, whatever layer is current.
+    void Paste(TPXCopyPasteType target) {
+        if (fView.Proc().CanPasteFromClipboard(target))
+            fView.Proc().PasteFromClipboard(target);
     }
 
     bool HandleFont() {
