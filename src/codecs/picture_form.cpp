@@ -204,7 +204,9 @@ void TPictureForm::UseFewColors() {
         Copy().SetPixelFormat(px16g);
         return;
     }
-    const bool hadFewColors = (fParams.SamplesPerPixel == 1 && fParams.BitsPerSample <= 8) ||
+    // A second sample was an alpha channel, which may be opaque.
+    const bool hadOneSample = fParams.SamplesPerPixel == 1 || (fParams.SamplesPerPixel == 2 && !fHasAlpha);
+    const bool hadFewColors = (hadOneSample && fParams.BitsPerSample <= 8) ||
                               fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
                               fParams.J2000_ColorSpace == ioJ2000_GRAYLEV;
     const bool hasSmallSamples = TPXPixelFormats{px1g, px8p, px8g}.Has(format);

@@ -352,6 +352,17 @@ TEST_F(WrittenForms, ATiffOfRedGreenAndBlueInJpegKeepsThem) {
     }
 }
 
+TEST_F(WrittenForms, GreysWithAnOpaqueAlphaChannelStayGrey) {
+    Run("convert -size 32x24 gradient: -alpha set -depth 8 -define tiff:alpha=unassociated veiled.tif");
+    ASSERT_EQ(Run("exiftool -s3 -SamplesPerPixel veiled.tif").simplified(), "2");
+    const QString name = fFolder->filePath("veiled.tif");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(name, true));
+    io.PXBitmap()->Rotate(90);
+    io.SaveToFile(name, 0);
+    EXPECT_EQ(Run("exiftool -s3 -SamplesPerPixel veiled.tif").simplified(), "1");
+}
+
 TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
     Run("convert -size 16x16 xc:red -colorspace CMYK -density 300 -units PixelsPerInch inks.jpg");
     TPixolanIO io;

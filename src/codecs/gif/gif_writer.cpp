@@ -210,4 +210,5 @@ void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
 void GifWriteFirstFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     WriteFile(stream, bitmap, params, progress, true);
 }
+
 }
