@@ -294,6 +294,19 @@ TEST_F(GifFrames, LeaveNothingBehindWhereASavedListHasHoles) {
     EXPECT_EQ(Content().count("\x21\xF9\x04\x08"), 0);
 }
 
+// The frame before had been meant to stay.
+TEST_F(GifFrames, LeaveNothingBehindWhereOneWithAHoleComesLater) {
+    TPXMultiBitmap list;
+    for (const TColor color : {clRed, clLime})
+        list.InsertImage(list.Count(), TPXBitmap(40, 30, color));
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    fIO.PXBitmap()->Allocate(40, 30, clBlue);
+    fIO.PXBitmap()->AlphaChannel()->Scanline(5)[5] = 0;
+    fIO.Params().SetImageIndex(1);
+    ASSERT_EQ(fIO.ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(Content().count("\x21\xF9\x04\x08"), 0) << "a frame is cleared to the background colour";
+}
+
 TEST_F(GifFrames, AreWholeBehindOneWithHoles) {
     QProcess::execute("convert", {"-dispose", "none", "-size", "40x30", "xc:none", "-fill", "red", "-draw",
                                   "rectangle 5,5 9,9", "xc:lime", "(", "-size", "8x6", "xc:blue", "-repage",

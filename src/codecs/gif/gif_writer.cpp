@@ -81,7 +81,8 @@ static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& p
 }
 
 // Some programs clear a frame without a transparent colour to the background colour. An entry that no pixel
-// has is enough. Those of one bit have none, and stay black and white.
+// has is enough. Those of one bit have none, and stay black and white. Whether a frame is to be cleared may
+// only be known when the next one comes.
 static void AddTransparentEntry(TIndexes& picture) {
     std::vector<bool> isUsed(size_t(1) << picture.Bits);
     for (const uint8_t pixel : picture.Pixels)
@@ -107,7 +108,7 @@ static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TPr
         params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
     else
         picture.TransparentIndex = TransparentIndex(picture.Palette, params);
-    if (hasOthers && picture.TransparentIndex < 0 && params.GIF_Action == ioGIF_DrawBackground)
+    if (hasOthers && picture.TransparentIndex < 0)
         AddTransparentEntry(picture);
     picture.Palette.resize(size_t(1) << picture.Bits);
     return picture;
