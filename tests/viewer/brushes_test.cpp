@@ -348,6 +348,21 @@ TEST_F(Brushes, UndoingWhileTheButtonIsDownEndsTheStroke) {
     }
 }
 
+TEST_F(Brushes, RetouchingOnlyBesideThePictureLeavesNoStep) {
+    view.Assign(*Pattern(100, 100));
+    view.SetMouseInteractGeneral({miRetouchTool});
+    retouch.SetBrushSize(41);
+    for (const TPXRetouchMode mode : {pxrmBlur, pxrmMotionBlur}) {
+        retouch.SetRetouchMode(mode);
+        view.SetModified(false);
+        Click({115, 115}); // only the corner of the box around the circle
+        EXPECT_FALSE(view.Proc().CanUndo() || view.Modified()) << int(mode);
+        Click({105, 105});
+        EXPECT_EQ(view.Proc().UndoCount(), 1) << int(mode);
+        view.Proc().ClearAllUndo();
+    }
+}
+
 TEST_F(Brushes, AStrokeThatIsUndoneWithStepsBeforeItLeavesNothingOnThePicture) {
     const QByteArray before = Hash();
     view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);

@@ -282,7 +282,7 @@ std::vector<TRect> TPXCursorToolInteraction::PartsToMerge(const TRect& area) {
     const TRect all = Intersection(fStroke->Overlay.Area(), fStroke->PictureRect);
     const bool needsAllAtOnce = Intersection(AreaNeededFor(Bounds(area.Left, area.Top, 1, 1)), all) == all;
     if (needsAllAtOnce)
-        return {area};
+        return fStroke->Overlay.IsPaintedIn(all) ? std::vector{area} : std::vector<TRect>();
     std::vector<TRect> parts;
     for (int top = area.Top; top < area.Bottom; top += MergedTile.Height)
         for (int left = area.Left; left < area.Right; left += MergedTile.Width) {
