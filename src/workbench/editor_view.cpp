@@ -652,8 +652,11 @@ void TEditorWindow::SteerCommands() {
                 PasteFile();
             else if (HasCopiedSelection())
                 fView.Deselect();
-        } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command) &&
-                   !dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
+        } else if (dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
+            // Who has just drawn a line would go on with its points, and couldn't turn it.
+            if (!command.Checked())
+                fView.SetMouseInteractLayers({});
+        } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command)) {
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
             // goes on with it.
             SelectPicture();

@@ -793,6 +793,20 @@ TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
     }
 }
 
+TEST_F(EditorWindow, ALineThatHasJustBeenDrawnCanBeTurned) {
+    TPixolanViewMouseClickCreateLineLayers draw;
+    draw.AllowEditing = true;
+    draw.BindTo(&view);
+    ASSERT_TRUE(draw.Execute());
+    const int line = view.LayersAddEx({.Kind = pxlkLine, .Width = 200, .Height = 200, .SelLayer = true});
+    TPixolanViewMouseEditLayers edit;
+    edit.BindTo(&view);
+    ASSERT_TRUE(edit.Execute());
+    EXPECT_EQ(view.MouseInteractLayers(),
+              (TPXMouseInteractLayers{mlMoveLayers, mlResizeLayers, mlRotateLayers}));
+    EXPECT_EQ(view.LayersCurrent(), line);
+}
+
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     view.SelectionBase = pxsbBitmap;
     view.Select(0, 0, 500, 500);
