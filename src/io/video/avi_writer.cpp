@@ -63,7 +63,17 @@ bool WantsPaletteFilm(const TIOParams& params) {
     return params.IsDepthSetByCaller() && params.BitsPerSample == 8 && params.SamplesPerPixel == 1;
 }
 
+static TVideoPicture CopyRows(const TPXBitmap& picture, TPixelLayout layout, const uint32_t* palette) {
+    auto* const top = const_cast<uint8_t*>(picture.Scanline(0)); // which is only read
+    const int64_t step = picture.Height() > 1 ? picture.Scanline(1) - top : picture.RowLen();
+    return Engine<IVideoEngine>().CopyPicture(
+        {layout, {picture.Width(), picture.Height()}, top, int(step), palette});
+}
+
 static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
+    if (layout == TPixelLayout::BGR24 && bitmap.PixelFormat() == px24RGB && bitmap.Location() == pxMemory &&
+        !bitmap.HasAlphaChannel())
+        return CopyRows(bitmap, layout, nullptr);
     TPXBitmap copy(bitmap);
     copy.SetLocation(pxMemory);
     std::array<uint32_t, 256> palette{};
@@ -80,12 +90,9 @@ static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
             palette[size_t(i)] = qRgb(red, green, blue);
         }
     }
+    if (layout != TPixelLayout::BGR32)
+        return CopyRows(copy, layout, palette.data());
     const TSize size{copy.Width(), copy.Height()};
-    if (layout != TPixelLayout::BGR32) {
-        uint8_t* const top = copy.Scanline(0);
-        const int64_t step = size.Height > 1 ? copy.Scanline(1) - top : copy.RowLen();
-        return Engine<IVideoEngine>().CopyPicture({layout, size, top, int(step), palette.data()});
-    }
     const int step = TightStep(layout, size.Width);
     std::vector<uint8_t> rows(size_t(step) * size_t(size.Height));
     const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
