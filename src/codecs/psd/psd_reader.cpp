@@ -472,13 +472,15 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
             reader.ReadChannel(AlphaToFill(picture), 0, progress);
     });
     const bool hasTransparency = onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel();
-    // The layer may have a shadow in the document, or be half transparent as a whole.
-    const bool hasOwnTransparency = fParams.PSD_HasPremultipliedAlpha && picture.HasAlphaChannel();
+    const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
+    // The layer may have a shadow in the document, or be half transparent as a whole. White can't be taken
+    // off inks.
+    const bool hasOwnTransparency =
+        isOfLight && fParams.PSD_HasPremultipliedAlpha && picture.HasAlphaChannel();
     if (hasTransparency && !hasOwnTransparency)
         TakeTransparency(picture, *onlyLayer);
     const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
-    const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
-    if (hasOwnTransparency && !isKnown && isOfLight)
+    if (hasOwnTransparency && !isKnown)
         (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())

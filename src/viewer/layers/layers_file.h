@@ -20,7 +20,7 @@ struct TLayersHeader {
     QString Description;
     bool Layer0Included = true;
     // What the thumbnail says of the picture, of which nothing is known without one.
-    TSize Dpi; // 0 x 0 where nobody has told any
+    TSize Dpi;                           // 0 x 0 where nobody has told any
     std::shared_ptr<TIOParams> Metadata; // EXIF data, the XMP packet and IPTC records
 
     // One that is too old to be written leaves the newest.
