@@ -126,6 +126,12 @@ TEST(ColorReduction, TwoColoursBecomeBits) {
     EXPECT_EQ(CountWhite(*copy.Bitmap), 300 - 12);
     image.SetPixels(0, 9, {1, 2, 3});
     EXPECT_FALSE(ConvertTwoColorTo1Bit(image).Bitmap);
+
+    TPXBitmap blackLast(4, 1, clRed);
+    blackLast.SetPixels(3, 0, {0, 0, 0});
+    copy = ConvertTwoColorTo1Bit(blackLast);
+    ASSERT_TRUE(copy.Bitmap);
+    EXPECT_EQ(copy.Colors[1], (TRGB{.b = 0, .g = 0, .r = 255}));
 }
 
 TEST(ColorReduction, NearestColourIsTheFirstOfTheNearest) {

@@ -72,7 +72,7 @@ static TVideoPicture CopyRows(const TPXBitmap& picture, TPixelLayout layout, con
 
 static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
     if (layout == TPixelLayout::BGR24 && bitmap.PixelFormat() == px24RGB && bitmap.Location() == pxMemory &&
-        !bitmap.HasAlphaChannel())
+        bitmap.FragmentsCount() == 0 && !bitmap.HasAlphaChannel())
         return CopyRows(bitmap, layout, nullptr);
     TPXBitmap copy(bitmap);
     copy.SetLocation(pxMemory);

@@ -97,7 +97,7 @@ TBilevelCopy ConvertTwoColorTo1Bit(const TPXBitmap& bitmap) {
         for (int x = 0; x < bitmap.Width(); ++x) {
             if (found > 0 && row[x] == copy.Colors[0])
                 continue;
-            if (found < 2 && (found == 0 || row[x] != copy.Colors[1]))
+            if (found < 2)
                 copy.Colors[found++] = row[x];
             if (found == 1)
                 continue;
