@@ -113,6 +113,7 @@ private:
     // Refreshes after a command whose dialogs may have outlived the view, and passes its result on.
     bool Refreshed(const std::function<bool()>& command);
     QStringList FilesToWorkOn();
+    bool Rename(const QString& path, const QString& newName);
     void FileMoved(const QString& oldName, const QString& newName);
     bool KeepingFilesApart(const std::function<bool()>& bring);
     bool BringFiles(const QStringList& files, const QString& folder, bool move);

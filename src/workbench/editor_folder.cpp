@@ -258,6 +258,8 @@ void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
         return;
     if (isSaved)
         fView.SetModified(false);
+    if (ExtractFilePath(oldName) != fFolder.Folder()) // the user has gone on to another folder
+        return;
     const auto goOn = [this] {
         if (fView.Modified()) // a neighbour that is marked now couldn't be chosen
             fFolder.SetSelectedImage(ShownEntry());

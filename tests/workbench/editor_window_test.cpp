@@ -455,6 +455,18 @@ TEST_F(EditorWindow, TheNameThatIsBeingWrittenStaysWithItsFile) {
     EXPECT_EQ(way, wayOfFile);
 }
 
+TEST_F(EditorWindow, ANameThatIsBeingWrittenStaysWhenAnotherFolderIsOpened) {
+    ASSERT_TRUE(QDir(folder.path()).mkdir("sub"));
+    QTimer::singleShot(0, &window, [&] {
+        dynamic_cast<QLineEdit&>(*QApplication::focusWidget()).setText("other.png");
+        window.Folder().SetFolder(folder.filePath("sub"));
+    });
+    EXPECT_TRUE(window.Folder().RenameFile());
+    EXPECT_TRUE(QFile::exists(folder.filePath("other.png")));
+    Rest();
+    EXPECT_EQ(view.IO().Params().Filename, folder.filePath("other.png")) << "it is still shown";
+}
+
 TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     const auto press = [&](int key) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);

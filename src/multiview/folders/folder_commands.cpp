@@ -33,7 +33,7 @@ class TNameEditor : public QLineEdit {
 public:
     using QLineEdit::QLineEdit;
 
-    // What is named may move in the view below, or go: then there is nothing to name any more.
+    // What is named may move in the view below, or go, as when another folder is opened.
     void MoveWith(std::function<std::optional<QPoint>()> named) {
         fNamed = std::move(named);
         fDistance = pos() - fNamed().value_or(QPoint());
@@ -79,7 +79,7 @@ protected:
         if (const std::optional<QPoint> place = fNamed())
             move(*place + fDistance);
         else
-            End(Cancelled);
+            End(Confirmed);
         return false;
     }
 
@@ -287,13 +287,17 @@ bool TPixolanFolderMView::RenameFile(bool inplaceEditing) {
     const std::optional<QString> newName = inplaceEditing && isVisible()
                                                ? AskNameInPlace(SelectedImage(), name)
                                                : AskName(*this, PXMsg_RenameFile, PXMsg_SpecifyNewName, name);
-    // The list may be another one by now.
-    return alive && newName && RenameFile(FilenameToIndex(path), NameForFile(path, *newName));
+    // The file may be gone by now, or the user has opened another folder.
+    return alive && newName && GetFileSizeAndDates(path) && Rename(path, NameForFile(path, *newName));
 }
 
 bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
-    const QString path = ImageFileName(idx), newPath = ExtractFilePath(path) + newName;
-    if (path.isEmpty() || !HasRealFolder() || newName.isEmpty() || newPath == path)
+    return HasRealFolder() && Rename(ImageFileName(idx), newName);
+}
+
+bool TPixolanFolderMView::Rename(const QString& path, const QString& newName) {
+    const QString newPath = ExtractFilePath(path) + newName;
+    if (path.isEmpty() || newName.isEmpty() || newPath == path)
         return false;
     ViewerAtRest();
     if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
