@@ -377,6 +377,21 @@ void TEditorWindow::AddKeys() {
         };
 }
 
+// The selected line, when its label waits for the first word.
+static TPXLineLayer* LineToLabel(TPixolanView& view) {
+    auto* line = dynamic_cast<TPXLineLayer*>(view.CurrentLayer());
+    return line && line->LabelPosition() != pxlpHide && line->LabelText().trimmed().isEmpty() ? line
+                                                                                              : nullptr;
+}
+
+// That word makes it, and nothing before.
+static void BeginLabel(TPixolanView& view) {
+    const TPXLineLabelPos position = LineToLabel(view)->LabelPosition();
+    view.Proc().CallOff(view.Proc().GetUndoInfo(0).Id);
+    if (auto* line = dynamic_cast<TPXLineLayer*>(view.CurrentLayer()))
+        line->SetLabelPosition(position);
+}
+
 void TEditorWindow::SetUpKeys() {
     AddKeys();
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
@@ -387,7 +402,8 @@ void TEditorWindow::SetUpKeys() {
         const TEditor text(*view.LayersTextEditor());
         const uint16_t pressed = std::exchange(key, 0);
         const bool isControl = shift == TShiftState{ssCtrl};
-        if (pressed == VK_ESCAPE)
+        const bool callsOffLabel = isControl && pressed == 'Z' && !text.CanUndo() && LineToLabel(view);
+        if (pressed == VK_ESCAPE || callsOffLabel)
             view.FinishEditing();
         else if (isControl && pressed == 'V')
             Run<TPixolanViewPasteFromClipboard>();
@@ -786,10 +802,10 @@ void TEditorWindow::FollowCommand(QObject& command) {
     if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0)
         EditLayers();
     // What waits for its words.
-    const auto* line = dynamic_cast<const TPXLineLayer*>(fView.CurrentLayer());
-    const bool isNewLabel = dynamic_cast<TPXLineLayerShowLabel*>(&command) && line &&
-                            line->LabelPosition() != pxlpHide && line->LabelText().trimmed().isEmpty();
-    if (isNewLabel || dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
+    const bool isLabel = dynamic_cast<TPXLineLayerShowLabel*>(&command) && LineToLabel(fView);
+    if (isLabel)
+        BeginLabel(fView);
+    if (isLabel || dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
         fView.LayersActivateTextEditor(fView.LayersCurrent());
 }
 

@@ -467,6 +467,54 @@ TEST_F(EditorWindow, ANameThatIsBeingWrittenStaysWhenAnotherFolderIsOpened) {
     EXPECT_EQ(view.IO().Params().Filename, folder.filePath("other.png")) << "it is still shown";
 }
 
+TEST_F(EditorWindow, TheFirstWordMakesTheLabelOfALine) {
+    view.SetMouseInteractLayers({mlClickCreateLineLayers});
+    hand.Drag({{300, 200}, {500, 300}});
+    const auto line = [&]() -> TPXLineLayer& { return static_cast<TPXLineLayer&>(*view.CurrentLayer()); };
+    const auto begin = [&](TPXLineLabelPos position) -> QTextEdit& {
+        line().SetLabelPosition(position);
+        view.Update();
+        view.SetModified(false);
+        TPXLineLayerShowLabel label;
+        label.SetPixolanView(&view);
+        label.Execute();
+        return dynamic_cast<QTextEdit&>(*view.LayersTextEditor());
+    };
+    const int steps = view.Proc().UndoCount();
+    const auto press = [](QWidget& text, int key, Qt::KeyboardModifiers modifiers) {
+        QKeyEvent event(QEvent::KeyPress, key, modifiers);
+        QApplication::sendEvent(&text, &event);
+    };
+    const std::function<void(QWidget&)> ways[] = {
+        [&](QWidget&) {
+            hand.Click({100, 100});
+        },
+        [&](QWidget& text) { press(text, Qt::Key_Escape, {}); },
+        [&](QWidget& text) { press(text, Qt::Key_Z, Qt::ControlModifier); },
+    };
+    for (const auto& leave : ways) {
+        leave(begin(pxlpAtEnd));
+        EXPECT_LT(view.TextEditingLayer(), 0);
+        EXPECT_EQ(view.LayersCount(), 2);
+        EXPECT_EQ(line().LabelText(), "");
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+    }
+    for (const TPXLineLabelPos position : {pxlpAtStart, pxlpHide}) {
+        QTextEdit& text = begin(position);
+        const QPoint place = text.geometry().center();
+        text.insertPlainText("W");
+        EXPECT_LT((text.geometry().center() - place).manhattanLength(), 20);
+        view.FinishEditing();
+        EXPECT_EQ(line().LabelText(), "W");
+        EXPECT_GT(line().LabelRect().Width(), 0);
+        EXPECT_TRUE(view.Modified());
+        view.Proc().Undo();
+        EXPECT_EQ(line().LabelRect(), TRect());
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+    }
+}
+
 TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     const auto press = [&](int key) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);

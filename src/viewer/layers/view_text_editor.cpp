@@ -97,6 +97,16 @@ TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
                   RoundCoordinate(label.Height() * factorY));
 }
 
+// The first word of a label makes it, where a blank one would be.
+TRect TextBoxToFill(TPXLayer& layer, double factorX, double factorY) {
+    if (layer.Kind() != pxlkLine || !PlainTextOf(layer).isEmpty())
+        return TextBoxOf(layer, factorX, factorY);
+    TPXLineLayer labelled(layer.Owner());
+    labelled.Assign(layer);
+    labelled.SetLabelText(" ");
+    return TextBoxOf(labelled, factorX, factorY);
+}
+
 }
 
 // What the layer had before.
@@ -278,7 +288,7 @@ void TPixolanView::PositionTextEditor(bool setFont) {
         font.SetHeight(RoundCoordinate(std::clamp(height * factor / ratio, -4000.0, 4000.0)));
         fTextEditor->setFont(ToQFont(font));
     }
-    const TRect box = TextBoxOf(layer, fZoomD100X, fZoomD100Y);
+    const TRect box = TextBoxToFill(layer, fZoomD100X, fZoomD100Y);
     const int typed = edited.WordWrap ? 0 : RoundCoordinate(fTextEditor->WidestLine() * ratio);
     const TRect place = Bounds(
         box.Left, box.Top, std::max({box.Width(), RoundCoordinate(SmallestEditor.Width * fZoomD100X), typed}),
