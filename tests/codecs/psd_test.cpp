@@ -158,6 +158,49 @@ TEST_F(Psd, AMergedPictureKeepsTheShadowBesideAnOnlyLayer) {
     EXPECT_EQ(fMerged.Pixels(6, 6), (TRGB{0, 0, 0}));
 }
 
+// One layer beside a merged picture that shows something else.
+TEST_F(Psd, AnOpaqueMergedPictureIsNotCutToTheOnlyLayer) {
+    TPXBitmap merged(8, 8, clRed);
+    TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(4, 4, clBlue));
+    layer.Bitmap()->AlphaChannel()->Fill(100);
+    layer.Bitmap()->AlphaChannel()->SetFull(false);
+    TMemoryStream stream;
+    PsdWriteStream(stream, merged, fParams, fProgress, {&layer});
+    Read(stream, false);
+    EXPECT_FALSE(fMerged.HasAlphaChannel());
+    EXPECT_EQ(fMerged.Pixels(1, 1), (TRGB{0, 0, 255}));
+
+    // The length of the layer's first channel, which stands behind header, resources and bounds.
+    QByteArray bytes = stream.Bytes();
+    const qsizetype bounds = bytes.indexOf(QByteArray::fromHex("00000000000000000000000400000004"));
+    ASSERT_GT(bounds, 0);
+    bytes[bounds + 10] = 1; // 65,540 pixels high
+    TMemoryStream damaged(bytes);
+    Read(damaged, false);
+    EXPECT_EQ(fMerged.Pixels(1, 1), (TRGB{0, 0, 255})) << "the layer is damaged, the picture isn't";
+}
+
+// Over the edge of the page as well, and where other programs haven't mixed the colours with white.
+TEST_F(Psd, TranslucentColorsOfAnOnlyLayerComeBack) {
+    for (const TPoint corner : {TPoint{0, 0}, TPoint{-2, 3}}) {
+        SCOPED_TRACE(corner.X);
+        TPXBitmap merged(8, 8, clWhite);
+        merged.AlphaChannel()->Fill(0);
+        merged.AlphaChannel()->SetFull(false);
+        TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(8, 8, TColor(0x8090a0)));
+        layer.Bitmap()->AlphaChannel()->Fill(100);
+        layer.Bitmap()->AlphaChannel()->SetFull(false);
+        layer.SetPosX(corner.X);
+        layer.SetPosY(corner.Y);
+        layer.Bitmap()->CopyRectTo(merged, 0, 0, corner.X, corner.Y, 8, 8, true);
+        TMemoryStream stream;
+        PsdWriteStream(stream, merged, fParams, fProgress, {&layer});
+        Read(stream, false);
+        EXPECT_EQ(fMerged.Alpha(1, 5), 100);
+        EXPECT_EQ(fMerged.Pixels(1, 5), merged.Pixels(1, 5));
+    }
+}
+
 TEST_F(Psd, HasItsLargestSideFromItsForm) {
     TPXBitmap wide(30'001, 1, px8g);
     TMemoryStream stream;

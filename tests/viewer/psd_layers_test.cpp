@@ -46,7 +46,7 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     EXPECT_EQ(view.IO().Params().FileType, ioPSD);
     EXPECT_FALSE(view.GetLayer(0).Selected()); // or a drag would take it along with the top layer
 
-    EXPECT_FALSE(view.IO().LoadFromFilePSD(TestData("psd/refused/huge_layer.psd")));
+    EXPECT_FALSE(view.IO().LoadFromFilePSD(TestData("psd/refused/huge_with_layer.psd")));
     EXPECT_EQ(Stack(view), stack);
 
     view.IO().Params().PSD_ReplaceLayers = false;

@@ -54,53 +54,77 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
     bitmap.HasAlphaChannel(true);
 }
 
-// Wherever `alpha` lets anything be seen. Deep samples that are reduced here may differ by one.
-static bool ShowsPicture(const TPXBitmap& merged, TPoint corner, const TPXBitmap& picture,
-                         const TPXBitmap& alpha) {
-    TPXBitmap covered(picture.Width(), picture.Height(), merged.PixelFormat());
-    merged.CopyRectTo(covered, corner.X, corner.Y, 0, 0, picture.Width(), picture.Height());
-    const auto isSame = [](uint8_t one, uint8_t other) { return std::abs(one - other) <= 1; };
-    TColorRows found(covered), wanted(picture);
-    for (int y = 0; y < picture.Height(); ++y) {
-        const TRGB *one = found[y], *other = wanted[y];
-        for (int x = 0; x < picture.Width(); ++x)
-            if (alpha.Scanline(y)[x] > 0 && !(isSame(one[x].r, other[x].r) && isSame(one[x].g, other[x].g) &&
-                                              isSame(one[x].b, other[x].b)))
+// Wherever `alpha` lets anything be seen, or everywhere. What others have mixed may differ by two.
+static bool LooksLike(const TPXBitmap& one, const TPXBitmap& other, const TPXBitmap* alpha) {
+    const auto isSame = [](uint8_t a, uint8_t b) { return std::abs(a - b) <= 2; };
+    TColorRows ones(one), others(other);
+    for (int y = 0; y < one.Height(); ++y) {
+        const TRGB *a = ones[y], *b = others[y];
+        for (int x = 0; x < one.Width(); ++x)
+            if ((!alpha || alpha->Scanline(y)[x] > 0) &&
+                !(isSame(a[x].r, b[x].r) && isSame(a[x].g, b[x].g) && isSame(a[x].b, b[x].b)))
                 return false;
     }
     return true;
 }
 
-// A shadow lies beside the layer.
-static bool IsSeenOnlyWithin(const TPXBitmap& plane, const TPXBitmap& merged) {
-    const std::shared_ptr<const TPXBitmap> alpha = merged.FittedAlphaChannel();
-    for (int y = 0; y < plane.Height(); ++y)
-        if (!std::equal(plane.Scanline(y), plane.Scanline(y) + plane.Width(), alpha->Scanline(y),
-                        [](uint8_t own, uint8_t seen) { return own > 0 || seen == 0; }))
-            return false;
-    return true;
+// Does nothing when a colour is too dark to have lain on white.
+template <typename TSample>
+static void TakeOffWhite(TPXBitmap& picture, const TPXBitmap& alpha) {
+    constexpr int64_t White = std::numeric_limits<TSample>::max(), Opaque = 255, Rounding = White / Opaque;
+    const int channels = picture.ChannelCount();
+    // The part of the white that a sample lacks, as it would be without the white below.
+    const auto lacks = [](TSample sample, int64_t opacity) {
+        return ((White - sample) * Opaque + opacity / 2) / opacity;
+    };
+    const auto forAll = [&](const auto& visit) {
+        for (int y = 0; y < picture.Height(); ++y) {
+            TSample* sample = picture.Row<TSample>(y);
+            for (const uint8_t opacity : std::span(alpha.Scanline(y), size_t(picture.Width())))
+                for (int channel = 0; channel < channels; ++channel, ++sample)
+                    if (opacity > 0 && opacity < Opaque && !visit(*sample, opacity))
+                        return false;
+        }
+        return true;
+    };
+    if (forAll([&](TSample& sample, int64_t opacity) {
+            return lacks(TSample(std::min(sample + Rounding, White)), opacity) <= White;
+        }))
+        forAll([&](TSample& sample, int64_t opacity) {
+            sample = TSample(std::max<int64_t>(White - lacks(sample, opacity), 0));
+            return true;
+        });
 }
 
-bool TakeColors(TPXBitmap& merged, TPXLayer& layer) {
+// On a white canvas of the document's size, and cut off there.
+static std::unique_ptr<TPXBitmap> PlaceLayer(TPXLayer& layer, const TPXBitmap& canvas) {
+    auto placed = std::make_unique<TPXBitmap>();
+    AllocateBitmap(*placed, canvas.Width(), canvas.Height(), px24RGB, clWhite);
+    placed->SetPixelFormat(canvas.PixelFormat());
     const TPXBitmap& picture = *layer.Bitmap();
     const TPoint corner{layer.PosX(), layer.PosY()};
-    if (corner.X < 0 || corner.Y < 0 || corner.X + picture.Width() > merged.Width() ||
-        corner.Y + picture.Height() > merged.Height() ||
-        !IsSeenOnlyWithin(*PlacePlane(*picture.AlphaChannelOpt(), corner, merged), merged))
-        return false;
-    TPXBitmap onWhite(picture);
-    onWhite.ReplaceAlphaChannel(PlacePlane(*merged.FittedAlphaChannel(), {-corner.X, -corner.Y}, picture));
-    const TPXBitmap alpha(*onWhite.AlphaChannel());
-    LayOverWhite(onWhite);
-    if (!ShowsPicture(merged, corner, onWhite, alpha) && !ShowsPicture(merged, corner, picture, alpha))
-        return false;
-    picture.CopyRectTo(merged, 0, 0, corner.X, corner.Y, picture.Width(), picture.Height());
-    return true;
+    picture.CopyRectTo(*placed, 0, 0, corner.X, corner.Y, picture.Width(), picture.Height(), false);
+    placed->ReplaceAlphaChannel(PlacePlane(*picture.FittedAlphaChannel(), corner, canvas));
+    return placed;
 }
 
-void TakeTransparency(TPXBitmap& merged, TPXLayer& layer) {
-    merged.ReplaceAlphaChannel(
-        PlacePlane(*layer.Bitmap()->AlphaChannelOpt(), {layer.PosX(), layer.PosY()}, merged));
+void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer) {
+    const std::shared_ptr<const TPXBitmap> own = merged.FittedAlphaChannel();
+    if (onlyLayer) {
+        const std::unique_ptr<TPXBitmap> layer = PlaceLayer(*onlyLayer, merged);
+        if (own)
+            layer->ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*own));
+        TPXBitmap onWhite(*layer);
+        LayOverWhite(onWhite);
+        if (LooksLike(merged, onWhite, own.get()))
+            return layer->SwitchTo(merged);
+        if (own && LooksLike(merged, *layer, own.get()))
+            return; // some programs store translucent colours as they are
+    }
+    if (own && merged.PixelFormat() != pxCIELab) {
+        const bool isDeep = merged.PixelFormat() == px16g || merged.PixelFormat() == px48RGB;
+        (isDeep ? TakeOffWhite<uint16_t> : TakeOffWhite<uint8_t>)(merged, *own);
+    }
 }
 
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers) {

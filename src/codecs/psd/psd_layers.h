@@ -31,11 +31,10 @@ struct TPsdPicture {
 // What a layer of any kind shows, in the colour mode of `merged` and with an alpha channel, but without its
 // opacity and its blend mode. With `mask`, seen through that.
 TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged);
-// The merged picture gets the colours of the only layer when it shows just these, plain or mixed with white;
-// false when it shows others. Both are in the document's own colour mode: inks mix otherwise than the colours
-// that they make.
-bool TakeColors(TPXBitmap& merged, TPXLayer& layer);
-void TakeTransparency(TPXBitmap& merged, TPXLayer& layer);
+// The colours of a merged picture lie on white where it is transparent, and come off it. When it shows just
+// the only layer of its document, which may be null, it gets exact colours from there, and its transparency
+// where it has none of its own.
+void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer);
 // In px8g.
 TPsdPicture RenderPsdMask(TPXLayer& mask);
 // A document cuts off by a mask also what lies around the layer: shadows, glows and borders need theirs

@@ -54,6 +54,7 @@ private:
     void ReadHeader();
     void ReadPalette();
     bool FindLayerCount(int64_t end);
+    bool ReadLayers(int count, TPsdLayers& layers, bool isForAlpha);
     bool ReadLayerSection(TPsdLayers* layers, bool loadLayers);
     std::optional<QString> ReadUnicodeName(int64_t end);
     TLayerRecord ReadLayerRecord();
@@ -412,15 +413,10 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
 }
 
 // False when the caller wants to stop.
-bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
-    const int64_t end = ReadBlockEnd(fHeader.LengthSize());
-    int count = FindLayerCount(end) ? ReadBigEndian<int16_t>(fStream) : 0;
-    fParams.PSD_HasPremultipliedAlpha = count < 0;
-    count = std::abs(count);
-
+bool TPSDReaderContext::ReadLayers(int count, TPsdLayers& layers, bool isForAlpha) {
     std::vector<TLayerRecord> records;
     int64_t rowCount = 0;
-    for (int i = 0; layers && (loadLayers || count == 1) && i < count; ++i) {
+    for (int i = 0; i < count; ++i) {
         const TLayerRecord& record = records.emplace_back(ReadLayerRecord());
         for (const TChannelRecord& channel : record.Channels)
             rowCount += IsSelected(record) ? BoundsOf(record, channel).Height() : 0;
@@ -428,30 +424,34 @@ bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
     CheckLayers(records);
     // A layer that is read only for its transparency comes before the merged picture, which reports.
     TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
-    TRowProgress progress(loadLayers ? fProgress : silent, rowCount);
-    for (const TLayerRecord& record : records)
-        if (!ReadLayer(record, *layers, !loadLayers, progress))
-            return false;
+    TRowProgress progress(isForAlpha ? silent : fProgress, rowCount);
+    return std::ranges::all_of(
+        records, [&](const TLayerRecord& record) { return ReadLayer(record, layers, isForAlpha, progress); });
+}
+
+// False when the caller wants to stop.
+bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
+    const int64_t end = ReadBlockEnd(fHeader.LengthSize());
+    const int count = FindLayerCount(end) ? ReadBigEndian<int16_t>(fStream) : 0;
+    fParams.PSD_HasPremultipliedAlpha = count < 0;
+    bool goesOn = true;
+    if (layers && (loadLayers || std::abs(count) == 1)) {
+        const size_t countBefore = layers->size();
+        try {
+            goesOn = ReadLayers(std::abs(count), *layers, !loadLayers);
+        } catch (const EImageDataError&) {
+            if (!fParams.PSD_HasMergedImage || !fParams.PSD_SelectLayer.isEmpty())
+                throw;
+            // The merged picture may be whole.
+            layers->resize(countBefore);
+            fParams.JPEG_WarningTot = 1;
+        }
+    }
     fStream.SetPosition(end);
-    return true;
+    return goesOn;
 }
 
 // ---- The document ----
-
-// Where a merged picture is transparent, its colours are stored as they look on white.
-template <typename TSample>
-static void TakeOffWhite(TPXBitmap& picture) {
-    constexpr int White = std::numeric_limits<TSample>::max();
-    const int channels = picture.ChannelCount();
-    for (int y = 0; y < picture.Height(); ++y) {
-        const uint8_t* alpha = picture.AlphaChannel()->Scanline(y);
-        TSample* samples = picture.Row<TSample>(y);
-        for (int x = 0; x < picture.Width(); ++x, samples += channels)
-            for (int i = 0; i < channels && alpha[x] > 0 && alpha[x] < 255; ++i)
-                samples[i] =
-                    TSample(std::max(White - ((White - samples[i]) * 255 + alpha[x] / 2) / alpha[x], 0));
-    }
-}
 
 void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) {
     if (fHeader.Channels < ColorChannels())
@@ -471,17 +471,11 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
         if (channels > ColorChannels())
             reader.ReadChannel(AlphaToFill(picture), 0, progress);
     });
-    const bool hasTransparency = onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel();
-    const bool isOfLight = fHeader.Mode == psdRGB || fHeader.Mode == psdGray;
-    // The layer may have a shadow in the document, or be half transparent as a whole. White can't be taken
-    // off inks.
-    const bool hasOwnTransparency =
-        isOfLight && fParams.PSD_HasPremultipliedAlpha && picture.HasAlphaChannel();
-    if (hasTransparency && !hasOwnTransparency)
-        TakeTransparency(picture, *onlyLayer);
-    const bool isKnown = hasTransparency && TakeColors(picture, *onlyLayer);
-    if (hasOwnTransparency && !isKnown)
-        (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
+    // Beside a layer that tells its transparency, another channel is a stored selection.
+    if (onlyLayer && !fParams.PSD_HasPremultipliedAlpha)
+        picture.RemoveAlphaChannel();
+    if (fHeader.Mode != psdIndexed && (onlyLayer || fParams.PSD_HasPremultipliedAlpha))
+        RestoreTransparency(picture, onlyLayer);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())
         bitmap.AssignEx(picture, false);
@@ -498,6 +492,10 @@ void TPSDReaderContext::PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers) 
         layer->SetPosX(layer->PosX() - ground.X);
         layer->SetPosY(layer->PosY() - ground.Y);
     }
+}
+
+static bool TellsTransparency(const TPsdLayers& layers) {
+    return layers.size() == 1 && layers[0]->Visible() && layers[0]->Bitmap()->HasAlphaChannel();
 }
 
 void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLayers) {
@@ -531,7 +529,7 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
     if (layers && selectsLayer && !hasLayers)
         throw EImageDataError("PSD", FormatTextDot("there is no layer \"%s\"", fParams.PSD_SelectLayer));
     if (merged && !selectsLayer && !(loadLayers && hasLayers))
-        ReadMergedImage(*merged, forAlpha.size() == 1 ? forAlpha[0].get() : nullptr);
+        ReadMergedImage(*merged, TellsTransparency(forAlpha) ? forAlpha[0].get() : nullptr);
 }
 
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,

@@ -112,15 +112,21 @@ bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
 static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
                          const std::function<void(const TCodecFormat&)>& save) {
     const std::shared_ptr<IPXLayeredView> view = io.CalledFromWorkerThread() ? nullptr : LayeredViewOf(io);
-    const bool hasSeveral = view && io.AttachedPixolan()->LayersCount() > 1;
-    const bool hasLayers = hasSeveral || (view && io.PXBitmap() && io.PXBitmap()->HasAlphaChannel());
+    const TPXBitmap* picture = io.PXBitmap();
+    // An only layer may lie anywhere in the view.
+    const auto isMoved = [&] {
+        return picture &&
+               view->LayerList()[0]->LayerRect() != Bounds(0, 0, picture->Width(), picture->Height());
+    };
+    const bool isDrawn = view && (io.AttachedPixolan()->LayersCount() > 1 || isMoved());
+    const bool hasLayers = isDrawn || (view && picture && picture->HasAlphaChannel());
     TCodecFormat format = PSDFormat;
     format.Write = [=](TCodecSave& to) {
         to.Params.PSD_LargeDocumentFormat = isLarge.value_or(to.Params.PSD_LargeDocumentFormat);
         if (!hasLayers)
             return PSDFormat.Write(to);
         const IPXLayeredView::TDrawnDocument drawn =
-            hasSeveral ? view->DrawDocument() : IPXLayeredView::TDrawnDocument{};
+            isDrawn ? view->DrawDocument() : IPXLayeredView::TDrawnDocument{};
         // So far it was that of the current layer.
         if (drawn.Picture)
             FitMetadataToPicture(to.Params, *drawn.Picture);

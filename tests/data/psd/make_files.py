@@ -131,7 +131,7 @@ def main():
     small = document(RGB, 8, 3, RUNS, layers=[layer(b"", (0, 0, 13, 7), colors(91))])
     deep = [layer(b"Ground", (0, 0, 13, 7), colors(182)), layer(b"Top", (2, 1, 6, 3), colors(16))]
     put("layers_16.psd", document(RGB, 16, 3, PREDICTED, layers=deep, resources=no_merged, merged=b"\xFF" * 546), pasted)
-    put("refused/huge_layer.psd", small.replace(struct.pack(">4i", 0, 0, 7, 13), struct.pack(">4i", 0, 0, 7, 9000000)))
+    put("bad/huge_layer.psd", small.replace(struct.pack(">4i", 0, 0, 7, 13), struct.pack(">4i", 0, 0, 7, 9000000)))
     put("refused/huge_with_layer.psd", small.replace(struct.pack(">II", 7, 13), struct.pack(">II", 45, 385876037), 1))
     put("refused/huge.psd", document(RGB, 8, 3, RAW).replace(struct.pack(">II", 7, 13), struct.pack(">II", 30000, 30000)))
 
