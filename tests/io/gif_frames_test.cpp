@@ -57,6 +57,7 @@ protected:
 
 TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    EXPECT_FALSE(Content().contains("\x21\xFE\0"_qba)) << "many programs give up at a comment without text";
     // As old files are: without a graphic control extension.
     QByteArray old = Content().replace(3, 3, "87a");
     TFileStream(fFile, fmCreate).WriteBytes(old.remove(old.indexOf("\x21\xF9\x04"), 8));
@@ -305,6 +306,23 @@ TEST_F(GifFrames, LeaveNothingBehindWhereOneWithAHoleComesLater) {
     fIO.Params().SetImageIndex(1);
     ASSERT_EQ(fIO.ReplaceFileGIF(fFile), 2);
     EXPECT_EQ(Content().count("\x21\xF9\x04\x08"), 0) << "a frame is cleared to the background colour";
+}
+
+// Some programs look for the background colour among the frame's own, and give up where its number is higher.
+TEST_F(GifFrames, OfTwoColorsHaveATransparentOneAmongOthersOfMore) {
+    TPXBitmap& picture = *fIO.PXBitmap();
+    for (const bool isAmongLike : {false, true}) {
+        QProcess::execute("convert", {"-size", "40x30", "plasma:", fFile});
+        picture.Allocate(40, 30, px1g, 0);
+        picture.SetPixels_px1g(5, 5, true);
+        if (isAmongLike)
+            fIO.SaveToFileGIF(fFile);
+        fIO.Params().SetImageIndex(1);
+        ASSERT_EQ(fIO.InsertToFileGIF(fFile), 2);
+        EXPECT_EQ(bool(Content()[Content().lastIndexOf("\x21\xF9\x04") + 3] & 1), !isAmongLike);
+        ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
+        EXPECT_EQ(picture.PixelFormat() == px1g, isAmongLike);
+    }
 }
 
 TEST_F(GifFrames, AreWholeBehindOneWithHoles) {

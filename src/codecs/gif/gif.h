@@ -42,7 +42,8 @@ struct TGifFrameBlocks {
     QByteArray Control;
     QByteArray Image;
 };
-TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, bool hasOthers = true);
+// `bitsOfOthers` are those of the file's colour table; 0 for a frame that is alone.
+TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, int bitsOfOthers = 8);
 
 // A new file of many frames, on a screen that has room for them all.
 class TGifAnimation {

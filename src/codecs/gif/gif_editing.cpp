@@ -21,6 +21,11 @@ constexpr QByteArrayView GraphicControlStart("\x21\xF9", 2), LoopStart("\x21\xFF
                                                                        "NETSCAPE2.0",
                                                                        14);
 
+// Those of the colour table that is for all frames without one.
+int ColorBits(const QByteArray& screen) {
+    return (screen[10] & 7) + 1;
+}
+
 // A file as the bytes of its blocks.
 class TGifBlocks {
 public:
@@ -29,6 +34,7 @@ public:
     void Write(TStream& stream) const;
 
     int FrameCount() const { return int(fFrames.size()); }
+    int BitsOfFrames() const { return fFrames.empty() ? 0 : ColorBits(fScreen); }
     const TGifFrameBlocks& Frame(int index) const { return fFrames[size_t(index)].Shown; }
     // Whether writing it would lose something.
     bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
@@ -179,7 +185,7 @@ int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams
             throw EImageDataError("GIF", "frames can only be put into a whole GIF file");
         if (!NotifyProgress(progress, 30))
             return;
-        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params, file.FrameCount() > 0);
+        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params, file.BitsOfFrames());
         if (!NotifyProgress(progress, 70))
             return;
         file.InsertFrame(params.GIF_ImageIndex(), frame);
@@ -214,7 +220,7 @@ void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& prog
         return;
     }
     RunCodec(progress, [&] {
-        fLast = EncodeGIFFrame(bitmap, params);
+        fLast = EncodeGIFFrame(bitmap, params, ColorBits(fFirst));
         fOthers += fLast.Control + fLast.Image;
     });
 }

@@ -81,14 +81,14 @@ static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& p
 }
 
 // Some programs clear a frame without a transparent colour to the background colour. An entry that no pixel
-// has is enough. Those of one bit have none, and stay black and white. Whether a frame is to be cleared may
-// only be known when the next one comes.
-static void AddTransparentEntry(TIndexes& picture) {
+// has is enough. Where the others have one bit as well, all stay black and white. Whether a frame is to be
+// cleared may only be known when the next one comes.
+static void AddTransparentEntry(TIndexes& picture, int bitsOfOthers) {
     std::vector<bool> isUsed(size_t(1) << picture.Bits);
     for (const uint8_t pixel : picture.Pixels)
         isUsed[pixel] = true;
     const auto unused = std::find(isUsed.begin(), isUsed.end(), false);
-    if (unused == isUsed.end() && (picture.Bits == 1 || picture.Bits == 8))
+    if (unused == isUsed.end() && (picture.Bits == 8 || std::max(picture.Bits, bitsOfOthers) == 1))
         return;
     picture.TransparentIndex = int(unused - isUsed.begin());
     picture.Bits += unused == isUsed.end();
@@ -98,7 +98,7 @@ static void AddTransparentEntry(TIndexes& picture) {
 }
 
 static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TProgressRec& progress,
-                             bool hasOthers) {
+                             int bitsOfOthers) {
     if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
         throw EImageDataError("GIF", FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
                                                    bitmap.Width(), bitmap.Height()));
@@ -108,8 +108,8 @@ static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TPr
         params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
     else
         picture.TransparentIndex = TransparentIndex(picture.Palette, params);
-    if (hasOthers && picture.TransparentIndex < 0)
-        AddTransparentEntry(picture);
+    if (bitsOfOthers > 0 && picture.TransparentIndex < 0)
+        AddTransparentEntry(picture, bitsOfOthers);
     picture.Palette.resize(size_t(1) << picture.Bits);
     return picture;
 }
@@ -154,8 +154,11 @@ static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes&
                  picture.Pixels.data(), goesOn);
 }
 
-// A block holds at most 255 bytes, and an empty one ends the comment.
+// A block holds at most 255 bytes, and an empty one ends the comment. One without text ends the reading of
+// many programs.
 static void WriteComments(TStream& stream, const QStringList& comments) {
+    if (comments.join("").isEmpty())
+        return;
     constexpr int MostBytes = 255;
     stream.WriteBuffer("\x21\xFE", 2);
     for (QString line : comments)
@@ -172,12 +175,12 @@ static void WriteComments(TStream& stream, const QStringList& comments) {
     stream.WriteValue(uint8_t(0));
 }
 
-TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, bool hasOthers) {
+TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, int bitsOfOthers) {
     const bool hasTooManyColors = params.BitsPerSample == 1 && bitmap.PixelFormat() != px1g &&
                                   !bitmap.IsEmpty() && !ConvertTwoColorTo1Bit(bitmap).Bitmap;
     TProgressRec silent{};
     const TIndexes picture =
-        PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample, silent, hasOthers);
+        PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample, silent, bitsOfOthers);
     TMemoryStream control, image;
     WriteGraphicControl(control, params, picture.TransparentIndex);
     WriteImage(image, bitmap, picture, params, true);
@@ -185,11 +188,11 @@ TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, bool hasOth
 }
 
 static void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                      bool hasOthers) {
+                      int bitsOfOthers) {
     RunCodec(progress, [&] {
         if (!NotifyProgress(progress, 0))
             return;
-        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample, progress, hasOthers);
+        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample, progress, bitsOfOthers);
         if (!NotifyProgress(progress, 30))
             return;
         WriteScreen(stream, bitmap, picture, params);
@@ -205,11 +208,11 @@ static void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
 }
 
 void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
-    WriteFile(stream, bitmap, params, progress, false);
+    WriteFile(stream, bitmap, params, progress, 0);
 }
 
 void GifWriteFirstFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
-    WriteFile(stream, bitmap, params, progress, true);
+    WriteFile(stream, bitmap, params, progress, 1);
 }
 
 }
