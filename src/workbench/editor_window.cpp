@@ -31,8 +31,9 @@
 namespace pixolan {
 
 // Commands, by their numbers in the library's catalogue (actions/menus/catalogue.cpp).
-constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, SelectPdfID = 1500, FirstTurnID = 1511,
-              LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001, OpenNotesID = 6001;
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, UndoID = 1044, RedoID = 1045, SelectPdfID = 1500,
+              FirstTurnID = 1511, LastTurnID = 1513, OpenLayersID = 2000, SaveLayersID = 2001,
+              OpenNotesID = 6001;
 constexpr int FitID = 1; // our own
 // Drawings of buttons, by cmake/button_images.cmake.
 constexpr int OpenIcon = 2017, CropIcon = 2038, TextIcon = 2064, FitIcon = 2096;
@@ -357,6 +358,11 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
             merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
     });
     menu.insertAction(menu.actions().value(2), copyAll);
+    // As in most programs. The library has them at the end.
+    QAction* const line = menu.insertSeparator(menu.actions().front());
+    for (QAction* item : menu.actions())
+        if (const int id = TCustomPixolanToolbar::ButtonID(*item); id == UndoID || id == RedoID)
+            menu.insertAction(line, item);
     auto* move = menu.addAction("&Move Texts, Notes and Pasted Pictures");
     move->setVisible(fView.IsPdfViewerEnabled());
     move->setCheckable(true);
