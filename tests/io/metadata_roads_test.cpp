@@ -851,7 +851,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     Exiftool({"-overwrite_original", "-XResolution=170.75", "-YResolution=72.5", Path("a.tif")});
     ASSERT_TRUE(io.LoadFromFile(Path("a.tif"), false));
     EXPECT_EQ(io.Params().DpiX(), 171);
-    for (const char* name : {"b.tif", "b.png", "b.psd", "b.jxr"}) {
+    for (const char* name : {"b.tif", "b.png", "b.psd", "b.jxr", "b.bmp", "b.jpg"}) {
         io.SaveToFile(Path(name), 0);
         ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
         EXPECT_NEAR(again.Params().ExactDpiX(), 170.75, 0.02) << name;
@@ -861,6 +861,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     }
 
     // A JPEG header has whole dots a centimetre, and the EXIF data may know better.
+    io.Params().SetDpi(300);
     io.SaveToFile(Path("metric.jpg"), 0);
     for (const double dpi : {299.72, 300.0}) {
         Exiftool({"-overwrite_original", "-JFIF:ResolutionUnit=cm", "-JFIF:XResolution=118",

@@ -8,6 +8,8 @@
 #include "io/editing/unopened_files.h"
 #include "io/pixolanio.h"
 #include "params/exif/resolution_unit.h"
+#include "params/io_params.h"
+#include "processing/pixolanproc.h"
 #include "support/read_file.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -54,26 +56,62 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
     }
 }
 
-// What it is shown with is only the default, of which its file needn't hear.
-TEST(Saving, APictureWithoutAResolutionHasNoneInItsLayersFile) {
+// What a picture without one is shown with is only the default, of which its file needn't hear. It may tell
+// the shape of its pixels alone, as frames of films do.
+TEST(Saving, ALayersFileKeepsTheResolutionAndItsUnit) {
+    struct TCase {
+        TDPoint Dpi;
+        int Unit;
+        double Tolerance = 0;
+    };
     const QTemporaryDir folder;
     const QString name = folder.filePath("a.qzn");
+    for (const TCase& c :
+         {TCase{{300, 300}, ruNone},
+          {{300, 150}, ruNone},
+          {{300, 150}, ruInch},
+          {{72.5, 72.5}, ruInch},
+          {{299.72, 299.72}, ruInch, 0.3}, // 118 dots a centimetre, of which 299 isn't the next
+          {{50'800, 50'800}, ruInch}})
+        for (const char* author : {"", "Ada"}) {
+            SCOPED_TRACE(testing::Message() << c.Dpi.X << " x " << c.Dpi.Y << ' ' << c.Unit << ' ' << author);
+            TPixolanView view;
+            view.Assign(TPXBitmap(20, 20, clRed));
+            TIOParams& params = view.IO().Params();
+            params.EXIF_Artist = author;
+            params.SetExactDpi(c.Dpi.X, c.Dpi.Y);
+            params.EXIF_ResolutionUnit = c.Unit;
+            ASSERT_TRUE(SavePicture(view, name));
+            ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+            EXPECT_NEAR(params.ExactDpiX(), c.Dpi.X, c.Tolerance);
+            EXPECT_NEAR(params.ExactDpiY(), c.Dpi.Y, c.Tolerance);
+            EXPECT_EQ(params.EXIF_ResolutionUnit, c.Unit);
+        }
+}
+
+// A text needs square pixels, which don't make a resolution of a shape, nor does taking it back.
+TEST(Saving, AShapeOfPixelsNeverBecomesAResolution) {
+    const QTemporaryDir folder;
     TPixolanView view;
-    view.Assign(TPXBitmap(20, 20, clRed));
+    view.Proc().SetAutoUndo(true);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.Assign(TPXBitmap(40, 20, clRed));
     TIOParams& params = view.IO().Params();
-    for (const char* author : {"", "Ada"}) {
-        params.EXIF_Artist = author;
-        params.EXIF_ResolutionUnit = ruNone;
-        ASSERT_TRUE(SavePicture(view, name));
-        ASSERT_TRUE(view.IO().LoadFromFile(name, true));
-        EXPECT_EQ(params.EXIF_ResolutionUnit, ruNone) << author;
-        EXPECT_EQ(params.Dpi(), 300);
-    }
-    params.SetDpi(150);
-    ASSERT_TRUE(SavePicture(view, name));
-    ASSERT_TRUE(view.IO().LoadFromFile(name, true));
-    EXPECT_EQ(params.EXIF_ResolutionUnit, ruInch);
-    EXPECT_EQ(params.Dpi(), 150);
+    params.SetExactDpi(300, 150);
+    params.EXIF_ResolutionUnit = ruNone;
+    const auto unitIn = [&](const char* name) {
+        EXPECT_TRUE(SavePicture(view, folder.filePath(name)));
+        TIOParams file;
+        EXPECT_TRUE(file.Read(folder.filePath(name), true));
+        return file.EXIF_ResolutionUnit;
+    };
+    EXPECT_EQ(unitIn("square.webp"), ruNone);
+    view.LayersAdd("A", 12, clBlue, "Sans", TFontStyles{});
+    EXPECT_EQ(params.DpiY(), 300);
+    EXPECT_EQ(unitIn("square.jpg"), ruNone);
+    view.Proc().Undo();
+    EXPECT_EQ(params.DpiY(), 150);
+    EXPECT_EQ(unitIn("wide.jpg"), ruNone);
 }
 
 // The pixels of a layers file go out while handlers run. One that changed them would leave a file that nobody

@@ -22,7 +22,7 @@ static void HeaderToParams(const TBmpHeader& header, TIOParams& params) {
         params.BMP_Compression = ioBMP_RLE;
     params.Width = params.OriginalWidth = int(header.Width);
     params.Height = params.OriginalHeight = int(std::min<int64_t>(header.Height, INT_MAX));
-    params.UpdateDpi(std::max(header.DpiX, 0.0), std::max(header.DpiY, 0.0));
+    params.SetFileDpi(std::max(header.DpiX, 0.0), std::max(header.DpiY, 0.0));
     params.FreeColorMap();
     if (!header.Palette.empty())
         params.InitColorMap(int(header.Palette.size()), header.Palette.data());

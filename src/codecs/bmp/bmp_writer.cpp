@@ -117,8 +117,8 @@ void TBmpWriter::WriteHeaders(int64_t fileSize, int64_t dataOffset) {
                                 : fBitCount == 4 ? bcRLE4
                                                  : bcRLE8));
     fStream.WriteValue(uint32_t(fileSize - dataOffset));
-    fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiX() * inchesPerMetre)));
-    fStream.WriteValue(int32_t(std::nearbyint(fParams.DpiY() * inchesPerMetre)));
+    fStream.WriteValue(int32_t(std::nearbyint(fParams.ExactDpiX() * inchesPerMetre)));
+    fStream.WriteValue(int32_t(std::nearbyint(fParams.ExactDpiY() * inchesPerMetre)));
     fStream.WriteValue(uint32_t(fBitCount <= 8 ? 1 << fBitCount : 0));
     fStream.WriteValue(1u << fBitCount % 32); // important colours
     uint32_t rest = size - UsualSize;

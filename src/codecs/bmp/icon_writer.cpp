@@ -99,7 +99,7 @@ void TIconBitmapWriter::WriteHeader(const TIOParams& params) {
     fStream.WriteValue(uint32_t(0)); // not compressed
     fStream.WriteValue(uint32_t(imageSize));
     const double inchesPerMetre = HasDpiToWrite(params) ? 100 / 2.54 : 0;
-    for (int dpi : {params.DpiX(), params.DpiY()})
+    for (const double dpi : {params.ExactDpiX(), params.ExactDpiY()})
         fStream.WriteValue(int32_t(std::min<double>(std::nearbyint(dpi * inchesPerMetre), INT32_MAX)));
     fStream.WriteValue(uint64_t(0)); // colours used and important
     for (const TRGB& color : fPalette)

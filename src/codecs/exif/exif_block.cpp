@@ -213,6 +213,12 @@ bool TurnResolutions(TTIFFDirectory& page, TIOParams& before, const TIOParams& a
     return true;
 }
 
+// The fields always have one, also where nobody has told any.
+void RemoveResolution(TTIFFDirectory& page) {
+    for (const uint16_t tag : {XResolution, YResolution, ResolutionUnit})
+        page.Remove(tag);
+}
+
 // The old block with the changes; `isChanged` tells whether there are any.
 TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool& isChanged) {
     TTIFFTree tree = ReadBlock(oldBlock);
@@ -223,8 +229,7 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         tree.Pages = {FieldsOf(params)};
         TTIFFDirectory& page = tree.Pages[0];
         if (params.EXIF_ResolutionUnit == ruNone)
-            for (const uint16_t tag : {XResolution, YResolution, ResolutionUnit})
-                page.Remove(tag);
+            RemoveResolution(page);
         // A few words about a picture need neither the usual orientation nor an empty directory.
         if (!params.EXIF_HasEXIFData) {
             if (OrientationToWrite(params) == 1)
@@ -238,7 +243,11 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         if (before.EXIF_ResolutionUnit == ruNone && params.EXIF_ResolutionUnit == ruInch)
             before.SetExactDpi(0, 0);
         const bool isTurned = TurnResolutions(tree.Pages[0], before, params);
+        const bool hasOther = before.EXIF_XResolution() != params.EXIF_XResolution() ||
+                              before.EXIF_YResolution() != params.EXIF_YResolution();
         isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]) || isTurned;
+        if (hasOther && params.EXIF_ResolutionUnit == ruNone)
+            RemoveResolution(tree.Pages[0]);
         if (before.EXIF_ExifImageWidth() != params.EXIF_ExifImageWidth() ||
             before.EXIF_ExifImageHeight() != params.EXIF_ExifImageHeight())
             for (const auto& [tag, side] : {std::pair(ImageWidth, params.EXIF_ExifImageWidth()),

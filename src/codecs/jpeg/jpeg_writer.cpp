@@ -38,8 +38,15 @@ static bool Fits(int dpi) {
     return dpi <= std::numeric_limits<uint16_t>::max();
 }
 
+// A header has whole numbers: near enough for 299.72, too far from 72.5.
+static bool IsNearlyWhole(double dpi) {
+    return std::abs(dpi - std::round(dpi)) < dpi / 500;
+}
+
 bool JpegHeaderTellsDpi(const TIOParams& params) {
-    return params.JPEG_ColorSpace != ioJPEG_RGB && Fits(std::max(params.DpiX(), params.DpiY()));
+    const bool isOnlyShape = params.EXIF_ResolutionUnit == ruNone;
+    return params.JPEG_ColorSpace != ioJPEG_RGB && Fits(std::max(params.DpiX(), params.DpiY())) &&
+           (isOnlyShape || (IsNearlyWhole(params.ExactDpiX()) && IsNearlyWhole(params.ExactDpiY())));
 }
 
 static void WriteResolution(TPXGenericJPEG& engine, const TIOParams& params) {

@@ -66,8 +66,8 @@ TPcxWriter::TPcxWriter(TStream& stream, TPXBitmap& bitmap, const TIOParams& para
     fHeader.YMax = uint16_t(bitmap.Height() - 1);
     if (HasDpiToWrite(params) &&
         std::max(params.DpiX(), params.DpiY()) <= std::numeric_limits<uint16_t>::max()) {
-        fHeader.HDpi = uint16_t(params.DpiX());
-        fHeader.VDpi = uint16_t(params.DpiY());
+        fHeader.HDpi = uint16_t(std::lround(params.ExactDpiX()));
+        fHeader.VDpi = uint16_t(std::lround(params.ExactDpiY()));
     }
     fHeader.Planes = depth == 24 ? 3 : 1;
     fHeader.BytesPerLine = uint16_t(CalcRowLength(bitmap.Width(), fHeader.BitsPerPixel, 16));

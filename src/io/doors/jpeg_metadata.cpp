@@ -78,17 +78,31 @@ static void UpdateIPTC(TIOParams& params) {
         markers.AddMarker(jmAPP13, segment);
 }
 
+// As an earlier save has left it, of which another resolution has nothing to keep.
+static bool HasOnlyResolution(const QByteArray& marker) {
+    TIOParams old;
+    if (!ParseExifBlock(marker, old, true))
+        return false;
+    old.EXIF_Block.clear();
+    old.EXIF_HasEXIFData = false;
+    return old.EXIF_Orientation() <= 1 && !HasExifToWrite(old);
+}
+
 static void UpdateEXIF(TIOParams& params) {
+    TPXMarkerList& markers = params.JPEG_MarkerList();
+    const int index = FindAPP1(markers, IsExifMarker);
     const bool tellsDpi = HasDpiToWrite(params) && !JpegHeaderTellsDpi(params),
                hasOther = HasExifToWrite(params);
-    if (!tellsDpi && !hasOther)
+    if (!tellsDpi && !hasOther) {
+        if (index >= 0 && HasOnlyResolution(markers.GetMarkerData(index)))
+            markers.DeleteMarker(index);
         return;
+    }
     if (tellsDpi)
         params.PutDpiIntoExif();
     TIOParams resolution;
     resolution.SetFileDpi(params.ExactDpiX(), params.ExactDpiY());
-    ReplaceMarker(params.JPEG_MarkerList(), jmAPP1, FindAPP1(params.JPEG_MarkerList(), IsExifMarker),
-                  BuildExifMarker(hasOther ? params : resolution));
+    ReplaceMarker(markers, jmAPP1, index, BuildExifMarker(hasOther ? params : resolution));
 }
 
 static void UpdateXMP(TIOParams& params) {

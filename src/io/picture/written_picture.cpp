@@ -26,6 +26,8 @@ TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture
     square->Params.Assign(params);
     EnlargeToSquarePixels(square->Bitmap, pixelHeight);
     square->Params.SetDpi(std::max(params.DpiX(), params.DpiY()));
+    if (params.EXIF_ResolutionUnit == ruNone) // it tells only the shape of its pixels
+        square->Params.EXIF_ResolutionUnit = ruNone;
     FitMetadataToPicture(square->Params, square->Bitmap);
     return square;
 }

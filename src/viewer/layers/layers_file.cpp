@@ -40,10 +40,17 @@ TIOFileType ThumbnailType(int version) {
     return version >= JPEGThumbnailSince ? ioJPEG : ioPNG;
 }
 
+// With its unit, as a picture may tell no resolution, or only the shape of its pixels.
+void CopyResolution(const TIOParams& source, TIOParams& target) {
+    target.SetFileDpi(source.ExactDpiX(), source.ExactDpiY());
+    target.EXIF_ResolutionUnit = source.EXIF_ResolutionUnit;
+}
+
 void CopyMetadata(TIOParams& source, TIOParams& target) {
     constexpr char NoColors[] = "";
     TakeMetadata(MetadataToWrite(source, NoColors), target);
     target.IPTC_Info().Assign(source.IPTC_Info());
+    CopyResolution(source, target);
 }
 
 // False where a marker has no room for something.
@@ -70,9 +77,9 @@ bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitma
     if (type == ioJPEG)
         thumbnail.RemoveAlphaChannel(true);
     TIOParams params;
-    params.UpdateDpi(header.Dpi.Width, header.Dpi.Height);
-    if (header.Metadata && !HasDpiToWrite(*header.Metadata))
-        params.EXIF_ResolutionUnit = ruNone;
+    params.EXIF_ResolutionUnit = ruNone;
+    if (header.Metadata)
+        CopyResolution(*header.Metadata, params);
     if (type == ioJPEG && header.Metadata) {
         TIOParams described;
         described.Assign(params);
@@ -92,11 +99,8 @@ void ReadFacts(TStream& thumbnail, TLayersHeader& header) {
     auto params = std::make_shared<TIOParams>();
     (ThumbnailType(header.Version) == ioJPEG ? JpegReadStream : PngReadStream)(thumbnail, nullptr, *params,
                                                                                progress);
-    if (isAborting)
-        return;
-    if (HasDpiToWrite(*params))
-        header.Dpi = {params->DpiX(), params->DpiY()};
-    header.Metadata = std::move(params);
+    if (!isAborting)
+        header.Metadata = std::move(params);
 }
 
 void ReadThumbnail(TStream& stream, TLayersHeader& header, TPXBitmap* thumbnail) {
@@ -126,7 +130,6 @@ void TLayersHeader::CopyTo(TIOParams& params) const {
     if (Metadata) {
         params.ResetInfo({pxrEXIF, pxrIPTC, pxrJPEGMarkers, pxrXMP});
         CopyMetadata(*Metadata, params);
-        params.SetFileDpi(Dpi.Width, Dpi.Height);
     }
     if (Version < DescriptionSince)
         return;

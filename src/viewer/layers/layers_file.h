@@ -19,9 +19,9 @@ struct TLayersHeader {
     TSize PictureSize; // around all layers; unknown before version 7000
     QString Description;
     bool Layer0Included = true;
-    // What the thumbnail says of the picture, of which nothing is known without one.
-    TSize Dpi;                           // 0 x 0 where nobody has told any
-    std::shared_ptr<TIOParams> Metadata; // EXIF data, the XMP packet and IPTC records
+    // What the thumbnail says of the picture: resolution, EXIF data, XMP packet and IPTC records. Nothing is
+    // known without one.
+    std::shared_ptr<TIOParams> Metadata;
 
     // One that is too old to be written leaves the newest.
     void SetWrittenVersion(int version) { Version = version >= 9010 ? version : 13600; }

@@ -49,8 +49,7 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
                          .LayerCount = int(saved.size()),
                          .PictureSize = {MaxLayerWidth(), MaxLayerHeight()},
                          .Description = fPixolanIO ? fPixolanIO->Params().QZN_Description : QString(),
-                         .Layer0Included = !excludeLayer0,
-                         .Dpi = fPixolanIO ? TSize{DpiX(), DpiY()} : TSize{}};
+                         .Layer0Included = !excludeLayer0};
     header.SetWrittenVersion(version);
     std::unique_ptr<TPXBitmap> picture;
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {

@@ -55,8 +55,7 @@ void WriteOneLayer(TCodecSave& save) {
     TLayersHeader header{.Compression = save.Params.QZN_Compression,
                          .LayerCount = 1,
                          .PictureSize = {save.Bitmap.Width(), save.Bitmap.Height()},
-                         .Description = save.Params.QZN_Description,
-                         .Dpi = {save.Params.DpiX(), save.Params.DpiY()}};
+                         .Description = save.Params.QZN_Description};
     header.Metadata = std::make_shared<TIOParams>();
     header.Metadata->AssignWithPicture(save.Params);
     header.SetWrittenVersion(save.Params.QZN_SaveAsVersion);

@@ -214,17 +214,21 @@ public:
     void SaveLayers(TStream& stream) override {
         const TIOParams* params = PictureParams();
         stream.WriteValue(params ? TDPoint(params->ExactDpiX(), params->ExactDpiY()) : TDPoint());
+        stream.WriteValue(params ? params->EXIF_ResolutionUnit : 0);
         fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
     void LoadLayers(TStream& stream) override {
         const auto dpi = stream.ReadValue<TDPoint>();
+        const auto unit = stream.ReadValue<int>();
         const TSize before = PictureSize();
         if (!LoadLayersKeepingParams(fView, stream, false))
             TPXLayerRecord::RaiseCorrupt();
         // A resolution goes with the pixels that it counts. That of an X-ray does so by itself.
         if (TIOParams* params = PictureParams();
-            params && dpi != TDPoint() && PictureSize() != before && !params->HasDICOM_PixelSpacing())
+            params && dpi != TDPoint() && PictureSize() != before && !params->HasDICOM_PixelSpacing()) {
             params->SetExactDpi(dpi.X, dpi.Y);
+            params->EXIF_ResolutionUnit = unit;
+        }
     }
 
 private:
