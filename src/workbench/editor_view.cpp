@@ -402,7 +402,8 @@ void TEditorWindow::SetUpKeys() {
         const TEditor text(*view.LayersTextEditor());
         const uint16_t pressed = std::exchange(key, 0);
         const bool isControl = shift == TShiftState{ssCtrl};
-        const bool callsOffLabel = isControl && pressed == 'Z' && !text.CanUndo() && LineToLabel(view);
+        const bool callsOffLabel =
+            isControl && pressed == 'Z' && !text.CanUndo() && !text.CanRedo() && LineToLabel(view);
         if (pressed == VK_ESCAPE || callsOffLabel)
             view.FinishEditing();
         else if (isControl && pressed == 'V')

@@ -513,6 +513,13 @@ TEST_F(EditorWindow, TheFirstWordMakesTheLabelOfALine) {
         EXPECT_EQ(line().LabelRect(), TRect());
         EXPECT_EQ(view.Proc().UndoCount(), steps);
     }
+    QTextEdit& text = begin(pxlpAtEnd);
+    text.insertPlainText("Words");
+    press(text, Qt::Key_Z, Qt::ControlModifier);
+    press(text, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(line().LabelText(), "");
+    view.Proc().Redo();
+    EXPECT_EQ(line().LabelText(), "Words");
 }
 
 TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
