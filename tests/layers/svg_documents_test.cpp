@@ -1,4 +1,5 @@
 // Whole SVG documents from the layers of a view, and into them.
+#include <QBuffer>
 #include <QPainter>
 #include <QXmlStreamReader>
 
@@ -169,6 +170,19 @@ TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
         EXPECT_GT(shown.r, 250);
         EXPECT_LT(shown.g, 5);
     }
+}
+
+// A file of some kilobytes, which would take seconds at each painting.
+TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
+    QImage huge(8000, 8000, QImage::Format_Mono);
+    huge.fill(0);
+    QBuffer png;
+    huge.save(&png, "PNG");
+    const QString picture =
+        "<image width='9' height='9' href='data:image/png;base64," + png.data().toBase64() + "'/>";
+    TPixolanView view;
+    EXPECT_EQ(Import(view, picture.repeated(2)), 2);
+    EXPECT_LT(Import(view, picture.repeated(20)), 2);
 }
 
 TEST(LayersFromSvg, AFadingGroupIsOnePictureOfWhatLiesOnThePage) {

@@ -230,7 +230,11 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     const double far = 10.0 * PXGlobalSettings().SVGParams().MaxLayerSize;
     if (!figure || !BoxOf(*figure).intersects(fPage.adjusted(-far, -far, far, far)))
         return;
-    CountLayer(AreaOf(*figure));
+    // What is shown much smaller than it is takes its time and memory, too.
+    constexpr double ofReducing = 0.25; // against painting a pixel
+    const TPXBitmap* picture = figure->Kind() == pxlkImage ? figure->Bitmap() : nullptr;
+    const double pixels = picture ? double(picture->Width()) * picture->Height() : 0;
+    CountLayer(std::max(AreaOf(*figure), pixels * ofReducing));
     fFigures.push_back(std::move(figure));
 }
 
