@@ -1,3 +1,5 @@
+#include <ctime>
+
 #include <gmock/gmock.h>
 
 #include "bitmap/color_profile/icc.h"
@@ -14,6 +16,7 @@
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxpdf.h"
 #include "pdf/pxxPdfiumCore.h"
+#include "platform/engines/pdf_engine.h"
 #include "processing/pixolanproc.h"
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
@@ -617,6 +620,24 @@ TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
         EXPECT_TRUE(saved.contains("FIRSTPICTURE"));
         EXPECT_FALSE(saved.contains("OTHERPICTURE"));
     }
+}
+
+// As a document with many small layers has.
+TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
+    const std::clock_t start = std::clock();
+    const std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Create();
+    const TPdfImage pixel{.Size = {1, 1}, .Data = "RGB"};
+    constexpr int count = 8000;
+    for (const int page : {0, 1})
+        document->InsertPage(page, {99, 99});
+    for (int i = 0; i < count; ++i)
+        document->DrawImage(0, pixel, {}, 1);
+    for (const int page : {1, 0, 1})
+        document->DrawImage(page, pixel, {}, 0.5);
+    EXPECT_EQ(document->Content(0).Bytes.count(" Do "), count + 1);
+    EXPECT_EQ(document->Content(1).Bytes.count(" Do "), 2);
+    // Half a minute where each copies what was there before it.
+    EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
 }
 
 }

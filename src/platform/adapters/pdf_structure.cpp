@@ -610,13 +610,18 @@ private:
     // The name under which the page's content finds it.
     std::string AddResource(int index, const char* kind, const TObject& resource) {
         TObject page = Page(index);
-        page.replaceKey("/Resources", Resources(index));
-        TObject resources = OwnDictionary(OwnDictionary(page, "/Resources"), kind);
+        if (!page.getKey("/Resources").isSameObjectAs(fOwnResources)) {
+            page.replaceKey("/Resources", Resources(index));
+            fOwnResources = OwnDictionary(page, "/Resources");
+        }
+        TObject known = fOwnResources.getKey(kind);
+        if (!known.isDictionary() || known.isIndirect())
+            known = OwnDictionary(fOwnResources, kind);
         std::string name;
         do
             name = "/Px" + std::to_string(++fLastName);
-        while (resources.hasKey(name));
-        resources.replaceKey(name, resource);
+        while (known.hasKey(name));
+        known.replaceKey(name, resource);
         return name;
     }
 
@@ -634,7 +639,10 @@ private:
             page.addPageContents(fPdf.newStream("q\n"), true);
             content = "\nQ" + content;
         }
+        if (page.getKey("/Contents").isSameObjectAs(fOwnContents))
+            return fOwnContents.appendItem(fPdf.newStream(content));
         page.addPageContents(fPdf.newStream(content), false);
+        fOwnContents = page.getKey("/Contents");
     }
 
     QByteArray fBytes; // the library reads from them as long as it lives
@@ -644,6 +652,9 @@ private:
     TPdfImage fLastImage; // that was drawn
     TObject fLastImageObject;
     std::set<QPDFObjGen> fEnclosed; // pages whose content leaves the graphics state as it found it
+    // Of the page that was drawn on last. No other page shares them, so they aren't copied for each of its
+    // thousands of pictures.
+    TObject fOwnContents, fOwnResources;
     int fLastName = 0;
     std::map<QPDFObjGen, TObject> fLabels; // of the pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;
