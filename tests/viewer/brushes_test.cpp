@@ -357,9 +357,33 @@ TEST_F(Brushes, RetouchingOnlyBesideThePictureLeavesNoStep) {
         view.SetModified(false);
         Click({115, 115}); // only the corner of the box around the circle
         EXPECT_FALSE(view.Proc().CanUndo() || view.Modified()) << int(mode);
+        retouch.StartPainting(50, -70); // far above
+        retouch.EndPainting();
+        EXPECT_FALSE(view.Proc().CanUndo()) << int(mode);
         Click({105, 105});
         EXPECT_EQ(view.Proc().UndoCount(), 1) << int(mode);
         view.Proc().ClearAllUndo();
+    }
+}
+
+TEST_F(Brushes, AStrokeThatChangesNoPixelIsNoStep) {
+    view.Assign(TPXBitmap(100, 100, clYellow));
+    view.Proc().Negative();
+    view.Proc().Undo();
+    view.SetModified(false);
+    const auto expectNothing = [&](int what) {
+        EXPECT_FALSE(view.Proc().CanUndo() || view.Modified()) << what;
+        EXPECT_EQ(view.Proc().RedoCount(), 1) << what;
+    };
+    brush.SetBrushFill(pxbfSmartEraser);
+    brush.SetBrushSize(20);
+    Click({109, 109}); // the box touches the picture, and the circle doesn't
+    expectNothing(-1);
+    view.SetMouseInteractGeneral({miRetouchTool});
+    for (const TPXRetouchMode mode : {pxrmSmudge, pxrmBlur, pxrmPXVisionInpaint, pxrmWarp}) {
+        retouch.SetRetouchMode(mode);
+        Drag({{50, 50}, {55, 52}});
+        expectNothing(mode);
     }
 }
 
@@ -507,6 +531,10 @@ TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
         EXPECT_EQ(clone.SourceOffset(), (TPoint{-200, -100}));
         EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
         EXPECT_EQ(Picture().Pixels(120, 150), (clips ? before->Pixels(120, 150) : TRGB{255, 0, 0}));
+        // Whoever takes a stroke back wants to paint it better, from the same source.
+        view.Proc().Undo();
+        Drag({{250, 150}, {240, 150}});
+        EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
     }
     // Where there is nothing at all to copy, there is nothing to undo or to save.
     view.Assign(*before);
@@ -579,7 +607,7 @@ TEST_F(Brushes, KeepTheFormatAndWhateverTheyDontTouch) {
                                                 << ", " << transparent);
                 const auto before =
                     Disc(TPXPixelFormat(format), transparent ? std::optional(clBlack) : std::nullopt);
-                const TPXBitmap unchanged(*before); // reading an alpha may make a channel
+                const TPXBitmap unchanged(*before);
                 view.Assign(*before);
                 view.Proc().ClearAllUndo();
                 painter.Choose(view);
@@ -593,13 +621,14 @@ TEST_F(Brushes, KeepTheFormatAndWhateverTheyDontTouch) {
                 view.Repaint();
                 Release(fills ? TPoint{140, 70} : TPoint{152, 74});
 
-                ASSERT_EQ(Picture().PixelFormat(), format);
+                TPXBitmap painted(Picture()); // reading an alpha may make a channel
+                ASSERT_EQ(painted.PixelFormat(), format);
                 for (int y = 0; y < 150; ++y)
                     for (int x = 0; x < 200; ++x) {
                         const bool near = fills || (x > 95 && x < 195 && y > 25 && y < 120);
-                        ASSERT_TRUE(near || Picture().Pixels(x, y) == before->Pixels(x, y)) << x << ", " << y;
+                        ASSERT_TRUE(near || painted.Pixels(x, y) == before->Pixels(x, y)) << x << ", " << y;
                         ASSERT_TRUE((near && painter.ChangesAlpha) ||
-                                    Picture().Alpha(x, y) == before->Alpha(x, y))
+                                    painted.Alpha(x, y) == before->Alpha(x, y))
                             << x << ", " << y;
                     }
                 view.Proc().Undo();

@@ -71,6 +71,16 @@ void TImagePatch::PutBack(TPXBitmap& image, const TRect& area) const {
     });
 }
 
+bool TImagePatch::Differs(const TPXBitmap& image) const {
+    return std::ranges::any_of(fTiles, [&](const auto& entry) {
+        const TPXBitmap& before = *entry.second.Before;
+        return HashOfPart(before, {0, 0, before.Width(), before.Height()}) !=
+                   HashOfPart(image, PlaceOf(entry.first, before)) ||
+               !std::equal(before.PaletteBuffer(), before.PaletteBuffer() + before.PaletteLength(),
+                           image.PaletteBuffer());
+    });
+}
+
 void TImagePatch::Settle(const TPXBitmap& image) {
     for (auto& [corner, tile] : fTiles)
         if (!tile.After)

@@ -21,10 +21,12 @@ public:
     void PutBack(TPXBitmap& image, const TRect& area) const;
     // All of them, and the palette and the alpha channel too.
     void PutBackAll(TPXBitmap& image) const;
+    // Or has the change come to nothing?
+    bool Differs(const TPXBitmap& image) const;
     // The change is done: what lies there now is what the parts were changed to.
     void Settle(const TPXBitmap& image);
-    // Is it still the image that the parts are of, and has nobody else changed them since? Else they would lie
-    // in it like patches.
+    // Is it still the image that the parts are of, and has nobody else changed them since? Else they would
+    // lie in it like patches.
     bool Fits(const TPXBitmap& image) const;
     // The same parts as they are now; nullptr when it is another image.
     std::shared_ptr<TImagePatch> PresentIn(const TPXBitmap& image) const;

@@ -42,6 +42,13 @@ void TPXCloneToolInteraction::Cancel() {
         TPXCursorToolInteraction::Cancel();
 }
 
+// An undo or a filter leaves it where it is, another picture doesn't.
+void TPXCloneToolInteraction::ImageChanged(int changeSource) {
+    TPXCursorToolInteraction::ImageChanged(changeSource);
+    if (!fOwnChanges && (changeSource == pxicReplaced || changeSource == pxicPixels))
+        Cancel();
+}
+
 // Strokes
 
 TRect TPXCloneToolInteraction::BeginStroke(TPoint point, bool userAction) {

@@ -32,7 +32,7 @@ public:
                       int pressure) override;
     void PaintRect(const TRect& updateRect) override;
     void Cancel() override; // forgets the source too
-    void Reset() override { Cancel(); }
+    void ImageChanged(int changeSource) override;
 
 protected:
     TRect BeginStroke(TPoint point, bool userAction) override;

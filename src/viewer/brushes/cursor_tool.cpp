@@ -134,7 +134,7 @@ void TPXCursorToolInteraction::Cancel() {
 
 void TPXCursorToolInteraction::Reset() {
     if (fStroke || fPressed)
-        Cancel();
+        TPXCursorToolInteraction::Cancel();
 }
 
 void TPXCursorToolInteraction::ImageChanged(int changeSource) {
@@ -212,7 +212,7 @@ bool TPXCursorToolInteraction::StrokeMouseUp() {
         const TControlScope end = fParent.AtEnd([this] { fTemporaryEraseMode = fActive = false; });
         painted = !EndStroke().IsEmpty();
     }
-    // A round brush may have touched the picture only with the corner of its box.
+    // It may have painted what was there, or touched the picture only with the corner of its box.
     if (pressed && fStep && fStep->IsEmpty() && !fUndoPending)
         TakeBackUndoStep(fParent, UndoName().second);
     if (painted)

@@ -130,7 +130,8 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     }
     const TSize size = dabbing.Size;
     const TRect picture = fStroke->PictureRect;
-    const TRect reach{-size.Width, -size.Height, picture.Right + size.Width, picture.Bottom + size.Height};
+    const TRect reach{-size.Width - dabbing.Enlargement, -size.Height - dabbing.Enlargement,
+                      picture.Right + size.Width, picture.Bottom + size.Height};
     const auto [begin, end] = PartWithin(reach, std::exchange(fStroke->Last, point), point);
     const auto cornerOf = [&](TPoint middle) {
         return SnapToBrushStep({middle.X - size.Width / 2, middle.Y - size.Height / 2}, dabbing.Grid);
@@ -269,12 +270,15 @@ TRect TPXCursorToolInteraction::EndStroke() {
     }
     if (!StrokeHasItsPicture())
         return {};
-    if (fStep)
-        fStep->Settle(Picture());
     const bool isBeside = fStroke->Before.IsEmpty();
+    const bool isChanged = (fStep ? *fStep : fStroke->Before).Differs(Picture());
+    if (fStep && isChanged)
+        fStep->Settle(Picture());
+    else if (fStep)
+        *fStep = {};
     fStroke.reset();
     if (!isBeside)
-        fParent.UpdateChanged(pxicPixels);
+        fParent.UpdateChanged(isChanged ? pxicPixels : pxicUndone);
     return changed;
 }
 
