@@ -271,11 +271,6 @@ void TPixolanView::ImageChange(int changeSource) {
 
 void TPixolanView::UpdateChanged(int changeSource, bool bringsPicture) {
     const bool isHeard = NoteChange(changeSource, bringsPicture);
-    // What a tool has kept is out of date. Handlers of the update may go on with it.
-    if (isHeard && changeSource == pxicUndone) {
-        fLayerMouse->EndWhenUndone();
-        fInteractionList.ImageChanged(changeSource);
-    }
     Update();
     if (isHeard)
         TellImageChange(changeSource);
@@ -297,6 +292,11 @@ bool TPixolanView::NoteChange(int changeSource, bool bringsPicture) {
         bringsPicture && (changeSource < pxicLayers || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
     if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
         fImageHasContent = true;
+    // What a tool has kept is out of date. Handlers of the update may go on with it.
+    if (changeSource == pxicUndone) {
+        fLayerMouse->EndWhenUndone();
+        fInteractionList.ImageChanged(changeSource);
+    }
     return true;
 }
 
@@ -315,7 +315,8 @@ void TPixolanView::TellImageChange(int changeSource) {
         chain->Reset(changeSource == pxicReplaced);
     if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
-    fInteractionList.ImageChanged(changeSource); // before handlers, which may raise or go on with a tool
+    if (changeSource != pxicUndone)                  // of that they have heard
+        fInteractionList.ImageChanged(changeSource); // before handlers, which may raise or go on with a tool
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);
     fNeedUpdateLiveBackground = true;

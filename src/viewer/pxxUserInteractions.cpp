@@ -94,6 +94,10 @@ void TPXUserInteractionList::LeaveTools() {
     ForEach([](auto& tool) { tool.Leave(); });
 }
 
+void TPXUserInteractionList::MakeWay() {
+    ForEach([](auto& tool) { tool.MakeWay(); });
+}
+
 bool TPXUserInteractionList::EnactCurrentTool() {
     bool enacted = false;
     ForEach([&](auto& tool) { enacted |= tool.Enact(); });

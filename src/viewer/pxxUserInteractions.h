@@ -76,6 +76,9 @@ public:
     // The user goes on to something else. Tools in which he has made something by then keep it; others are
     // cancelled, if `CancelOnModeChange` says so.
     virtual void Leave();
+    // Somebody else goes on with the document. What has been made so far stays, and what is there only for
+    // the moment goes: a ruler, or a rough preview. What has only been begun goes on.
+    virtual void MakeWay() {}
     virtual void Reset() {}
 
     // What the user is doing with the tool.
@@ -109,6 +112,7 @@ public:
     TPXUserInteraction* FindInteraction(const std::type_info& type) const;
     void CancelTools();
     void LeaveTools();
+    void MakeWay();
     // Enacts all enabled tools; true when one of them had something to do.
     bool EnactCurrentTool();
     // That of the first enabled tool that is in use.

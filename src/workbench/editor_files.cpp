@@ -389,7 +389,7 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
 bool TEditorWindow::MayDiscardPicture() {
     if (fSaving) // and can be called off: a dropped file or a logout comes through in the meantime
         return false;
-    fView.RotateTool().EndDrag(); // the question takes the mouse away
+    fView.RotateTool().MakeWay(); // the question takes the mouse away
     // When all layers have been deleted, there is nothing left to save.
     const auto isChanged = [this] {
         const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));

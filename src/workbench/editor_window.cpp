@@ -353,6 +353,7 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     auto* copyAll = new QAction("Copy &All Layers", &menu); // "Copy" takes the current one
     copyAll->setEnabled(fView.LayersCount() > 1 && !fView.IsPdfViewerEnabled());
     connect(copyAll, &QAction::triggered, [this] {
+        fView.InteractionList().MakeWay(); // a ruler is none of them
         TPXBitmap merged;
         if (fView.LayersSaveMergedTo(merged, false))
             merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());

@@ -8,6 +8,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
+#include "viewer/tools/layer_points.h"
 
 namespace pixolan {
 
@@ -79,6 +80,29 @@ TEST_F(LayerCommands, SeveralLayersAreAlignedGroupedArrangedAndMerged) {
     For<TPixolanViewLayersRemoveCurrent>(view).trigger();
     EXPECT_EQ(view.LayersCount(), 1);
     EXPECT_FALSE(For<TPixolanViewLayersRemoveCurrent>(view).Enabled());
+}
+
+TEST_F(LayerCommands, NoneIsMeantForARuler) {
+    TPXLayerPointsInteraction& ruler = view.LayerPointsTool();
+    const auto measure = [&] {
+        view.SetMouseInteractGeneral({miMeasurePath});
+        ruler.MouseDownExclusive(mbLeft, {}, 10, 10);
+        ruler.MouseMoveExclusive({}, 60, 40, false);
+        return view.LayersCount() == 2;
+    };
+    ASSERT_TRUE(measure());
+    For<TPixolanViewZoomIn>(view).trigger();
+    EXPECT_EQ(view.InteractionState(), pxisMeasuring);
+    view.SetModified(false);
+    const std::function<void()> commands[] = {[&] { For<TPixolanViewLayersMergeAll>(view).trigger(); },
+                                              [&] { For<TPXLayerConvertToImageLayer>(view).trigger(); },
+                                              [&] { For<TPixolanViewLayersRemoveCurrent>(view).trigger(); }};
+    for (const auto& command : commands) {
+        command();
+        EXPECT_EQ(view.LayersCount(), 1) << &command - commands;
+        EXPECT_FALSE(view.Modified() || view.Proc().CanUndo()) << &command - commands;
+        ASSERT_TRUE(measure());
+    }
 }
 
 TEST_F(LayerCommands, ALineThatIsBentAndBentBackIsStraight) {

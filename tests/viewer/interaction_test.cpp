@@ -59,8 +59,10 @@ TEST(Tools, AreAskedInOrderUntilOneTakesTheEvent) {
 
     view.SetMouseInteractGeneral({miScroll});
     EXPECT_THAT(take(), ElementsAre("a cancels")) << "only tools that want it are cancelled by another mode";
-    view.ImageChange(pxicReplaced);
-    EXPECT_THAT(take(), ElementsAre("a resets", "b resets"));
+    for (const TPXImageChange change : {pxicReplaced, pxicPixels, pxicUndone}) {
+        view.UpdateChanged(change);
+        EXPECT_THAT(take(), ElementsAre("a resets", "b resets")) << int(change);
+    }
     a.SetEnabled(false);
     EXPECT_TRUE(tools.MouseDownExclusive(mbLeft, {}, 1, 1));
     EXPECT_THAT(take(), ElementsAre("b takes"));

@@ -267,6 +267,36 @@ TEST_F(LayerTools, NoUndoStepHoldsARuler) {
         }
 }
 
+TEST_F(LayerTools, WhatFindsNothingButARulerChangesNothing) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    const std::function<void()> deeds[] = {
+        [&] { view.LayersMergeAll(true); }, [&] { view.LayersConvertToImageLayers(pxliSelected); },
+        [&] { view.LayersRemove(pxliSelected); }, [&] { view.SetLayersCurrentEx(0, true, true, true); }};
+    for (const TPXMouseInteractItem ruler : {miMeasurePath, miMeasureRect})
+        for (const auto& deed : deeds) {
+            SCOPED_TRACE(testing::Message() << ruler << ' ' << &deed - deeds);
+            view.SetMouseInteractGeneral({ruler});
+            view.SetModified(false);
+            Press({200, 200});
+            Move({100, 120});
+            ASSERT_EQ(view.LayersCount(), 2);
+            deed();
+            EXPECT_EQ(view.LayersCount(), 1);
+            EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
+            Release({100, 120});
+        }
+}
+
+TEST_F(LayerTools, ALayerThatIsChosenDuringAMeasurementStaysChosen) {
+    view.LayersAdd(pxsRectangle, Bounds(10, 10, 50, 50), clRed, 1, clRed);
+    view.LayersAdd(pxsRectangle, Bounds(80, 10, 50, 50), clRed, 1, clRed);
+    view.SetMouseInteractGeneral({miMeasurePath});
+    Clicks({{200, 200}, {100, 120}});
+    view.SetLayersCurrent(1);
+    Key(Qt::Key_Escape);
+    EXPECT_EQ(view.LayersCurrent(), 1);
+}
+
 TEST_F(LayerTools, AKeyWithNothingToPasteLeavesAMeasurementAlone) {
     QGuiApplication::clipboard()->clear();
     view.SetMouseInteractGeneral({miMeasurePath});

@@ -3,7 +3,6 @@
 #include "actions/commands/action_list.h"
 #include "io/pixolanio.h"
 #include "layers/model/layer_look.h"
-#include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
 
@@ -56,7 +55,12 @@ void TBasePXViewAction::ExecuteTarget(QObject* target) {
     if (!view)
         return;
     const bool done = Guarded(*view, [&] {
-        TPXRotateToolInteraction::EndDragIn(*view);
+        // Who zooms goes on measuring. A command for layers may have none without the ruler.
+        const TPXInteractionState state = view->InteractionState();
+        if (fRow.autoUndo || fRow.notify || state == pxisRotatingImage)
+            view->InteractionList().MakeWay();
+        if (state == pxisMeasuring && !(MeetsNeeds(*view) && CanRun(*view)))
+            return false;
         if (!fRow.autoUndo)
             return Run(*view);
         const TControlScope undo = BeginAutoUndo(*view);

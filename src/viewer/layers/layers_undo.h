@@ -6,8 +6,6 @@
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
-#include "viewer/tools/draft_layer.h"
-#include "viewer/tools/rotate_tool.h"
 
 namespace pixolan {
 
@@ -19,8 +17,7 @@ inline TPixolanProc::TUnfinished BeginLayersChange(TPixolanView& view, bool save
                                                    const TPixolanProc::TCaption& caption,
                                                    TPXUndoSource source, int operation,
                                                    TChanging changing = TChanging::AtOnce) {
-    TPXRotateToolInteraction::EndDragIn(view);
-    EndMeasuring(view);
+    view.InteractionList().MakeWay();
     return view.Fire(std::function(
         [&] { return view.Proc().BeginChange(caption, source, operation, savesUndo, changing); }));
 }

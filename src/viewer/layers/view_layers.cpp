@@ -77,7 +77,7 @@ void TPixolanView::StackChanged(int current, bool deselectOthers) {
 
 bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectOthers, bool doUpdate) {
     if (CurrentLayer() && index != fLayersCurrent)
-        TPXRotateToolInteraction::EndDragIn(*this);
+        fInteractionList.MakeWay();
     const bool multiSelect = fLayerOptions.Has(loAllowMultiSelect);
     bool changed = false;
     for (int i = 0; deselectOthers && multiSelect && i < LayersCount(); ++i)

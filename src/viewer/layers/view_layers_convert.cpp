@@ -60,6 +60,8 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
     if (layer == 0 || LayersOf(layer).empty() || (how.DestType != pxlkImage && how.DestType != pxlkPolyline))
         return;
     LayersCancelEditor(true);
+    if (LayersOf(layer) == std::vector{0}) // a ruler was selected
+        return;
     const TMsgLanguageWords caption =
         how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer : PXMsg_ConvertToImageLayer;
     TLayers gone;

@@ -73,10 +73,11 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
         DoLayerNotify(layer, pxlBeforeRemove);
     WaitForImageReady();
     // Who removes a ruler keeps what was selected before it.
-    const bool reachesTop = Holds(LayersOf(layer), LayersCount() - 1);
-    if (EndMeasuring(*this) && reachesTop)
+    const int count = LayersCount();
+    const bool reachesTop = Holds(LayersOf(layer), count - 1);
+    LayersCancelEditor(true);
+    if (reachesTop && LayersCount() < count)
         return;
-    EndTextEditing(true); // what is being drawn may be what goes
     const auto leaving = [&] {
         std::vector<int> indexes = LayersOf(layer);
         if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))

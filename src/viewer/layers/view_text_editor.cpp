@@ -369,10 +369,8 @@ void TPixolanView::TakeTypedText() {
 // Ending
 
 void TPixolanView::LayersCancelEditor(bool saveChanges) {
-    if (saveChanges) {
-        LayerPointsTool().KeepFigure();
-        EndMeasuring(*this);
-    }
+    if (saveChanges)
+        fInteractionList.MakeWay();
     EndTextEditing(saveChanges);
 }
 
@@ -381,7 +379,6 @@ void TPixolanView::FinishEditing() {
     LayersCancelEditor(true);
     RemoveEmptyText(*this, edited);
     LayerPointsTool().Leave();
-    TPXRotateToolInteraction::EndDragIn(*this);
 }
 
 void TPixolanView::EndTextEditing(bool saveChanges) {

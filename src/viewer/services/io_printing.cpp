@@ -28,6 +28,8 @@ std::shared_ptr<const TPXBitmap> TPixolanIO::PreparePrintBitmap(TPXPrintContent 
     if (!PrepareBitmap(false, {}, false))
         return nullptr;
     auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
+    if (view)
+        view->InteractionList().MakeWay();
     const bool withLayers =
         content.Layers && view && (view->LayersCount() > 1 || !LooksLikeItsBitmap(view->GetLayer(0)));
     if (!withLayers && !content.Annotations)

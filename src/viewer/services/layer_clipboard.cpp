@@ -21,7 +21,6 @@
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
-#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -154,7 +153,6 @@ int TPixolanProc::PasteLayersFromClipboard() {
     auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
     if (!view)
         return -1;
-    EndMeasuring(*view);
     const QByteArray layers =
         ClipboardHasLayers() ? QGuiApplication::clipboard()->mimeData()->data(LayerFormat) : QByteArray();
     if (const std::optional<TSize> source = SourceOfLayers(layers)) {

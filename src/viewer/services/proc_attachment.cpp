@@ -23,7 +23,6 @@
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
-#include "viewer/tools/rotate_tool.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
@@ -47,7 +46,7 @@ public:
         fView.UpdateChanged(pxicProcessed);
     }
     void StepBegins() override {
-        TPXRotateToolInteraction::EndDragIn(fView);
+        fView.InteractionList().MakeWay();
         fView.RememberSaved();
     }
     void EndEditing() override { fView.LayersCancelEditor(true); }

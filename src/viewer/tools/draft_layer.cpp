@@ -12,8 +12,6 @@
 #include "viewer/input/layer_mouse.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
-#include "viewer/tools/layer_creation.h"
-#include "viewer/tools/layer_points.h"
 
 namespace pixolan {
 
@@ -119,14 +117,6 @@ void TDraftLayer::Remove() {
         TakeBackUndoStep(fView, *fUndoStep);
     fView.LayersRemoveEx(index, false, true, false, false);
     fView.LoadSelected(std::exchange(fSelectedBefore, {}));
-}
-
-bool EndMeasuring(TPixolanView& view) {
-    if (view.InteractionState() != pxisMeasuring)
-        return false;
-    view.LayerPointsTool().KeepFigure();
-    view.LayerCreateTool().EndMeasuring();
-    return view.InteractionState() != pxisMeasuring;
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {

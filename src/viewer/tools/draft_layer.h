@@ -49,10 +49,6 @@ private:
     QByteArray fSelectedBefore; // for a ruler
 };
 
-// A ruler passes. It ends before anything else is done to the layers, and no undo step holds it. False when
-// none is being drawn, or the tool itself is at work.
-bool EndMeasuring(TPixolanView& view);
-
 // When the user has ended the editing: a text that was drawn and left empty would stay without being seen.
 void RemoveEmptyText(TPixolanView& view, int layer);
 

@@ -325,7 +325,7 @@ void TPXLayerCreateInteraction::Reset() {
         Cancel();
 }
 
-void TPXLayerCreateInteraction::EndMeasuring() {
+void TPXLayerCreateInteraction::MakeWay() {
     if (IsRuler && !fOwnChanges)
         Reset();
 }

@@ -42,8 +42,8 @@ public:
     }
     bool Enact() override;
     void Cancel() override;
+    void MakeWay() override;
     void Reset() override;
-    void EndMeasuring();
     TPXInteractionState InteractionState() const override;
 
 private:

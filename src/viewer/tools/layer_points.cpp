@@ -293,14 +293,14 @@ void TPXLayerPointsInteraction::Cancel() {
         DoUserInteraction(pxiLayerPointsCanceled, 0);
 }
 
-void TPXLayerPointsInteraction::KeepFigure() {
+void TPXLayerPointsInteraction::MakeWay() {
     const bool measures = fTask == TTask::Creating && IsRuler;
     if (!fOwnChanges && (measures || HasFigure()))
         Enact();
 }
 
 void TPXLayerPointsInteraction::Leave() {
-    KeepFigure();
+    MakeWay();
     if (fTask == TTask::Creating)
         Cancel();
     else
@@ -310,7 +310,7 @@ void TPXLayerPointsInteraction::Leave() {
 void TPXLayerPointsInteraction::Reset() {
     // Somebody else has changed the layers, perhaps by undoing: what was kept of them is out of date.
     fBeforeEditing.reset();
-    KeepFigure();
+    MakeWay();
     Cancel();
 }
 

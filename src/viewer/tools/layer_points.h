@@ -33,8 +33,6 @@ public:
     int EditingLayerPoint() const { return fEditingLayerPt; } // -1: none
     // What has been clicked so far is a figure, also without the point that follows the mouse.
     bool HasFigure() const;
-    // Ends its drawing, or a measurement. One that has only been begun goes on.
-    void KeepFigure();
 
     void SetEnabled(bool enabled) override;
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -51,6 +49,7 @@ public:
     bool Enact() override;
     void Cancel() override; // an edited layer becomes what it was
     void Leave() override;
+    void MakeWay() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override;
 

@@ -272,14 +272,9 @@ void TPXRotateToolInteraction::FinishDraft() {
         UpdateImage(TQuality::Full);
 }
 
-void TPXRotateToolInteraction::EndDrag() {
+void TPXRotateToolInteraction::MakeWay() {
     if (HasDraft() && HandlerDepth() > fOwnDepth && !IsRefused(fParent.PXBitmap()))
         Reset();
-}
-
-void TPXRotateToolInteraction::EndDragIn(TPixolanView& view) {
-    if (auto* rotate = FindTool<TPXRotateToolInteraction>(view.InteractionList()))
-        rotate->EndDrag();
 }
 
 // When another layer has become current, the next turn is that one's first. No draft stays behind.

@@ -38,10 +38,6 @@ public:
     void SetRotation(int angle);
     bool Flipped() const { return fFlipped; } // upside down, before it is turned
     void SetFlipped(bool flipped);
-    // As if the mouse button went up. Actions, operations on the picture or its layers, an undo, the choice
-    // of another layer and `FinishEditing` do so first. A program that changes the pixels itself should, too.
-    void EndDrag();
-    static void EndDragIn(TPixolanView& view);
 
     void SetEnabled(bool enabled) override;
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -50,7 +46,9 @@ public:
     void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) override;
     void ImageChanged(int changeSource) override;
     void Cancel() override; // back to the picture before the first turn
-    void Reset() override;  // the picture as it is now becomes that one
+    // As if the mouse button went up. A program that changes the pixels itself should call it first.
+    void MakeWay() override;
+    void Reset() override; // the picture as it is now becomes that one
     TPXInteractionState InteractionState() const override { return fActive ? pxisRotatingImage : pxisNone; }
 
 private:
