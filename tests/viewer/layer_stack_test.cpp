@@ -1629,6 +1629,71 @@ TEST_F(LayerStack, ACaptionAtTheEdgeIsBackWhenItsPhotographHasBeenTurnedAllTheWa
     }
 }
 
+// By its words: the box may reach much farther, and beyond the photograph.
+TEST_F(LayerStack, ACaptionStaysOnWhatItNamesHoweverWideItsBoxIs) {
+    const struct {
+        std::function<void(TPXTextLayer&)> Write;
+        TRect Box;
+    } captions[] = {{[](TPXTextLayer&) {}, {10, 100, 261, 140}},
+                    {[](TPXTextLayer&) {}, {320, 240, 571, 280}},
+                    {[](TPXTextLayer& text) { text.SetAlignment(pxjRight); }, {60, 10, 350, 91}},
+                    {[](TPXTextLayer& text) { text.SetAlignment(pxjCenter); }, {-100, 200, 201, 240}},
+                    {[](TPXTextLayer& text) { text.SetText("One\r\ntwo\r\n3"); }, {80, 150, 391, 290}},
+                    {[](TPXTextLayer& text) { text.SetRotate(65); }, {80, 50, 391, 290}},
+                    {[](TPXTextLayer& text) { text.SetFlip(fdHorizontal); }, {80, 50, 391, 90}},
+                    {[](TPXTextLayer& text) {
+                         text.SetEnableFormatting(true);
+                         text.SetRichText(R"({\rtf1\fs40 One\par\qr Two})");
+                     },
+                     {80, 100, 311, 190}}};
+    const struct {
+        std::function<void()> Turn, Back;
+        QTransform Way;
+    } turns[] = {
+        {[&] { view.Proc().Rotate(90); }, [&] { view.Proc().Rotate(-90); }, QTransform().rotate(-90)},
+        {[&] { view.Proc().Rotate(-90); }, [&] { view.Proc().Rotate(90); }, QTransform().rotate(90)},
+        {[&] { view.Proc().Rotate(180); }, [&] { view.Proc().Rotate(180); }, QTransform().rotate(180)},
+        {[&] { view.Proc().Flip(fdHorizontal); },
+         [&] { view.Proc().Flip(fdHorizontal); },
+         {-1, 0, 0, 1, 0, 0}},
+        {[&] { view.Proc().Flip(fdVertical); }, [&] { view.Proc().Flip(fdVertical); }, {1, 0, 0, -1, 0, 0}}};
+    view.SetZoom(70);
+    for (const auto& caption : captions) {
+        SCOPED_TRACE(&caption - captions);
+        view.LayersClear(false);
+        view.Assign(TPXBitmap(401, 300, clWhite));
+        view.SetLayersCropped(Intersection(caption.Box, view.GetLayer(0).LayerRect()) != caption.Box);
+        auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+        text.Font()->SetHeight(-20);
+        text.SetText("One");
+        text.SetLayerRect(caption.Box);
+        caption.Write(text);
+        view.SetLayersCurrentEx(0, true, true, true);
+        const QStringList before = Stack();
+        for (const auto& turn : turns) {
+            SCOPED_TRACE(&turn - turns);
+            const QImage upright = Flattened();
+            const QPointF expected = QImage::trueMatrix(turn.Way, upright.width(), upright.height())
+                                         .map(QRectF(InkOf(upright)).center());
+            turn.Turn();
+            const QImage turned = Flattened();
+            EXPECT_EQ(turned.size(), upright.transformed(turn.Way).size());
+            const QPointF way = QRectF(InkOf(turned)).center() - expected;
+            EXPECT_LT(std::hypot(way.x(), way.y()), 9) << "an upright line has more room above than below";
+            view.Proc().Undo();
+            EXPECT_EQ(Stack(), before);
+            view.Proc().Redo();
+            turn.Back();
+            EXPECT_EQ(Stack(), before);
+        }
+        for (const int angle : {90, -90}) {
+            for (int quarter = 0; quarter < 4; ++quarter)
+                view.Proc().Rotate(angle);
+            EXPECT_EQ(Stack().mid(1), before.mid(1));
+        }
+    }
+}
+
 TEST_F(LayerStack, ARouteStaysOnItsRoadWhenTheMapIsStraightened) {
     view.Assign(TPXBitmap(200, 200, clWhite));
     const TPoint route[] = {{20, 100}, {100, 40}, {180, 100}, {100, 99}};

@@ -62,24 +62,41 @@ TDPoint MiddleOfBox(const TPXLayer& layer) {
     return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
 }
 
-// In its box, before that is mirrored.
-static TDPoint MiddleOfWords(TPXTextLayer& text) {
-    if (!text.IsFormatted())
-        return DSub(text.ShownLines().Middle, TPoint{text.PosX(), text.PosY()});
-    std::unique_ptr<TPXBitmap> picture;
-    text.CopyToBitmap(picture, text.Width(), text.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
-    const TRect seen = GetAlphaBoundingRect(*picture, 0);
-    if (seen.Right < 0)
-        return {text.Width() / 2.0, text.Height() / 2.0};
-    return {(seen.Left + seen.Right + 1) / 2.0, (seen.Top + seen.Bottom + 1) / 2.0};
+// From the corner of its box, before that is mirrored.
+static TRect PlaceOfWords(TPXTextLayer& text) {
+    if (text.IsFormatted()) {
+        std::unique_ptr<TPXBitmap> picture;
+        text.CopyToBitmap(picture, text.Width(), text.Height(), /*enableAlpha=*/true, /*useDisplayAR=*/false);
+        const TRect seen = GetAlphaBoundingRect(*picture, 0);
+        return {seen.Left, seen.Top, seen.Right + 1, seen.Bottom + 1};
+    }
+    const TPXTextLayer::TLines lines = text.ShownLines();
+    const TSize size = CalcRotatedExtent(lines.Size.Width, lines.Size.Height, RoundCoordinate(text.Rotate()));
+    return Bounds(RoundCoordinate(lines.Middle.X - size.Width / 2.0) - text.PosX(),
+                  RoundCoordinate(lines.Middle.Y - size.Height / 2.0) - text.PosY(), size.Width, size.Height);
+}
+
+TRect SeenRect(TPXLayer& layer) {
+    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    const TRect box = CoveredRect(layer);
+    if (!text || text->HasFrame())
+        return box;
+    TRect words = PlaceOfWords(*text);
+    if (words.IsEmpty())
+        return box;
+    if (text->Flip() == fdHorizontal)
+        words = {box.Width() - words.Right, words.Top, box.Width() - words.Left, words.Bottom};
+    else if (text->Flip() == fdVertical)
+        words = {words.Left, box.Height() - words.Bottom, words.Right, box.Height() - words.Top};
+    words.Offset(box.Left, box.Top);
+    return words;
 }
 
 TDPoint MiddleOfCaption(TPXTextLayer& text) {
     if (text.HasFrame())
         return MiddleOfBox(text);
-    const TDPoint words = MiddleOfWords(text);
-    return {text.PosXD() + (text.Flip() == fdHorizontal ? text.Width() - words.X : words.X),
-            text.PosYD() + (text.Flip() == fdVertical ? text.Height() - words.Y : words.Y)};
+    const TDPoint seen = MiddleOf(SeenRect(text));
+    return {seen.X + text.PosXD() - text.PosX(), seen.Y + text.PosYD() - text.PosY()};
 }
 
 // Where a point of the picture has come to.
@@ -174,6 +191,9 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
 void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRect& now) {
     const TWay way{turn, before, now};
     const int quarters = QuarterTurnsOf(turn.Angle);
+    fSeen.clear();
+    for (int i = 0; i < fView.LayersCount(); ++i)
+        fSeen.push_back(SeenRect(fView.GetLayer(i)));
     const std::vector<TUnit> upright = UprightUnits(turn, before);
     StayUpright(upright, way);
     for (int i = 1; i < fView.LayersCount(); ++i) {
@@ -224,7 +244,7 @@ std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(const TPXTurn&
     for (int i = 1; i < fView.LayersCount(); ++i) {
         const TPXLayer& layer = fView.GetLayer(i);
         if (layer.Kind() == pxlkText && !(turnsDrawings && IsTextOfDrawing(layer))) {
-            const TRect text = CoveredRect(layer);
+            const TRect text = fSeen[i];
             int frame = i - 1;
             while (frame > 0 && !isFrameOf(fView.GetLayer(frame), text))
                 --frame;
@@ -259,7 +279,7 @@ TLayersOnTurned::TShift TLayersOnTurned::ShiftOf(const TUnit& unit, const TWay& 
     bool wasSeenWhole = false;
     for (int i : unit) {
         const TPXLayer& layer = fView.GetLayer(i);
-        TRect part = CoveredRect(layer);
+        TRect part = fSeen[i];
         if (const auto back = goesOn ? LastTurnOf(layer)->Now.BroughtBack : std::nullopt) {
             part.Offset(-int(back->X), -int(back->Y));
             wasSeenWhole = true;
@@ -269,7 +289,8 @@ TLayersOnTurned::TShift TLayersOnTurned::ShiftOf(const TUnit& unit, const TWay& 
         seen = BoxAround(seen, part);
     }
     wasSeenWhole = wasSeenWhole || Intersection(seen, way.Before) == seen;
-    const TDPoint middle = MiddleOf(seen), to = way(middle);
+    // A corner between pixels comes to another one, and back to itself after four quarters.
+    const TDPoint exact = MiddleOf(seen), middle(std::floor(exact.X), std::floor(exact.Y)), to = way(middle);
     const TPoint shift(RoundCoordinate(to.X - middle.X), RoundCoordinate(to.Y - middle.Y));
     seen.Offset(shift.X, shift.Y);
     return {TDPoint(shift.X, shift.Y), wasSeenWhole ? std::optional(ShiftInto(seen, way.Now)) : std::nullopt};
@@ -289,17 +310,16 @@ void TLayersOnTurned::StayUpright(const std::vector<TUnit>& units, const TWay& w
         const TShift shift = ShiftOf(unit, way, goesOn);
         for (int i : unit) {
             TPXLayer& layer = fView.GetLayer(i);
-            const TRect covered = CoveredRect(layer);
+            const TRect& seen = fSeen[i];
             const TPlaces* last = LastTurnOf(layer);
             const TPlace place{{layer.PosXD(), layer.PosYD()}, goesOn ? last->Now.BroughtBack : std::nullopt};
             std::optional<TDPoint> back;
             if (takesBack && last) {
                 layer.MoveTo(last->Before.Position.X, last->Before.Position.Y);
                 back = last->Before.BroughtBack;
-            } else if (IsCropped(layer) && Intersection(covered, before).IsEmpty()) {
-                layer.MoveTo(place.Position.X + (covered.Left >= before.Right ? now.Right - before.Right : 0),
-                             place.Position.Y +
-                                 (covered.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
+            } else if (IsCropped(layer) && Intersection(seen, before).IsEmpty()) {
+                layer.MoveTo(place.Position.X + (seen.Left >= before.Right ? now.Right - before.Right : 0),
+                             place.Position.Y + (seen.Top >= before.Bottom ? now.Bottom - before.Bottom : 0));
             } else {
                 const bool wasUponIt = IsUpon(layer, before);
                 back = shift.Back;

@@ -29,10 +29,12 @@ void TurnAsSeen(TPXLayer& layer, double degrees);
 bool HasPoints(const TPXLayer& layer);
 void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, const TPXTurn& turn);
 
+// What the layer covers, or only the words of a text without a frame: they may fill just a part of the box.
+TRect SeenRect(TPXLayer& layer);
 // Its box follows the words, until somebody gives it one.
 bool IsTextOfDrawing(const TPXLayer& layer);
 TDPoint MiddleOfBox(const TPXLayer& layer);
-// Of its frame, or else of the words, which may fill only a part of the box.
+// Of its frame, or else of the words.
 TDPoint MiddleOfCaption(TPXTextLayer& text);
 
 // What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
@@ -65,6 +67,7 @@ private:
     void StayUpright(const std::vector<TUnit>& units, const TWay& way);
 
     TPixolanView& fView;
+    std::vector<TRect> fSeen; // of each layer, before the turn
     // The last turn, which may be taken back.
     std::shared_ptr<const TWay> fLast;
     std::vector<TPlaces> fPlaces;
