@@ -27,6 +27,7 @@
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/clone_tool.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/layer_creation.h"
@@ -65,6 +66,27 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
     }
 }
 
+// With the cursor behind them, and before the first one, that of a line.
+static TRect RoomOfWords(TPXTextLayer& text) {
+    const TRect box = text.LayerRect();
+    const int letter = std::abs(text.Font()->Height());
+    TRect room = SeenRect(text);
+    if (text.Text().isEmpty() && !text.HasFrame())
+        room = Bounds(box.Left, box.Top, 0, letter * 3 / 2);
+    room.Right = std::min(room.Right + letter / 2, box.Right);
+    return room;
+}
+
+// The empty end of its box would take the handles out of sight.
+static void EndAtEdge(TPXTextLayer& text, int edge) {
+    const TRect box = text.LayerRect(), words = SeenRect(text);
+    if (text.AutoSize() || box.Right <= edge)
+        return;
+    text.SetWidth(edge - box.Left);
+    if (SeenRect(text) != words)
+        text.SetWidth(box.Width());
+}
+
 // A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
 // box of its text, nor as it is typed beyond the edge.
 static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
@@ -78,8 +100,10 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
             continue;
         if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
-            const TDPoint way = ShiftInto(text->LayerRect(), *picture);
+            const TDPoint way = ShiftInto(RoomOfWords(*text), *picture);
             text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
+            if (event == pxlEdited)
+                EndAtEdge(*text, picture->Right);
             view.PositionTextEditor(false);
         }
     }

@@ -296,6 +296,23 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_EQ(view.LayersCurrent(), 0);
 }
 
+TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    for (const TPoint pixel : {TPoint{1000, 300}, {1900, 600}, {2600, 900}, {2850, 1850}}) {
+        SCOPED_TRACE(pixel.X);
+        hand.Click({view.XBmp2Scr(pixel.X), view.YBmp2Scr(pixel.Y)});
+        ASSERT_GT(view.TextEditingLayer(), 0);
+        TPXLayer& text = view.GetLayer(view.TextEditingLayer());
+        hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        const TRect words = SeenRect(text), picture = view.GetLayer(0).LayerRect();
+        EXPECT_NEAR(words.Left, pixel.X, 20);
+        EXPECT_NEAR(words.Top, std::min(pixel.Y, 2000 - 180), 60);
+        EXPECT_EQ(Intersection(words, picture), words);
+        EXPECT_LE(text.LayerRect().Right, picture.Right) << "its handles can be reached";
+    }
+}
+
 TEST_F(EditorWindow, APictureThatWasCopiedAsAFileIsPastedUponTheOpenOne) {
     const auto paste = [&](const QStringList& files) {
         CopyFilesToClipboard(files);
