@@ -807,6 +807,34 @@ TEST_F(EditorWindow, ATextKeepsItsPlaceAndLinesWhenItIsTurned) {
     }
 }
 
+TEST_F(EditorWindow, ATurnedTextThatGetsMoreWordsStaysWhereItBegins) {
+    struct {
+        TPXAlignment Alignment;
+        double Growth; // of its middle, along the line
+    } const alignments[] = {{pxjLeft, 0.5}, {pxjCenter, 0}, {pxjRight, -0.5}};
+    for (const auto& [alignment, growth] : alignments)
+        for (const double degrees : {65, 90, 180, -30}) {
+            SCOPED_TRACE(testing::Message() << int(alignment) << " by " << degrees);
+            auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+            text.SetText("Turn me");
+            text.SetAlignment(alignment);
+            text.SetBounds(1000, 900, 1200, 150);
+            text.SetRotate(degrees);
+            view.DoLayerNotify(text.LayerIndex(), pxlRotated);
+            const TDPoint before = MiddleOfCaption(text);
+            const int length = text.ShownLines().Size.Width;
+            text.ActivateEditor();
+            dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText(", please");
+            view.FinishEditing();
+            const TDPoint now = MiddleOfCaption(text),
+                          way = RotateDPointXY({now.X - before.X, now.Y - before.Y}, {}, -degrees);
+            EXPECT_GT(text.ShownLines().Size.Width, length * 3 / 2);
+            EXPECT_NEAR(way.X, growth * (text.ShownLines().Size.Width - length), 6);
+            EXPECT_NEAR(way.Y, 0, 6);
+            view.LayersRemove(text.LayerIndex());
+        }
+}
+
 TEST_F(EditorWindow, AFramedTextThatIsCopiedOnASlantKeepsItsFrame) {
     TPXLayer& text = view.GetLayer(view.LayersAdd(pxlkText));
     text.SetBounds(1000, 800, 900, 300);

@@ -15,6 +15,7 @@
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/formatted_text.h"
 #include "viewer/layers/layer_captions.h"
+#include "viewer/layers/layer_turning.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/pixolanview.h"
@@ -86,6 +87,30 @@ TColor EditorBackground(TColor fill, TColor text) {
     return std::min({color.r, color.g, color.b}) >= 245 ? CreateColorRGB(78, 78, 78) : clWhite;
 }
 
+// Where turned lines begin, or have their middle or end, as they are aligned. Their box follows them and
+// grows to the right and down, wherever they lead. In a frame they grow to all sides.
+std::optional<TDPoint> BeginningOfTurned(TPXLayer& layer, TPXAlignment alignment) {
+    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    if (!text || !text->AutoSize() || !text->KeepsLines())
+        return std::nullopt;
+    TPXTextLayer upright(text->Owner());
+    upright.Assign(*text);
+    upright.SetRotate(0);
+    const double share = alignment == pxjRight ? 0.5 : alignment == pxjCenter ? 0 : -0.5;
+    const TDPoint way = text->HasFrame() ? TDPoint()
+                                         : RotateDPointXY({share * upright.Width(), -upright.Height() / 2.0},
+                                                          {}, text->Rotate());
+    const TDPoint middle = MiddleOfBox(layer);
+    return TDPoint{middle.X + (text->Flip() == fdHorizontal ? -way.X : way.X),
+                   middle.Y + (text->Flip() == fdVertical ? -way.Y : way.Y)};
+}
+
+// Paragraphs have one of their own.
+TPXAlignment AlignmentIn(QWidget* editor, TPXLayer& layer) {
+    auto* formatted = dynamic_cast<TPXRichEdit*>(editor);
+    return formatted ? TPXAlignment(formatted->Paragraph().Alignment()) : EditedTextOf(layer).Alignment;
+}
+
 // On the screen.
 TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
     const TRect box = layer.ClientAreaBox();
@@ -114,6 +139,8 @@ struct TTypedText {
     TTypedText(TPixolanView& view, TPXLayer& layer)
         : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
           Size(layer.WidthD(), layer.HeightD()), FillsBox(FillsItsBox(layer)),
+          Alignment(AlignmentIn(view.LayersTextEditor(), layer)),
+          Beginning(BeginningOfTurned(layer, Alignment)),
           Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText, pxuLayer,
                pxopLayerProperties) {}
 
@@ -132,12 +159,19 @@ struct TTypedText {
         layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
         layer.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/!FillsBox);
     }
+    // At the end: the editor stands still while it is written in.
+    void ReturnToBeginning(TPXLayer& layer) const {
+        if (const auto now = BeginningOfTurned(layer, Alignment); now && Beginning)
+            layer.MoveTo(layer.PosXD() + Beginning->X - now->X, layer.PosYD() + Beginning->Y - now->Y);
+    }
 
     QString Text;
     QString RichText;
     TDPoint Place;
     TDPoint Size;
     bool FillsBox;
+    TPXAlignment Alignment;
+    std::optional<TDPoint> Beginning;
     TTentativeUndo Undo;
 };
 
@@ -393,6 +427,7 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
     std::shared_ptr<TTypedText> before = std::exchange(fTypedText, nullptr);
     const bool changed = before != nullptr;
     if (before && saveChanges) {
+        before->ReturnToBeginning(GetLayer(index));
         if (fRichEditor)
             fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
         // The first words of a text belong to the step that drew it: an undo that took only them would leave
