@@ -426,9 +426,7 @@ void TEditorWindow::SetUpKeys() {
         const TEditor text(*view.LayersTextEditor());
         const uint16_t pressed = std::exchange(key, 0);
         const bool isControl = shift == TShiftState{ssCtrl};
-        const bool callsOffLabel =
-            isControl && pressed == 'Z' && !text.CanUndo() && !text.CanRedo() && LineToLabel(view);
-        if (pressed == VK_ESCAPE || callsOffLabel)
+        if (pressed == VK_ESCAPE)
             view.FinishEditing();
         else if (isControl && pressed == 'V')
             Run<TPixolanViewPasteFromClipboard>();
@@ -675,8 +673,9 @@ void TEditorWindow::SteerCommands() {
             while (text.CanRedo() && !text.ReadOnly()) // the words go and come back as one step
                 text.Redo();
             const int before = fView.LayersCount();
+            const bool isNewLabel = !text.CanUndo() && LineToLabel(fView);
             fView.FinishEditing(); // a text without a word goes with that, and no redo brings it back
-            if ((handled = fView.LayersCount() < before))
+            if ((handled = fView.LayersCount() < before || isNewLabel))
                 return;
         }
         if (MeansPicture(command))

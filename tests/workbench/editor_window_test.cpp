@@ -508,6 +508,11 @@ TEST_F(EditorWindow, TheFirstWordMakesTheLabelOfALine) {
         },
         [&](QWidget& text) { press(text, Qt::Key_Escape, {}); },
         [&](QWidget& text) { press(text, Qt::Key_Z, Qt::ControlModifier); },
+        [&](QWidget&) {
+            TPixolanViewUndo button;
+            button.SetPixolanView(&view);
+            button.Execute();
+        },
     };
     for (const auto& leave : ways) {
         leave(begin(pxlpAtEnd));
