@@ -563,6 +563,37 @@ static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& comm
     return {};
 }
 
+// What is new lies near the corner of the picture, and a copy beside its original. Whoever looks at another
+// part wants it there: in the middle, and beside what has come there before. New words wrap there.
+static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
+    const TPXArrayOfInteger layers = view.LayersSelectedList();
+    const TRect sight = Intersection(view.VisibleBitmapRect(), view.GetLayer(0).LayerRect());
+    TRect box = RectangleToRect(view.LayersRect(/*selectedOnly=*/true, /*excludeLayer0=*/true));
+    if (layers.empty() || sight.IsEmpty() || !Intersection(box, sight).IsEmpty())
+        return;
+    TPXLayer& first = view.GetLayer(layers.front());
+    if (const int room = sight.Width() * 3 / 4; isNewText && box.Width() > room) {
+        box.Right = box.Left + room;
+        first.SetWidth(room);
+    }
+    // A large one begins in sight.
+    TPoint way{std::max((sight.Left + sight.Right - box.Left - box.Right) / 2, sight.Left - box.Left),
+               std::max((sight.Top + sight.Bottom - box.Top - box.Bottom) / 2, sight.Top - box.Top)};
+    const auto isTaken = [&] {
+        for (int i = 1; i < layers.front(); ++i)
+            if (const TPXLayer& other = view.GetLayer(i);
+                other.PosX() == first.PosX() + way.X && other.PosY() == first.PosY() + way.Y)
+                return true;
+        return false;
+    };
+    const int step = std::max(qRound(2000 / view.Zoom()), 1); // 20 pixels of the screen
+    while (isTaken())
+        way = {way.X + step, way.Y + step};
+    for (const int layer : layers)
+        view.GetLayer(layer).MoveTo(view.GetLayer(layer).PosXD() + way.X,
+                                    view.GetLayer(layer).PosYD() + way.Y);
+}
+
 // Upon the picture, as if the user had written them there.
 static void PasteWords(TPixolanView& view) {
     const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
@@ -574,6 +605,7 @@ static void PasteWords(TPixolanView& view) {
         newText.SetPixolanView(&view);
         newText.Execute();
     }
+    BringIntoSight(view, /*isNewText=*/true);
     const TControlScope oneStep = WithoutAutoUndo(view);
     view.LayersActivateTextEditor(view.LayersCurrent());
     if (editor())
@@ -612,6 +644,7 @@ void TEditorWindow::PasteFile() {
                        .SrcBitmap = &picture,
                        .DoSaveUndo = true,
                        .PixelHeight = pixelHeight});
+    BringIntoSight(fView);
     EditLayers();
 }
 
@@ -823,8 +856,11 @@ void TEditorWindow::FollowCommand(QObject& command) {
     // move it to its place.
     if (pastes)
         fView.setFocus();
-    if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0)
+    if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0) {
+        if (!fView.Selected()) // else pixels have come into the frame
+            BringIntoSight(fView, dynamic_cast<TPixolanViewTextLayersAdd*>(&command));
         EditLayers();
+    }
     // What waits for its words.
     const bool isLabel = dynamic_cast<TPXLineLayerShowLabel*>(&command) && LineToLabel(fView);
     if (isLabel)

@@ -342,6 +342,49 @@ TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
     EXPECT_TRUE(view.MouseInteractLayers().Has(mlMoveLayers));
 }
 
+TEST_F(EditorWindow, WhatIsPastedWhileZoomedInLiesInSight) {
+    const std::function<void()> copies[] = {
+        [&] { TPXBitmap(60, 40, clBlue).CopyToClipboard(true, true, 96, 96); },
+        [&] { QGuiApplication::clipboard()->setText("Words"); },
+        [&] {
+            ASSERT_TRUE(TPXBitmap(60, 40, clBlue).Write(folder.filePath("stamp.png")));
+            CopyFilesToClipboard({folder.filePath("stamp.png")});
+        },
+        [&] {
+            view.SetLayersCurrentEx(view.LayersAdd(60, 40, px24RGB, 40, 40), true, true, true);
+            view.Proc().CopyToClipboard(pxcpLayer);
+        }};
+    for (const auto& copy : copies) {
+        SCOPED_TRACE(&copy - copies);
+        for (const TRect sight : {TRect{0, 0, 3000, 2000}, TRect{2600, 1700, 3000, 2000}}) {
+            window.GoTo(folder.filePath("2.png"));
+            window.GoTo(folder.filePath("1.png"));
+            Rest();
+            view.SetVisibleBitmapRect(sight);
+            copy();
+            std::vector<TRect> places;
+            for (int round = 0; round < 2; ++round) {
+                const int before = view.LayersCount();
+                TPixolanViewPasteFromClipboard paste;
+                paste.SetPixolanView(&view);
+                paste.Execute();
+                view.FinishEditing();
+                ASSERT_EQ(view.LayersCount(), before + 1);
+                places.push_back(view.GetLayer(before).LayerRect());
+                EXPECT_EQ(Intersection(places.back(), view.VisibleBitmapRect()), places.back());
+                EXPECT_EQ(places.back().Left < 1000, sight.Left == 0) << "it keeps its place";
+                view.Proc().Undo();
+                EXPECT_EQ(view.LayersCount(), before);
+                view.Proc().Redo();
+                ASSERT_EQ(view.LayersCount(), before + 1);
+                EXPECT_EQ(view.GetLayer(before).LayerRect(), places.back());
+            }
+            EXPECT_NE(places[0], places[1]);
+            view.SetModified(false);
+        }
+    }
+}
+
 TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
     const auto run = [&](TBasePixolanViewAction&& command) {
         command.SetPixolanView(&view);
