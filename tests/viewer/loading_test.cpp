@@ -164,14 +164,16 @@ TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
     const struct {
         const char* Extension;
         int FirstRow = 0;
-    } cases[] = {{"png"}, {"bmp", 199}, {"webp"}, {"tga"}, {"pcx"}, {"ppm"}, {"psd"}, {"jp2"}, {"gif"}};
+        double Share = 0.5;
+    } cases[] = {{"png"}, {"png", 0, 0.05}, {"bmp", 199}, {"webp"}, {"tga"},
+                 {"pcx"}, {"ppm"},          {"psd"},      {"jp2"},  {"gif"}};
     for (const bool async : {false, true})
-        for (const auto& [extension, firstRow] : cases) {
+        for (const auto& [extension, firstRow, share] : cases) {
             SCOPED_TRACE(extension);
             const QString name = folder.filePath(QString("half.") + extension),
                           copy = folder.filePath("copy.png");
             ASSERT_TRUE(picture.Write(name));
-            cutOff(name, 0.5);
+            cutOff(name, share);
             EXPECT_FALSE(TPixolanIO().LoadFromFile(name, true)) << "programs rely on that";
 
             TPixolanView view;

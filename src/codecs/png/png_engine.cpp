@@ -4,6 +4,7 @@
 #include <csetjmp>
 #include <cstring>
 
+#include <QtEndian>
 #include <png.h>
 
 #include "codecs/guard.h"
@@ -44,6 +45,7 @@ struct TPngState {
     png_infop Info = nullptr;
     char Message[100] = "";
     std::exception_ptr ReadError;
+    int64_t Rest; // bytes that can still be read
 };
 
 namespace {
@@ -61,10 +63,17 @@ void KeepMessage(png_structp png, png_const_charp message) {
 
 void DropWarning(png_structp, png_const_charp) {}
 
+// Pixels that are cut off get a chunk as short as what is left of them: the library takes chunks in pieces of
+// 4 KB, and drops one that isn't whole.
 void ReadBytes(png_structp png, png_bytep bytes, size_t count) {
+    constexpr size_t HeaderSize = 8; // length and type
     auto* state = static_cast<TPngState*>(png_get_io_ptr(png));
     if (ReadOrNothing(state->Stream, bytes, int64_t(count), state->ReadError) != int64_t(count))
         png_error(png, "the file ends too early");
+    state->Rest -= int64_t(count);
+    if (count == HeaderSize && std::memcmp(bytes + 4, "IDAT", 4) == 0 &&
+        qFromBigEndian<uint32_t>(bytes) > state->Rest)
+        qToBigEndian(uint32_t(state->Rest), bytes);
 }
 
 void WriteBytes(png_structp png, png_bytep bytes, size_t count) {
@@ -77,7 +86,8 @@ void Flush(png_structp) {}
 
 }
 
-TPngState::TPngState(TStream& stream, TDirection direction) : Stream(stream), Direction(direction) {
+TPngState::TPngState(TStream& stream, TDirection direction)
+    : Stream(stream), Direction(direction), Rest(direction == Reading ? BytesLeft(stream) : 0) {
     Png = direction == Reading
               ? png_create_read_struct(PNG_LIBPNG_VER_STRING, this, KeepMessage, DropWarning)
               : png_create_write_struct(PNG_LIBPNG_VER_STRING, this, KeepMessage, DropWarning);
