@@ -13,6 +13,7 @@
 #include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 
@@ -85,6 +86,40 @@ TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
     EXPECT_EQ(view.IO().Params().Filename, document);
     EXPECT_FALSE(view.Modified());
     EXPECT_EQ(WayBackInto(document, view.IO()), TWayBack::None);
+}
+
+// Others may have put there what isn't read.
+TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
+    QTemporaryDir folder;
+    const QString saved = folder.filePath("saved.psd"), other = folder.filePath("other.psd");
+    TPixolanView view;
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.GetLayer(view.LayersAdd(20, 10, px24RGB)).SetName("Second");
+    view.IO().Params().UpdateEXIFThumbnail(30, 20, rfTriangle, true);
+    view.IO().SaveToFile(saved, 0);
+    const struct {
+        const char* Change; // of the saved document
+        TWayBack Way = TWayBack::None;
+        bool AsLayers = true;
+        const char* Layer = "";
+        bool IsSmall = false;
+    } cases[] = {{"cat", TWayBack::WholeFile},
+                 {"convert - -negate psd:-"}, // keeps the writer's name
+                 {R"(perl -0777 -pe 's/\xff\xff\0\0..\0\0/\xff\xff\0\0\xff\xff\0\0/s')"}, // damages a layer
+                 {"cat", TWayBack::None, false},
+                 {"cat", TWayBack::None, true, "Second"},
+                 {"cat", TWayBack::None, true, "", true}};
+    for (const auto& [change, way, asLayers, layer, isSmall] : cases) {
+        SCOPED_TRACE(change);
+        Shell(folder.path(), QString("%1 < saved.psd > other.psd").arg(change));
+        TIOParams& params = view.IO().Params();
+        params.PSD_LoadLayers = params.PSD_ReplaceLayers = asLayers;
+        params.PSD_SelectLayer = layer;
+        params.SetGetThumbnail(isSmall);
+        ASSERT_TRUE(OpenPicture(view, {other}));
+        const TFoundWayBack found = WayBackInto(other, view.IO());
+        EXPECT_EQ(found.Way, way) << found.Obstacle;
+    }
 }
 
 // Whichever layer is the current one.

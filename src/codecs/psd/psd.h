@@ -24,6 +24,8 @@ struct TProgressRec;
 using TPsdLayers = std::vector<std::unique_ptr<TPXLayer>>;
 
 bool IsPSDStream(TStream& stream);
+// As we have written it, and in colors of the screen: with its layers, all that it holds is read.
+bool IsOwnPSD(const QString& fileName);
 
 // With a list, the layers are appended to it: with `loadLayers`, when the document has no merged picture, and
 // when PSD_SelectLayer names one. The bitmap is left alone when layers were read in place of the merged

@@ -26,6 +26,9 @@ enum TPsdCompression : uint16_t { psdRaw, psdPackBits, psdZip, psdZipPredicted }
 // Of a layer's channels; those of colours count from 0.
 constexpr int PsdAlphaChannel = -1, PsdMaskChannel = -2;
 constexpr uint8_t PsdHiddenFlag = 2;
+// Ends the resources of our documents, with the length of all that follows. Other programs keep even the
+// writer's name when they change a document, but hardly that.
+constexpr QByteArrayView PsdOwnMark = "PixolanRest:";
 
 struct TPSDHeader {
     int Version = 0; // 2 is the large format

@@ -532,6 +532,18 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
         ReadMergedImage(*merged, TellsTransparency(forAlpha) ? forAlpha[0].get() : nullptr);
 }
 
+bool IsOwnPSD(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    const TPSDHeader header = TPSDHeader::Read(file);
+    if (header.Version == 0 || header.Mode == psdCMYK || header.Mode == psdLab)
+        return false;
+    file.Seek(ReadPsdLength(file, 4), soCurrent); // the palette
+    file.Seek(ReadPsdLength(file, 4) - PsdOwnMark.size() - 8, soCurrent);
+    const bool isMarked = file.ReadBytes(PsdOwnMark.size()) == PsdOwnMark;
+    const int64_t rest = ReadPsdLength(file, 8);
+    return isMarked && rest == BytesLeft(file);
+}
+
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                    TPsdLayers* layers, bool loadLayers) {
     RunCodec(progress, [&] {

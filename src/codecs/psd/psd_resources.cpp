@@ -26,6 +26,7 @@ enum TResourceId : uint16_t {
     ridEXIF = 1058,
     ridXMP = 1060,
     ridGround = 4000, // the first number for what a program stores for itself
+    ridRest,
 };
 
 constexpr int ThumbnailHeaderSize = 28;
@@ -233,6 +234,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridXMP, metadata.Xmp);
     WriteResource(stream, ridGround, GroundBlock(ground));
     WriteResource(stream, ridEXIF, metadata.Exif);
+    WriteResource(stream, ridRest, PsdOwnMark.toByteArray() + QByteArray(8, '\0'));
     length.Fill();
 }
 

@@ -243,9 +243,12 @@ void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TPro
     fHeader.Write(fStream);
     WritePalette();
     WritePsdResources(fStream, fParams, fMerged, {-corner.X, -corner.Y});
+    fStream.Seek(-8, soCurrent);
+    TPsdLengthField rest(fStream, 8);
     TRowProgress rows(progress, CountRows());
     if (WriteLayerSection(rows))
         WriteMergedImage(rows);
+    rest.Fill();
 }
 
 void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,

@@ -75,7 +75,11 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
         // What layers are added to keeps its name: saving it must not replace their file.
         if (found.PSD_ReplaceLayers) {
             io.Params().AssignWithPicture(found);
-            io.PictureSource = {.FileName = fileName, .Holder = file};
+            io.PictureSource = {.FileName = fileName,
+                                .Holder = file,
+                                .IsReduced = found.JPEG_WarningTot > 0 || found.GetThumbnail() ||
+                                             !found.PSD_SelectLayer.isEmpty(),
+                                .Warnings = found.JPEG_WarningTot};
         } else {
             before.GiveTo(io);
         }

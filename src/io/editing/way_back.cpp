@@ -13,6 +13,7 @@
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/picture_form.h"
+#include "codecs/psd/psd.h"
 #include "codecs/simple/pnm.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
@@ -321,9 +322,13 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return {TWayBack::WholeFile};
+    const bool isOfLayers = source.FileName == fileName && HoldsLayers(fileName),
+               hasLayers = source.Warnings == 0 && !source.IsFlat; // a list's picture has unknown warnings
     if (HasUncountedPictures(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
-        (source.FileName == fileName && HoldsLayers(fileName)))
+        (isOfLayers && !hasLayers))
         return holdsMore;
+    if (isOfLayers && !IsOwnPSD(fileName))
+        return {TWayBack::None, "groups, adjustments and effects that it may hold would be lost"};
     // The warnings of another file say nothing of this one.
     if (IsDamaged(fileName,
                   fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))

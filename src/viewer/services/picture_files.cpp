@@ -151,6 +151,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             io.PictureSource = {.FileName = type == ioPXN ? QString() : fileName,
                                 .Holder = file,
                                 .IsReduced = io.PictureSource.IsReduced,
+                                .IsFlat = io.PictureSource.IsFlat,
                                 .Warnings = io.PictureSource.Warnings};
             view.SetModified(false);
         }
