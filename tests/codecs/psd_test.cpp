@@ -159,25 +159,32 @@ TEST_F(Psd, AMergedPictureKeepsTheShadowBesideAnOnlyLayer) {
 }
 
 // One layer beside a merged picture that shows something else.
-TEST_F(Psd, AnOpaqueMergedPictureIsNotCutToTheOnlyLayer) {
+TEST_F(Psd, AnOpaqueMergedPictureIsNotCutToWhatElseIsInTheDocument) {
+    const auto document = [&](TPXBitmap& merged) {
+        TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(4, 4, clBlue));
+        layer.Bitmap()->AlphaChannel()->Fill(100);
+        layer.Bitmap()->AlphaChannel()->SetFull(false);
+        TMemoryStream stream;
+        PsdWriteStream(stream, merged, fParams, fProgress, {&layer});
+        return stream.Bytes();
+    };
     TPXBitmap merged(8, 8, clRed);
-    TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(4, 4, clBlue));
-    layer.Bitmap()->AlphaChannel()->Fill(100);
-    layer.Bitmap()->AlphaChannel()->SetFull(false);
-    TMemoryStream stream;
-    PsdWriteStream(stream, merged, fParams, fProgress, {&layer});
-    Read(stream, false);
-    EXPECT_FALSE(fMerged.HasAlphaChannel());
-    EXPECT_EQ(fMerged.Pixels(1, 1), (TRGB{0, 0, 255}));
-
-    // The length of the layer's first channel, which stands behind header, resources and bounds.
-    QByteArray bytes = stream.Bytes();
-    const qsizetype bounds = bytes.indexOf(QByteArray::fromHex("00000000000000000000000400000004"));
-    ASSERT_GT(bounds, 0);
-    bytes[bounds + 10] = 1; // 65,540 pixels high
-    TMemoryStream damaged(bytes);
-    Read(damaged, false);
-    EXPECT_EQ(fMerged.Pixels(1, 1), (TRGB{0, 0, 255})) << "the layer is damaged, the picture isn't";
+    const QByteArray plain = document(merged);
+    merged.AlphaChannel()->Fill(50);
+    merged.AlphaChannel()->SetFull(false);
+    QByteArray damaged = plain, withSelection = document(merged);
+    const QByteArray bounds = QByteArray::fromHex("00000000000000000000000400000004");
+    ASSERT_GT(damaged.indexOf(bounds), 0);
+    damaged[damaged.indexOf(bounds) + 10] = 1; // 65,540 pixels high
+    // A positive number of layers says that all is opaque.
+    withSelection.replace(withSelection.indexOf(bounds) - 2, 2, QByteArray::fromHex("0001"));
+    for (const QByteArray& bytes : {plain, damaged, withSelection}) {
+        TMemoryStream stream(bytes);
+        Read(stream, false);
+        EXPECT_FALSE(fMerged.HasAlphaChannel());
+        EXPECT_EQ(fMerged.Pixels(1, 1).r, 255);
+        EXPECT_EQ(fMerged.Width(), 8);
+    }
 }
 
 // Over the edge of the page as well, and where other programs haven't mixed the colours with white.

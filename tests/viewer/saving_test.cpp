@@ -58,14 +58,13 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
 
 // What a picture without one is shown with is only the default, of which its file needn't hear. It may tell
 // the shape of its pixels alone, as frames of films do.
-TEST(Saving, ALayersFileKeepsTheResolutionAndItsUnit) {
+TEST(Saving, KeepsTheResolutionAndItsUnit) {
     struct TCase {
         TDPoint Dpi;
         int Unit;
         double Tolerance = 0;
     };
     const QTemporaryDir folder;
-    const QString name = folder.filePath("a.qzn");
     for (const TCase& c :
          {TCase{{300, 300}, ruNone},
           {{300, 150}, ruNone},
@@ -73,8 +72,11 @@ TEST(Saving, ALayersFileKeepsTheResolutionAndItsUnit) {
           {{72.5, 72.5}, ruInch},
           {{299.72, 299.72}, ruInch, 0.3}, // 118 dots a centimetre, of which 299 isn't the next
           {{50'800, 50'800}, ruInch}})
-        for (const char* author : {"", "Ada"}) {
-            SCOPED_TRACE(testing::Message() << c.Dpi.X << " x " << c.Dpi.Y << ' ' << c.Unit << ' ' << author);
+        for (const auto& [author, file] : {std::pair("", "a.qzn"), std::pair("Ada", "a.qzn"),
+                                           std::pair("", "a.tif"), std::pair("Ada", "a.tif")}) {
+            SCOPED_TRACE(testing::Message()
+                         << c.Dpi.X << " x " << c.Dpi.Y << ' ' << c.Unit << ' ' << author << ' ' << file);
+            const QString name = folder.filePath(file);
             TPixolanView view;
             view.Assign(TPXBitmap(20, 20, clRed));
             TIOParams& params = view.IO().Params();

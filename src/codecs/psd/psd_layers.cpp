@@ -68,30 +68,30 @@ static bool LooksLike(const TPXBitmap& one, const TPXBitmap& other, const TPXBit
     return true;
 }
 
-// Does nothing when a colour is too dark to have lain on white.
+// Does nothing when a colour is too dark to have lain on white, which nothing covers where all is
+// transparent.
 template <typename TSample>
 static void TakeOffWhite(TPXBitmap& picture, const TPXBitmap& alpha) {
     constexpr int64_t White = std::numeric_limits<TSample>::max(), Opaque = 255, Rounding = White / Opaque;
     const int channels = picture.ChannelCount();
-    // The part of the white that a sample lacks, as it would be without the white below.
-    const auto lacks = [](TSample sample, int64_t opacity) {
-        return ((White - sample) * Opaque + opacity / 2) / opacity;
-    };
     const auto forAll = [&](const auto& visit) {
         for (int y = 0; y < picture.Height(); ++y) {
             TSample* sample = picture.Row<TSample>(y);
             for (const uint8_t opacity : std::span(alpha.Scanline(y), size_t(picture.Width())))
                 for (int channel = 0; channel < channels; ++channel, ++sample)
-                    if (opacity > 0 && opacity < Opaque && !visit(*sample, opacity))
+                    if (opacity < Opaque && !visit(*sample, opacity))
                         return false;
         }
         return true;
     };
-    if (forAll([&](TSample& sample, int64_t opacity) {
-            return lacks(TSample(std::min(sample + Rounding, White)), opacity) <= White;
-        }))
-        forAll([&](TSample& sample, int64_t opacity) {
-            sample = TSample(std::max<int64_t>(White - lacks(sample, opacity), 0));
+    const bool isOnWhite = forAll([](TSample& sample, int64_t opacity) {
+        return (White - sample - Rounding) * Opaque <= White * opacity;
+    });
+    if (isOnWhite)
+        forAll([](TSample& sample, int64_t opacity) {
+            if (opacity > 0)
+                sample = TSample(
+                    std::max<int64_t>(White - ((White - sample) * Opaque + opacity / 2) / opacity, 0));
             return true;
         });
 }
@@ -118,8 +118,9 @@ void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer) {
         LayOverWhite(onWhite);
         if (LooksLike(merged, onWhite, own.get()))
             return layer->SwitchTo(merged);
-        if (own && LooksLike(merged, *layer, own.get()))
-            return; // some programs store translucent colours as they are
+        // Some programs store translucent colours as they are.
+        if (LooksLike(merged, *layer, own.get()))
+            return own ? void() : layer->SwitchTo(merged);
     }
     if (own && merged.PixelFormat() != pxCIELab) {
         const bool isDeep = merged.PixelFormat() == px16g || merged.PixelFormat() == px48RGB;

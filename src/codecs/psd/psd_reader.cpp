@@ -81,6 +81,7 @@ private:
     std::array<TRGB, 256> fPalette = {};
     TPsdResources fResources;
     bool fUsesProfile = false;
+    bool fIsOpaque = false;              // as its layers tell, if there are any
     std::optional<size_t> fClippingBase; // the last unclipped layer, if it has pixels
 };
 
@@ -434,12 +435,15 @@ bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
     const int64_t end = ReadBlockEnd(fHeader.LengthSize());
     const int count = FindLayerCount(end) ? ReadBigEndian<int16_t>(fStream) : 0;
     fParams.PSD_HasPremultipliedAlpha = count < 0;
+    fIsOpaque = count > 0;
     bool goesOn = true;
     if (layers && (loadLayers || std::abs(count) == 1)) {
         const size_t countBefore = layers->size();
         try {
             goesOn = ReadLayers(std::abs(count), *layers, !loadLayers);
-        } catch (const EImageDataError&) {
+        } catch (const EFileError&) {
+            throw; // the device has failed
+        } catch (const EPlatformError&) {
             if (!fParams.PSD_HasMergedImage || !fParams.PSD_SelectLayer.isEmpty())
                 throw;
             // The merged picture may be whole.
@@ -471,8 +475,7 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
         if (channels > ColorChannels())
             reader.ReadChannel(AlphaToFill(picture), 0, progress);
     });
-    // Beside a layer that tells its transparency, another channel is a stored selection.
-    if (onlyLayer && !fParams.PSD_HasPremultipliedAlpha)
+    if (fIsOpaque) // then the channel is a stored selection
         picture.RemoveAlphaChannel();
     if (fHeader.Mode != psdIndexed && (onlyLayer || fParams.PSD_HasPremultipliedAlpha))
         RestoreTransparency(picture, onlyLayer);

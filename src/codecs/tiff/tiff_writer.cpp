@@ -16,6 +16,7 @@
 #include "codecs/tiff/tiff_page.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
 #include "params/tiff/tiff_bytes.h"
@@ -28,12 +29,14 @@ constexpr int FirstLink = 4; // in the header
 constexpr uint16_t SubImagesTag = 330;
 
 void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
-    constexpr int Inch = 2;
     if (!HasDpiToWrite(params))
         return;
-    directory.WriteSingleRational(stream, 282, params.ExactDpiX());
-    directory.WriteSingleRational(stream, 283, params.ExactDpiY());
-    directory.WriteSingleShort(296, Inch);
+    const double x = params.ExactDpiX(), y = params.ExactDpiY();
+    const bool isOnlyShape = params.EXIF_ResolutionUnit == ruNone; // of the pixels
+    const double unit = isOnlyShape ? std::max(std::min(x, y), 1.0) : 1;
+    directory.WriteSingleRational(stream, 282, x / unit);
+    directory.WriteSingleRational(stream, 283, y / unit);
+    directory.WriteSingleShort(296, isOnlyShape ? ruNone : ruInch);
 }
 
 // What pages may have in common.
@@ -48,7 +51,7 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
 }
 
 void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, TTIFFWrittenParts& written) {
-    if (HasDpiToWrite(params))
+    if (params.EXIF_ResolutionUnit != ruNone)
         params.PutDpiIntoExif();
     TTIFFDirectory exif = ExifDirectory(params, true);
     if (!exif.Find(282)) {

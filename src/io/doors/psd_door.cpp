@@ -1,5 +1,6 @@
 // Photoshop documents. Work that takes or changes the layers of a view is never put in line: they belong to
 // the GUI thread.
+#include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/psd/psd.h"
 #include "io/component/layered_view.h"
@@ -71,6 +72,8 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     found.AssignWithPicture(params);
     if (layers.empty())
         layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
+    if (found.JPEG_WarningTot > 0)
+        ReportFailureReason("The layers are damaged, and the picture is shown without them");
     LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
         // What layers are added to keeps its name: saving it must not replace their file.
         if (found.PSD_ReplaceLayers) {
