@@ -29,6 +29,7 @@
 #include "processing/pixolanproc.h"
 #include "support/printing.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 
 using namespace pixolan;
 
@@ -1806,6 +1807,7 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
     preview.PXBitmap()->Allocate(48, 32, clBlue);
     preview.PXBitmap()->FillRect(0, 0, 15, 31, clRed);
     preview.Params().JPEG_Quality = 98;
+    preview.Params().JPEG_OptimalHuffman = true; // nothing to spare
     preview.Params().EXIF_Make = "Maker";
     preview.Params().SetEXIF_Orientation(6);
     preview.SaveToFile(Path("preview.jpg"), ioJPEG);
@@ -1842,8 +1844,10 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
         TPXBitmap turnedPreview(found.constData(), found.size(), ioJPEG);
         ASSERT_TRUE(turnedPreview.IsSize(32, 48)) << turnedPreview.Width();
         EXPECT_GT(turnedPreview.Pixels(16, 4).r, 180) << "its left side is up now";
-        TFileStream(Path("preview.jpg"), fmCreate).WriteBytes(found);
-        EXPECT_EQ(Tag(Path("preview.jpg"), "EXIF:Orientation"), "1") << "and nobody turns it once more";
+        TFileStream(Path("turned.jpg"), fmCreate).WriteBytes(found);
+        EXPECT_EQ(Tag(Path("turned.jpg"), "EXIF:Orientation"), "1") << "and nobody turns it once more";
+        Shell(fFolder.path(),
+              "jpegtran -rotate 270 turned.jpg | cmp - <(jpegtran preview.jpg)"); // not coded anew
         TPXBitmap whole;
         ASSERT_TRUE(whole.Read(fPhoto));
         EXPECT_TRUE(whole.IsSize(height, 96));

@@ -64,17 +64,22 @@ static void CheckIsWhole(TPXGenericJPEG& engine) {
 }
 
 // With the tables and the sampling of the old one.
-static void BeginResult(TPXGenericJPEG& engine, TStream& output, std::atomic<bool>* aborting) {
+static void BeginResult(TPXGenericJPEG& engine, TStream& output, TJpegPacking packing,
+                        std::atomic<bool>* aborting) {
     engine.Comp_CreateCompress();
     engine.Comp_SetupWriteStream(output, aborting);
     engine.CopyCritialParameters();
     engine.JTransformAdjustParameters();
+    engine.Comp_SetOptimizeCoding(packing != TJpegPacking::Usual);
+    if (packing == TJpegPacking::Progressive)
+        engine.Comp_SimpleProgression();
 }
 
-static void TransformBlocks(TPXGenericJPEG& engine, TStream& output, std::atomic<bool>* aborting) {
+static void TransformBlocks(TPXGenericJPEG& engine, TStream& output, TJpegPacking packing,
+                            std::atomic<bool>* aborting) {
     engine.ReadCoefficients();
     CheckIsWhole(engine);
-    BeginResult(engine, output, aborting);
+    BeginResult(engine, output, packing, aborting);
     engine.WriteCoefficients();
     JCopyMarkersExecute(engine);
     engine.JTransformExecuteTransformation();
@@ -96,13 +101,13 @@ static void ReadSamples(TPXGenericJPEG& engine, TPXBitmap& samples) {
     }
 }
 
-static void TransformSamples(TPXGenericJPEG& engine, TStream& output, TJpegTransform transform,
+static void TransformSamples(TPXGenericJPEG& engine, TStream& output, const TJpegTransformOptions& options,
                              std::atomic<bool>* aborting) {
     TPXBitmap samples;
     ReadSamples(engine, samples);
     CheckIsWhole(engine);
-    ApplyExifOrientation(samples, OrientationOf(transform));
-    BeginResult(engine, output, aborting);
+    ApplyExifOrientation(samples, OrientationOf(options.Transform));
+    BeginResult(engine, output, options.Packing, aborting);
     engine.Comp_SetInColorSpace(engine.Decomp_GetJpegColorSpace());
     engine.Comp_StartCompress(true);
     JCopyMarkersExecute(engine);
@@ -119,9 +124,9 @@ bool TransformJpegCoefficients(TStream& input, TStream& output, const TJpegTrans
         std::atomic<bool>* aborting = progress.Aborting ? progress.Aborting : &ownFlag;
         const std::unique_ptr<TPXGenericJPEG> engine = OpenJPEG(input, options, aborting);
         if (engine->JTransformNeedsPixels())
-            TransformSamples(*engine, output, options.Transform, aborting);
+            TransformSamples(*engine, output, options, aborting);
         else
-            TransformBlocks(*engine, output, aborting);
+            TransformBlocks(*engine, output, options.Packing, aborting);
         engine->Comp_FinishCompress();
         if (*aborting)
             throw EImageDataError("JPEG", "the result was not written");

@@ -21,6 +21,7 @@ enum TJpegTransform : uint8_t {
     jtRotate270
 };
 enum TJpegCopyMarkers : uint8_t { jcNone, jcComments, jcAll };
+enum class TJpegPacking : uint8_t { Usual, Optimal, Progressive }; // each takes less room, and more time
 
 struct TJpegTransformOptions {
     TJpegTransform Transform = jtNone;
@@ -29,6 +30,7 @@ struct TJpegTransformOptions {
     TRect CutRect = {}; // for jtCrop; right and bottom included
     // Where blocks can't be moved without a loss, the pixels are, and coded as finely as they were.
     bool KeepsWholePicture = false;
+    TJpegPacking Packing = TJpegPacking::Usual;
 };
 
 // 8 x 8 coefficients, row by row of frequencies.

@@ -41,9 +41,65 @@ static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform)
     }
 }
 
+// A preview or a gain map needs no thumbnail, for which it may have no room.
+static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform, bool isPhotograph) {
+    TPixolanIO io;
+    TIOParams& params = io.Params();
+    params.OptimizeLoadingParams(ThumbnailSide, ThumbnailSide, false);
+    params.SetEnableAdjustOrientation(false);
+    jpeg.SetPosition(0);
+    if (!io.LoadFromStreamJpeg(jpeg))
+        return false;
+    TProgressRec progress;
+    if (transform == jtCrop) {
+        DropOldPictures(params);
+        jpeg.SetPosition(0);
+        if (!DropPreviews(jpeg, jpeg, progress))
+            return false;
+    }
+    FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
+    if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
+        jpeg.SetPosition(0);
+        if (!DropEditorsThumbnail(jpeg, jpeg, progress))
+            return false;
+    }
+    if (!params.XMP_Info().isEmpty()) {
+        jpeg.SetPosition(0);
+        if (!InjectXMPIntoJpeg(jpeg, jpeg, params, progress))
+            return false;
+    }
+    if (!params.EXIF_HasEXIFData)
+        return true;
+    if (isPhotograph)
+        params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
+    else
+        params.SetEXIF_Bitmap(nullptr);
+    jpeg.SetPosition(0);
+    return InjectEXIFIntoJpeg(jpeg, jpeg, params, progress);
+}
+
+// Without coding it anew. Nothing when that isn't possible, or would take more room.
+static QByteArray TurnedLossless(const QByteArray& picture, TJpegTransform transform, bool updateEXIF) {
+    for (const TJpegPacking packing : {TJpegPacking::Optimal, TJpegPacking::Progressive}) {
+        std::atomic<bool> failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TMemoryStream input(picture), turned;
+        const TJpegTransformOptions options{
+            .Transform = transform, .KeepsWholePicture = true, .Packing = packing};
+        if (TransformJpegCoefficients(input, turned, options, progress) &&
+            (!updateEXIF || UpdateMetadata(turned, transform, false)) && turned.Size() <= picture.size())
+            return turned.Bytes();
+    }
+    return {};
+}
+
 // A preview or a gain map takes the same turn or cut as its photograph, and no more room than it had.
 static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOptions& options, TSize photo,
                               bool updateEXIF) {
+    if (options.Transform != jtCrop)
+        if (const QByteArray turned = TurnedLossless(picture, options.Transform, updateEXIF);
+            !turned.isEmpty())
+            return turned;
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
     TMemoryStream stream(picture);
@@ -74,39 +130,6 @@ static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOpt
     return failed ? QByteArray() : result;
 }
 
-static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform) {
-    TPixolanIO io;
-    TIOParams& params = io.Params();
-    params.OptimizeLoadingParams(ThumbnailSide, ThumbnailSide, false);
-    params.SetEnableAdjustOrientation(false);
-    jpeg.SetPosition(0);
-    if (!io.LoadFromStreamJpeg(jpeg))
-        return false;
-    TProgressRec progress;
-    if (transform == jtCrop) {
-        DropOldPictures(params);
-        jpeg.SetPosition(0);
-        if (!DropPreviews(jpeg, jpeg, progress))
-            return false;
-    }
-    FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
-    if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
-        jpeg.SetPosition(0);
-        if (!DropEditorsThumbnail(jpeg, jpeg, progress))
-            return false;
-    }
-    if (!params.XMP_Info().isEmpty()) {
-        jpeg.SetPosition(0);
-        if (!InjectXMPIntoJpeg(jpeg, jpeg, params, progress))
-            return false;
-    }
-    if (!params.EXIF_HasEXIFData)
-        return true;
-    params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
-    jpeg.SetPosition(0);
-    return InjectEXIFIntoJpeg(jpeg, jpeg, params, progress);
-}
-
 void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
                       const TJpegTransformOptions& options, bool updateEXIF) {
     RunCodec(progress, [&] {
@@ -128,7 +151,7 @@ void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
             result.Clear();
             result.WriteBytes(whole);
         }
-        if (updateEXIF && !UpdateMetadata(result, options.Transform))
+        if (updateEXIF && !UpdateMetadata(result, options.Transform, true))
             throw EImageDataError("JPEG", "the metadata can't be renewed");
         output.WriteBytes(result.Bytes());
     });
