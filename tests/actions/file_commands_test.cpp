@@ -808,6 +808,16 @@ TEST_F(FileCommands, AFaxStaysOneWhenASpotIsWipedOff) {
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
     EXPECT_EQ(Shell("convert fax.tif -format '%z %C %[hex:p{16,16}] %[hex:p{60,16}] ' info:"),
               "1 Group4 FFFFFF 000000 1 Group4 FFFFFF 000000");
+
+    // And when it has had colors only for a while.
+    ASSERT_TRUE(OpenPicture(view, {Path("fax.tif"), 0}));
+    TPXBitmap stamp(8, 8, px24RGB, clRed);
+    const int layer = view.LayersAdd(stamp, 2, 2);
+    EXPECT_EQ(SaveAndAnswer(QMessageBox::Yes, {}), 0);
+    EXPECT_EQ(Shell("identify -format '%C ' fax.tif"), "LZW Group4");
+    view.LayersRemove(layer);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(Shell("identify -format '%C ' fax.tif"), "Group4 Group4");
 }
 
 TEST_F(FileCommands, APhotographBecomesASmallIconOnlyWhenTheUserAgrees) {

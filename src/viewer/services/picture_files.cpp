@@ -463,12 +463,17 @@ std::function<void()> KeepQualityOfPicture(TPixolanView& view) {
     return [&view] { TOwnQuality::GiveBack(view); };
 }
 
-// The dialog may have been told that for this file alone.
+// The dialog may have been told that for this file alone. But with colours, LZW stands in for a fax coding,
+// and they may be undone by now.
 static void KeepCompressionOfFile(TIOParams& params) {
     KeepSizeOfFile(params.Filename, params);
     TIOParams file;
     file.SetImageIndex(params.ImageIndex());
-    if (params.FileType == ioTIFF && CheckFileExists(params.Filename) && file.Read(params.Filename, ioTIFF))
+    if (params.FileType != ioTIFF || !CheckFileExists(params.Filename) || !file.Read(params.Filename, ioTIFF))
+        return;
+    const bool hasColors =
+        file.BitsPerSample * file.SamplesPerPixel > 1 || file.TIFF_PhotometInterpret == ioTIFF_RGBPALETTE;
+    if (!IsFaxCoding(params.TIFF_Compression) || file.TIFF_Compression != ioTIFF_LZW || !hasColors)
         params.TakeCompressionAsRead(file.TIFF_Compression);
 }
 
