@@ -47,6 +47,7 @@ TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fi
         Copy().SetPixelFormat(px24RGB);
     AdjustAlpha();
     UseFewColors();
+    UseGreysWithAlpha();
     ConvertForWriter();
     ChooseDepth();
     ChooseCompression();
@@ -222,7 +223,7 @@ void TPictureForm::UseFewColors() {
     TExactColors few = IndexExactly(*fBitmap, 256);
     if (!few.Bitmap) {
         // A palette has no room for each colour in each transparency.
-        if (hasSmallSamples && fRow.Alpha == TAlphaKept::All)
+        if (hasSmallSamples && fRow.Alpha == TAlphaKept::All && !fRow.GreysWithAlpha.Has(format))
             Copy().SetPixelFormat(px24RGB);
         return;
     }
@@ -237,6 +238,17 @@ void TPictureForm::UseFewColors() {
     Replace(std::move(few.Bitmap));
     if (isGray)
         fCopy->SetPixelFormat(isBilevel ? px1g : px8g);
+}
+
+// They take half the room of colours with alpha, or less.
+void TPictureForm::UseGreysWithAlpha() {
+    const TPXPixelFormat format = fBitmap->PixelFormat(), greys = format == px48RGB ? px16g : px8g;
+    if (!fHasAlpha || !fRow.GreysWithAlpha.Has(greys) || fParams.IsDepthSetByCaller() ||
+        (format != px24RGB && format != px48RGB))
+        return;
+    const bool hasProfileOfColors = CarriesProfile() && fParams.InputICCProfile().InputColorSpace() == "RGB ";
+    if (!hasProfileOfColors && fBitmap->IsGrayScale(0))
+        Copy().SetPixelFormat(greys);
 }
 
 // To the nearest format that the writer takes and that holds the picture.
@@ -267,6 +279,8 @@ void TPictureForm::ChooseDepth() {
     TIOFileForm needed = fParams;
     needed.SamplesPerPixel = fBitmap->ChannelCount();
     needed.BitsPerSample = fBitmap->BitCount() / fBitmap->ChannelCount();
+    if (fHasAlpha && TPXPixelFormats{px8g, px16g}.Has(fBitmap->PixelFormat()))
+        needed.SamplesPerPixel = 2; // tells them from a palette
     if (fBitmap->PixelFormat() == px8p)
         // Writers take one bit for two colours, never for a single one.
         for (int bits = 8; bits >= 1 && fColorCount <= 1 << bits; --bits)

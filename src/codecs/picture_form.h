@@ -42,6 +42,7 @@ private:
     void AdjustAlpha();
     void MakeAlphaOnOff();
     void UseFewColors();
+    void UseGreysWithAlpha();
     void ConvertForWriter();
     void ChooseDepth();
     void ChooseColorSpaces(bool hasCallersDepth);

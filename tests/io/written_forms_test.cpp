@@ -215,6 +215,32 @@ TEST_F(WrittenForms, KeepSixteenBitsBesideTransparency) {
     }
 }
 
+TEST_F(WrittenForms, TranslucentGreysTakeNoRoomForColorsInAPng) {
+    Run("veil='( +clone -rotate 180 ) -alpha off -compose copyopacity -composite -define png:color-type'\n"
+        "convert -size 40x300 gradient: $veil=4 -depth 8 grey.png\n"
+        "convert grey.png -define png:color-type=6 colors.png; convert grey.png grey.tif\n"
+        "convert grey.png -profile /usr/share/color/icc/ghostscript/default_rgb.icc"
+        " -define png:color-type=6 profile.png\n"
+        "convert -size 40x300 gradient: $veil=4 -depth 16 deep.png\n"
+        "convert grey.png -fill red -draw 'point 0,150' -define png:color-type=6 spot.png");
+    const struct {
+        const char *Name, *Form;
+    } cases[] = {{"grey.png", "8 Grayscale with Alpha"},  {"colors.png", "8 Grayscale with Alpha"},
+                 {"grey.tif", "8 Grayscale with Alpha"},  {"profile.png", "8 RGB with Alpha"},
+                 {"deep.png", "16 Grayscale with Alpha"}, {"spot.png", "8 RGB with Alpha"}};
+    for (const auto& [name, form] : cases) {
+        SCOPED_TRACE(name);
+        TPixolanIO io;
+        io.Params().NativePixelFormat = form[0] == '1';
+        ASSERT_TRUE(io.LoadFromFile(fFolder->filePath(name), true));
+        io.SaveToFile(fFolder->filePath("saved.png"), 0);
+        EXPECT_EQ(Run("exiftool -s3 -BitDepth -ColorType saved.png").simplified(), form);
+        EXPECT_EQ(Run(QString("compare -metric PAE %1 saved.png null: 2>&1 || true").arg(name)).left(2),
+                  form[0] == '1' ? "12" : "0 ")
+            << "8 bits of alpha are kept";
+    }
+}
+
 TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
     for (const TIOFileType type : {ioPCX, ioDCX, ioPSD, ioJP2, ioJ2K}) {
         TPixolanIO fax, again;

@@ -147,7 +147,7 @@ static void ReadBackground(const TPngState& state, TPngHeader& header) {
     if (header.ColorType == pngPalette) {
         if (color->index < header.Palette.size())
             header.Background = header.Palette[color->index];
-    } else if (header.ColorType == pngGray || header.ColorType == pngGrayAlpha) {
+    } else if (header.IsGrey()) {
         const uint8_t gray = ToByte(color->gray, depth);
         header.Background = TRGB{gray, gray, gray};
     } else {
@@ -248,7 +248,7 @@ static png_color_16 ToPngBackground(const TPngHeader& header) {
     if (header.ColorType == pngPalette) {
         const auto entry = std::find(header.Palette.begin(), header.Palette.end(), color);
         background.index = png_byte(entry == header.Palette.end() ? 0 : entry - header.Palette.begin());
-    } else if (header.ColorType == pngGray) {
+    } else if (header.IsGrey()) {
         const int gray = (color.r * 299 + color.g * 587 + color.b * 114 + 500) / 1000;
         background.gray = png_uint_16(gray * ((1 << header.BitDepth) - 1) / 255);
     } else {

@@ -38,6 +38,7 @@ struct TPngHeader {
     int Samples() const {
         return ColorType == pngRGBA ? 4 : ColorType == pngRGB ? 3 : ColorType == pngGrayAlpha ? 2 : 1;
     }
+    bool IsGrey() const { return ColorType == pngGray || ColorType == pngGrayAlpha; }
     int64_t RowBytes() const { return (Width * Samples() * BitDepth + 7) / 8; }
 };
 

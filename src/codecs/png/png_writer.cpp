@@ -37,6 +37,7 @@ private:
     void UseColors(bool isDeep);
     void UsePalette();
     void FillDeepRow(int y, uint8_t* row) const;
+    void FillGreyRow(int y, uint8_t* row) const;
     void FillColorRow(int y, uint8_t* row) const;
     void FillPaletteRow(int y, uint8_t* row) const;
 
@@ -69,12 +70,13 @@ TPngPicture::TPngPicture(TPXBitmap& bitmap, const TIOParams& params) : fImage(&b
 void TPngPicture::ChooseForm(const TIOParams& params) {
     const TPXPixelFormat format = fImage->PixelFormat();
     const bool isDeep = params.BitsPerSample == 16;
-    if (!fAlpha && format == px1g && params.SamplesPerPixel == 1)
+    const bool isGreyWithAlpha = params.SamplesPerPixel == 2 && (format == px8g || format == px16g);
+    if (isGreyWithAlpha || (!fAlpha && format == px1g && params.SamplesPerPixel == 1))
         UseSamples();
     else if (!fAlpha && params.BitsPerSample == 1)
         UseTwoColors();
     else if (params.SamplesPerPixel > 1)
-        UseColors(isDeep && format == px48RGB);
+        UseColors(isDeep && (format == px48RGB || format == px16g));
     else if (!fAlpha && isDeep && format == px16g)
         UseSamples();
     else
@@ -82,7 +84,7 @@ void TPngPicture::ChooseForm(const TIOParams& params) {
 }
 
 void TPngPicture::UseSamples() {
-    fHeader.ColorType = pngGray;
+    fHeader.ColorType = fAlpha ? pngGrayAlpha : pngGray;
     fHeader.BitDepth = fImage->BitCount();
 }
 
@@ -98,8 +100,10 @@ void TPngPicture::UseTwoColors() {
 }
 
 void TPngPicture::UseColors(bool isDeep) {
-    if (fImage->PixelFormat() != px24RGB && !isDeep) {
-        fCopy = CopyTo24Bit(*fImage);
+    if (const TPXPixelFormat format = isDeep ? px48RGB : px24RGB; fImage->PixelFormat() != format) {
+        auto copy = std::make_unique<TPXBitmap>();
+        CopyInFormat(*fImage, *copy, format);
+        fCopy = std::move(copy);
         fImage = fCopy.get();
     }
     fHeader.ColorType = fAlpha ? pngRGBA : pngRGB;
@@ -146,12 +150,22 @@ void TPngPicture::GetRow(int y, uint8_t* row) const {
         FillPaletteRow(y, row);
     else if (fHeader.BitDepth == 16)
         FillDeepRow(y, row);
+    else if (fHeader.ColorType == pngGrayAlpha)
+        FillGreyRow(y, row);
     else if (fAlpha)
         FillColorRow(y, row);
     else if (fHeader.ColorType == pngRGB)
         CopySwapRedBlue24(fImage->Scanline(y), row, fImage->Width());
     else
         CopyPixels(fImage->Scanline(y), row, fImage->Width(), fHeader.BitDepth);
+}
+
+void TPngPicture::FillGreyRow(int y, uint8_t* row) const {
+    const uint8_t* alpha = fAlpha->Scanline(y);
+    for (const uint8_t grey : std::span(fImage->Scanline(y), size_t(fImage->Width()))) {
+        *row++ = grey;
+        *row++ = *alpha++;
+    }
 }
 
 void TPngPicture::FillColorRow(int y, uint8_t* row) const {
@@ -167,13 +181,15 @@ void TPngPicture::FillColorRow(int y, uint8_t* row) const {
 // The samples in their order, then those of the alpha.
 void TPngPicture::FillDeepRow(int y, uint8_t* row) const {
     const uint16_t* sample = fImage->Row<uint16_t>(y);
+    const int samples = fImage->ChannelCount();
     if (!fAlpha)
-        return qToBigEndian<uint16_t>(sample, int64_t(fImage->Width()) * fImage->ChannelCount(), row);
+        return qToBigEndian<uint16_t>(sample, int64_t(fImage->Width()) * samples, row);
     for (const uint8_t alpha : std::span(fAlpha->Scanline(y), size_t(fImage->Width()))) {
-        qToBigEndian<uint16_t>(sample, 3, row);
-        row[6] = row[7] = alpha;
-        sample += 3;
-        row += 8;
+        qToBigEndian<uint16_t>(sample, samples, row);
+        sample += samples;
+        row += samples * 2;
+        *row++ = alpha;
+        *row++ = alpha;
     }
 }
 
@@ -194,14 +210,14 @@ static void NormalizeSamples(TIOParams& params) {
         params.BitsPerSample = 8;
 }
 
-static TPngEncoding EncodingFor(TPngColorType colorType, TIOParams& params) {
+static TPngEncoding EncodingFor(const TPngHeader& header, TIOParams& params) {
     static constexpr std::array<int, 6> filters = {0x08, 0x10, 0x80, 0x20, 0x40, 0xF8}; // by TIOPNGFilter
     TPngEncoding encoding;
     encoding.Filters = filters[std::min<size_t>(params.PNG_Filter, filters.size() - 1)];
     encoding.CompressionLevel = std::clamp(params.PNG_Compression, 0, 9);
     encoding.Texts = PngTexts(params);
 
-    const TMetadataBlocks metadata = MetadataToWrite(params, colorType == pngGray ? "GRAY" : "RGB ");
+    const TMetadataBlocks metadata = MetadataToWrite(params, header.IsGrey() ? "GRAY" : "RGB ");
     encoding.Exif = metadata.Exif;
     encoding.ColorProfile = metadata.Profile;
     return encoding;
@@ -220,7 +236,7 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         header.PixelsPerMetreX = uint32_t(std::nearbyint(params.ExactDpiX() * inchesPerMetre));
         header.PixelsPerMetreY = uint32_t(std::nearbyint(params.ExactDpiY() * inchesPerMetre));
 
-        TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header.ColorType, params));
+        TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header, params));
         png.WriteRows([&](int y, uint8_t* row) { picture.GetRow(y, row); }, picture.ThreadCount(), progress);
     });
 }
