@@ -401,6 +401,23 @@ TEST_F(Brushes, AStrokeThatIsUndoneWithStepsBeforeItLeavesNothingOnThePicture) {
     EXPECT_EQ(view.GetLayer(0).Bitmap()->GetHash(QCryptographicHash::Md5, 0, true), before);
 }
 
+TEST_F(Brushes, ALayerThatGoesInTheMiddleOfAStrokeTakesNoStepOfThePictureAlong) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
+    view.SetLayersCurrent(0);
+    view.Proc().Negative();
+    const QByteArray negative = Hash();
+    Press({50, 50});
+    Move({90, 50});
+    view.LayersRemove(1);
+    Move({90, 90});
+    Release({90, 90});
+    view.Proc().Undo();
+    EXPECT_EQ(view.LayersCount(), 2);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), negative);
+}
+
 TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {
     view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) {};
     view.SetMouseInteractGeneral({miBrushTool, miDblClickZoom});
@@ -535,6 +552,8 @@ TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
         view.Proc().Undo();
         Drag({{250, 150}, {240, 150}});
         EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
+        view.Proc().Crop(10, 10, 390, 290); // its source has moved
+        EXPECT_EQ(clone.SourceOffset(), TPoint());
     }
     // Where there is nothing at all to copy, there is nothing to undo or to save.
     view.Assign(*before);

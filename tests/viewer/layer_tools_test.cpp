@@ -76,6 +76,29 @@ TEST_F(LayerTools, ADragEndsWhenItIsUndoneOrItsLayerGoes) {
     }
 }
 
+// Neither its own step, below a newer one, nor one that a single undo would take along.
+TEST_F(LayerTools, AFigureThatIsBeingDrawnLeavesNothingBelowWhatIsDoneMeanwhile) {
+    for (const TPXMouseInteractLayerItem item : {mlCreateShapeLayers, mlCreateTextLayers}) {
+        view.SetMouseInteractLayers({item});
+        view.Proc().ClearAllUndo();
+        for (const int expected : {1, 2}) {
+            Press({50, 50});
+            Move({150, 120});
+            view.SetLayersCurrent(0);
+            view.Proc().Negative();
+            Release({150, 120});
+            EXPECT_EQ(view.LayersCount(), 1);
+            EXPECT_EQ(view.Proc().UndoCount(), expected);
+        }
+        Press({50, 50});
+        Move({150, 120});
+        view.Proc().Undo();
+        Release({150, 120});
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_EQ(view.Proc().UndoCount(), 2);
+    }
+}
+
 TEST_F(LayerTools, ADragGoesOnInAProgramThatKeepsNoSteps) {
     view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
     view.SetMouseInteractLayers({mlMoveLayers});

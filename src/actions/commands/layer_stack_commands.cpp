@@ -45,6 +45,7 @@ void TPixolanViewLayersAdd::SetLayerKind(TPXLayerKind kind) {
 }
 
 bool TPixolanViewLayersAdd::Run(TPixolanView& view) {
+    view.FinishEditing(); // the new one lies upon what was current before a ruler or an empty text
     if (UseNewLayerDialog) {
         AddByDialog(view);
         return false;

@@ -152,8 +152,11 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
     if (!(CurrentBitmap() || fView))
         return;
     if (fView) {
+        const int count = fUndoList.Count();
         fView->EndEditing();
         fView->StepBegins();
+        // A figure that was being drawn has been the newest step, and has gone.
+        position -= std::max(count - fUndoList.Count(), 0);
     }
     fListsBefore = {};
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;

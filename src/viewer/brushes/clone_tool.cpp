@@ -24,16 +24,29 @@ TPXCloneToolInteraction::TPXCloneToolInteraction(TPixolanView& parent)
 
 // The source
 
+static TSize SizeOf(const TPXBitmap* picture) {
+    return picture ? TSize{picture->Width(), picture->Height()} : TSize();
+}
+
+void TPXCloneToolInteraction::ChooseSource(TPXCloneToolInteractionState state) {
+    fCloneState = state;
+    fSourceLayer = {fParent, fParent.LayersCurrent()};
+    fSourceSize = SizeOf(fParent.PXBitmap());
+    Refresh();
+}
+
+bool TPXCloneToolInteraction::HasItsSource() const {
+    return fSourceLayer.IsCurrent() && SizeOf(fParent.PXBitmap()) == fSourceSize;
+}
+
 void TPXCloneToolInteraction::SetSourcePoint(TPoint point) {
     fCloneSourcePt = {WithinReach(point.X), WithinReach(point.Y)};
-    fCloneState = pxclSourceSelected;
-    Refresh();
+    ChooseSource(pxclSourceSelected);
 }
 
 void TPXCloneToolInteraction::SetSourceOffset(TPoint offset) {
     fCloneSourceOffset = {WithinReach(offset.X), WithinReach(offset.Y)};
-    fCloneState = pxclDestSelected;
-    Refresh();
+    ChooseSource(pxclDestSelected);
 }
 
 void TPXCloneToolInteraction::Cancel() {
@@ -42,10 +55,10 @@ void TPXCloneToolInteraction::Cancel() {
         TPXCursorToolInteraction::Cancel();
 }
 
-// An undo or a filter leaves it where it is, another picture doesn't.
+// An undo or a filter leaves it where it is. Another picture doesn't, nor does one of another size.
 void TPXCloneToolInteraction::ImageChanged(int changeSource) {
     TPXCursorToolInteraction::ImageChanged(changeSource);
-    if (!fOwnChanges && (changeSource == pxicReplaced || changeSource == pxicPixels))
+    if (!fOwnChanges && (changeSource == pxicReplaced || changeSource == pxicPixels || !HasItsSource()))
         Cancel();
 }
 

@@ -44,6 +44,8 @@ protected:
     void PaintDab(const TRect& dab) override;
 
 private:
+    void ChooseSource(TPXCloneToolInteractionState state);
+    bool HasItsSource() const;
     TPoint MarkerCenter() const;
     TSize MarkerSize() const;
     void MoveMarker(TPoint mouse);
@@ -53,6 +55,9 @@ private:
     TPoint fCloneSourceOffset;
     TPoint fMouse;              // client pixels
     TRect fCloneLastSourceRect; // where the marker was drawn
+    // What the source was chosen in.
+    TLayerRef fSourceLayer;
+    TSize fSourceSize;
 };
 
 }

@@ -132,6 +132,12 @@ void TPXCursorToolInteraction::Cancel() {
     DoUserInteraction(fKind.Canceled, 0);
 }
 
+// Its own step begins in the middle of it.
+void TPXCursorToolInteraction::MakeWay() {
+    if (fPressed && !fOwnChanges && fStroke && (fUndoPending || fStroke->UndoStep))
+        StrokeMouseUp();
+}
+
 void TPXCursorToolInteraction::Reset() {
     if (fStroke || fPressed)
         TPXCursorToolInteraction::Cancel();

@@ -113,6 +113,7 @@ public:
     void ImageChanged(int changeSource) override;
     // Leaves the picture as it was before the stroke. Nothing is painted until the next press.
     void Cancel() override;
+    void MakeWay() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override { return fActive ? fKind.State : pxisNone; }
 

@@ -326,7 +326,7 @@ void TPXLayerCreateInteraction::Reset() {
 }
 
 void TPXLayerCreateInteraction::MakeWay() {
-    if (IsRuler && !fOwnChanges)
+    if (!fOwnChanges)
         Reset();
 }
 
