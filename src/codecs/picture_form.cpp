@@ -223,7 +223,8 @@ void TPictureForm::UseFewColors() {
     TExactColors few = IndexExactly(*fBitmap, 256);
     if (!few.Bitmap) {
         // A palette has no room for each colour in each transparency.
-        if (hasSmallSamples && fRow.Alpha == TAlphaKept::All && !fRow.GreysWithAlpha.Has(format))
+        const bool keepsGreys = format != px8p && fRow.GreysWithAlpha.Has(format);
+        if (hasSmallSamples && fRow.Alpha == TAlphaKept::All && !keepsGreys)
             Copy().SetPixelFormat(px24RGB);
         return;
     }

@@ -96,6 +96,7 @@ TEST_F(LayerCommands, NoneIsMeantForARuler) {
     view.SetModified(false);
     const std::function<void()> commands[] = {[&] { For<TPixolanViewLayersMergeAll>(view).trigger(); },
                                               [&] { For<TPXLayerConvertToImageLayer>(view).trigger(); },
+                                              [&] { For<TPixolanViewLayersCropBackground>(view).trigger(); },
                                               [&] { For<TPixolanViewLayersRemoveCurrent>(view).trigger(); }};
     for (const auto& command : commands) {
         command();

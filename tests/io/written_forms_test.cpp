@@ -239,6 +239,14 @@ TEST_F(WrittenForms, TranslucentGreysTakeNoRoomForColorsInAPng) {
                   form[0] == '1' ? "12" : "0 ")
             << "8 bits of alpha are kept";
     }
+
+    // A palette has no room for each colour in each transparency.
+    TPixolanIO io, again;
+    ASSERT_TRUE(io.LoadFromFile(fFolder->filePath("spot.png"), true));
+    io.PXBitmap()->SetPixelFormat(px8p);
+    io.SaveToFile(fFolder->filePath("saved.png"), 0);
+    ASSERT_TRUE(again.LoadFromFile(fFolder->filePath("saved.png"), true));
+    EXPECT_EQ(again.PXBitmap()->Alpha(20, 100), io.PXBitmap()->Alpha(20, 100));
 }
 
 TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {

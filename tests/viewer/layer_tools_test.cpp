@@ -142,6 +142,7 @@ TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
                                              [&] { view.LayersRemove(2), view.Proc().ClearAllUndo(); },
                                              [&] { view.SetMouseInteractLayers({}); }};
     for (const auto& end : endings) {
+        view.SetModified(false);
         Press({100, 100});
         Move({150, 150});
         EXPECT_EQ(view.InteractionState(), pxisCreatingLayer);
@@ -149,6 +150,7 @@ TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
         Move({180, 180});
         Release({180, 180});
         EXPECT_EQ(view.LayersCount(), 2) << &end - endings;
+        EXPECT_TRUE(!view.Modified() || &end == &endings[2]) << &end - endings;
     }
     view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
     Clicks({{100, 100}, {150, 100}, {150, 150}});

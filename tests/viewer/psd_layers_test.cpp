@@ -314,6 +314,16 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
     const auto expected = view.MergedStack(clWhite), found = other.MergedStack(clWhite);
     for (int x = 0; x < 40; ++x)
         EXPECT_EQ(found->Bitmap()->Pixels(x, 14).ToColor(), expected->Bitmap()->Pixels(x, 14).ToColor()) << x;
+
+    // Of one that ends at the background nothing is left beyond, which would widen the stack.
+    TPixolanView cropped;
+    cropped.PXBitmap()->Allocate(100, 60, clYellow);
+    TPXBitmap wide(70, 30, clBlue);
+    cropped.LayersAdd(red, -20, -10);
+    cropped.GetLayer(cropped.LayersAdd(wide, 60, 20)).SetCropped(true);
+    cropped.IO().SaveToFile(name, 0);
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    EXPECT_EQ(Stack(other), (QStringList{" 0,0 100x60", " -20,-10 30x20", " 60,20 40x30"}));
 }
 
 TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {

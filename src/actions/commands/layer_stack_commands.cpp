@@ -236,6 +236,9 @@ constinit const TViewCommand TPixolanViewLayersCropBackground::Row{
     .enabled = [](TPixolanView& view) { return view.LayersSelCount(false) > 0; }};
 
 bool TPixolanViewLayersCropBackground::Run(TPixolanView& view) {
+    view.FinishEditing();
+    if (!CanRun(view)) // a ruler was selected
+        return false;
     Guarded(view, [&] {
         const TControlScope undo = BeginAutoUndo(view);
         view.LayersCropBackground(true, FillAlpha, AllowReduce, AllowEnlarge);

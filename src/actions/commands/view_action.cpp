@@ -55,11 +55,14 @@ void TBasePXViewAction::ExecuteTarget(QObject* target) {
     if (!view)
         return;
     const bool done = Guarded(*view, [&] {
-        // Who zooms goes on measuring. A command for layers may have none without the ruler.
-        const TPXInteractionState state = view->InteractionState();
-        if (fRow.autoUndo || fRow.notify || state == pxisRotatingImage)
+        // Who zooms goes on measuring. A command for layers may have none without the ruler, or without what
+        // has only been begun.
+        const int layerCount = view->LayersCount();
+        if (fRow.notify == pxlMerged)
+            view->FinishEditing();
+        else if (fRow.autoUndo || fRow.notify || view->InteractionState() == pxisRotatingImage)
             view->InteractionList().MakeWay();
-        if (state == pxisMeasuring && !(MeetsNeeds(*view) && CanRun(*view)))
+        if (view->LayersCount() < layerCount && !(MeetsNeeds(*view) && CanRun(*view)))
             return false;
         if (!fRow.autoUndo)
             return Run(*view);

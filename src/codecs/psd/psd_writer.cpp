@@ -94,8 +94,16 @@ void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corn
         TWrittenLayer layer{layers[i], RenderPsdLayer(*layers[i], isApart ? nullptr : mask, fMerged)};
         if (!layer.Image.Bitmap)
             continue;
-        if (!fLayers.empty() && IsCropped(*layers[i]) && ground != canvas)
-            ShowOnly(*layer.Image.Bitmap, layer.Image.Position, ground);
+        if (!fLayers.empty() && IsCropped(*layers[i]) && ground != canvas) {
+            // Its box as well: a stack that is larger than its canvas is laid out otherwise when it is read.
+            const TPoint corner = layer.Image.Position;
+            const TRect shown = Intersection(layer.Image.Bounds(), ground);
+            if (shown.IsEmpty())
+                continue;
+            layer.Image.Bitmap->Crop(shown.Left - corner.X, shown.Top - corner.Y, shown.Right - corner.X - 1,
+                                     shown.Bottom - corner.Y - 1);
+            layer.Image.Position = {shown.Left, shown.Top};
+        }
         if (isApart)
             layer.Mask = RenderPsdMask(*mask);
         for (TPoint* place : {&layer.Image.Position, &layer.Mask.Position})

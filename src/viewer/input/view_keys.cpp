@@ -96,7 +96,8 @@ void TPixolanView::ProcessArrowKey(uint16_t key, TShiftState shift) {
         DoSelectionChanging();
         MoveSelection(dx, dy, sizing);
         DoSelectionChange();
-    } else if (fLayersCurrent > 0 && fKeyInteract.Has(vkiLayerEditing)) {
+    } else if (fLayersCurrent > 0 && fKeyInteract.Has(vkiLayerEditing) &&
+               InteractionState() != pxisMeasuring) {
         NudgeLayers(dx, dy, sizing);
     } else if (fKeyInteract.Has(vkiScrollView)) {
         SetViewXY(fViewX + dx, fViewY + dy);

@@ -117,6 +117,8 @@ void TDraftLayer::Remove() {
         TakeBackUndoStep(fView, *fUndoStep);
     fView.LayersRemoveEx(index, false, true, false, false);
     fView.LoadSelected(std::exchange(fSelectedBefore, {}));
+    if (fUndoStep)
+        fView.UpdateChanged(pxicUndone);
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {
