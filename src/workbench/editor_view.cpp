@@ -66,46 +66,41 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
     }
 }
 
-// With the cursor behind them, and before the first one, that of a line.
+// The box, but for the empty end of its lines. The cursor stands behind the words.
 static TRect RoomOfWords(TPXTextLayer& text) {
-    const TRect box = text.LayerRect();
-    const int letter = std::abs(text.Font()->Height());
-    TRect room = SeenRect(text);
-    if (text.Text().isEmpty() && !text.HasFrame())
-        room = Bounds(box.Left, box.Top, 0, letter * 3 / 2);
-    room.Right = std::min(room.Right + letter / 2, box.Right);
+    TRect room = text.LayerRect();
+    if (text.HasFrame() || text.AutoSize())
+        return room;
+    const int end = text.Text().isEmpty() ? room.Left : SeenRect(text).Right;
+    room.Right = std::min(room.Right, end + std::abs(text.Font()->Height()) / 2);
     return room;
 }
 
-// The empty end of its box would take the handles out of sight.
-static void EndAtEdge(TPXTextLayer& text, int edge) {
-    const TRect box = text.LayerRect(), words = SeenRect(text);
-    if (text.AutoSize() || box.Right <= edge)
-        return;
-    text.SetWidth(edge - box.Left);
-    if (SeenRect(text) != words)
-        text.SetWidth(box.Width());
-}
-
 // A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
-// box of its text, nor as it is typed beyond the edge.
+// box of its text, nor as it is typed beyond the edge. Nor do the handles of the box.
 static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
         auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
         if (!text || !(text->Selected() || i == changed))
             continue;
         KeepLines(*text, event);
-        if (event == pxlEditedProps && text->Rotate() == 0)
+        bool grows = event == pxlCreated || event == pxlEdited || event == pxlTextEditorChange;
+        if (event == pxlEditedProps && text->Rotate() == 0) { // it may have larger letters now
+            const int height = text->Height();
             text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-        if (event != pxlCreated && event != pxlEdited && event != pxlTextEditorChange)
-            continue;
-        if (const std::optional<TRect> picture = CroppingRect(view.GetLayer(0))) {
-            const TDPoint way = ShiftInto(RoomOfWords(*text), *picture);
-            text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
-            if (event == pxlEdited)
-                EndAtEdge(*text, picture->Right);
-            view.PositionTextEditor(false);
+            grows = FollowsWords(*text) || text->Height() > height;
         }
+        if (!grows)
+            continue;
+        const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
+        if (!picture || Intersection(text->LayerRect(), *picture) == text->LayerRect())
+            continue;
+        const TDPoint way = ShiftInto(RoomOfWords(*text), *picture);
+        text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
+        if (event != pxlTextEditorChange && !text->AutoSize() && !text->HasFrame() &&
+            text->LayerRect().Right > picture->Right)
+            FollowWords(*text);
+        view.PositionTextEditor(false);
     }
 }
 

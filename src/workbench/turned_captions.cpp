@@ -1,6 +1,6 @@
 // The box of an upright caption is the user's, and says where its lines end. A box around turned lines can't
 // say that: it follows the text, and the lines end at MaxWidth. Meanwhile the upright box stays in the
-// layer's user data, also in its file.
+// layer's user data, also in its file. An upright caption that has no room for its box does without one.
 #include "workbench/turned_captions.h"
 
 #include <cmath>
@@ -28,8 +28,12 @@ void StoreUprightBox(TPXTextLayer& caption) {
                                 .toLatin1());
 }
 
-bool IsTurned(const TPXTextLayer& caption) {
+bool HasLinesWithoutBox(const TPXTextLayer& caption) {
     return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
+}
+
+bool IsTurned(const TPXTextLayer& caption) {
+    return HasLinesWithoutBox(caption) && caption.Rotate() != 0;
 }
 
 // Since then the whole picture may have been enlarged, or the lines made longer. Copies come without such
@@ -62,16 +66,21 @@ void LengthenLines(TPXTextLayer& caption) {
     caption.SetMaxWidth(std::max(RoundCoordinate(caption.MaxWidth() * factor), 1));
 }
 
-// Returns the middle that the caption is to keep.
-TDPoint LeaveUprightBox(TPXTextLayer& caption) {
-    const double angle = caption.Rotate();
-    caption.SetRotate(0);
-    const TDPoint middle = MiddleOfCaption(caption);
+// Also when the box follows the text.
+void KeepLineWidth(TPXTextLayer& caption) {
     const int lineWidth = caption.WordWrap()
                               ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
                               : caption.Width();
     caption.SetMaxWidth(std::max(lineWidth + (caption.IsFormatted() ? 0 : Edges), 1));
     caption.SetKeepsLines(true);
+}
+
+// Returns the middle that the caption is to keep.
+TDPoint LeaveUprightBox(TPXTextLayer& caption) {
+    const double angle = caption.Rotate();
+    caption.SetRotate(0);
+    const TDPoint middle = MiddleOfCaption(caption);
+    KeepLineWidth(caption);
     StoreUprightBox(caption);
     caption.SetRotate(angle);
     return middle;
@@ -93,6 +102,7 @@ void TakeBox(TPXTextLayer& caption) {
     if (caption.Rotate() != 0)
         return caption.SetMaxWidth(caption.ShownLines().Size.Width + Edges);
     caption.SetAutoSize(false);
+    caption.SetMaxWidth(-1);
     caption.SetKeepsLines(false);
 }
 
@@ -100,7 +110,8 @@ void TakeBox(TPXTextLayer& caption) {
 
 void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
     const bool isResized = event == pxlResizing || event == pxlResized;
-    if (isResized && IsTextOfDrawing(caption) && caption.GroupIndex() == 0) // a group scales the letters
+    if (isResized && caption.AutoSize() && caption.KeepsLines() && !UprightBox(caption) &&
+        caption.GroupIndex() == 0) // a group scales the letters
         TakeBox(caption);
     // A copy is dragged from its original. Its frame stays as large as it is seen.
     if (event == pxlMoved && IsTurned(caption) && caption.HasFrame())
@@ -122,6 +133,18 @@ void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
     caption.SetAutoSize(true);
     const TSize box = TurnedBox(caption);
     caption.SetBounds(middle.X - box.Width / 2.0, middle.Y - box.Height / 2.0, box.Width, box.Height);
+}
+
+void FollowWords(TPXTextLayer& caption) {
+    const TRect before = SeenRect(caption);
+    KeepLineWidth(caption);
+    caption.SetAutoSize(true);
+    const TRect now = SeenRect(caption);
+    caption.MoveTo(caption.PosXD() + before.Left - now.Left, caption.PosYD() + before.Top - now.Top);
+}
+
+bool FollowsWords(const TPXTextLayer& caption) {
+    return HasLinesWithoutBox(caption) && caption.Rotate() == 0;
 }
 
 }

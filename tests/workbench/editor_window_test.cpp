@@ -24,6 +24,7 @@
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/pxsettings.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -310,6 +311,57 @@ TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
         EXPECT_NEAR(words.Top, std::min(pixel.Y, 2000 - 180), 60);
         EXPECT_EQ(Intersection(words, picture), words);
         EXPECT_LE(text.LayerRect().Right, picture.Right) << "its handles can be reached";
+    }
+}
+
+TEST_F(EditorWindow, ACaptionAtTheEdgeGoesOnInWholeWordsAndInSight) {
+    const TRect picture = view.GetLayer(0).LayerRect();
+    const auto type = [&](const QString& words) {
+        for (const QChar letter : words)
+            hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+    };
+    const auto expectWhole = [&](TPXTextLayer& text, const QString& lines) {
+        EXPECT_EQ(text.ShownLines().Text.remove(u'\r'), lines);
+        EXPECT_EQ(Intersection(text.LayerRect(), picture), text.LayerRect()) << "with its handles";
+    };
+    const auto write = [&](TPoint pixel) {
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        hand.Click({view.XBmp2Scr(pixel.X), view.YBmp2Scr(pixel.Y)});
+        ASSERT_GT(view.TextEditingLayer(), 0);
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.TextEditingLayer()));
+        type("Pier");
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        expectWhole(text, "Pier");
+        const TRect first = text.LayerRect();
+
+        text.ActivateEditor();
+        type(" seven of Copenhagen");
+        expectWhole(text, "Pier seven of\nCopenhagen");
+        hand.held = Qt::ShiftModifier;
+        hand.Key(Qt::Key_Return, "\r", view.LayersTextEditor());
+        hand.held = {};
+        expectWhole(text, "Pier seven of\nCopenhagen\n");
+        const TRect written = text.LayerRect();
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        EXPECT_EQ(text.LayerRect(), written);
+        view.Proc().Undo();
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), first);
+    };
+    for (const bool formatted : {true, false}) {
+        PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
+        for (const TPoint pixel : {TPoint{300, 300}, {1900, 600}, {2700, 900}, {2850, 1950}, {300, 1950}}) {
+            SCOPED_TRACE(testing::Message() << formatted << ": " << pixel.X << ", " << pixel.Y);
+            write(pixel);
+            auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+            const int letters = SeenRect(text).Height();
+            text.Font()->SetHeight(text.Font()->Height() * 2);
+            if (formatted)
+                text.SetRichText(R"({\rtf1\fs400 Pier})");
+            view.DoLayerNotify(1, pxlEditedProps);
+            expectWhole(text, "Pier");
+            EXPECT_GT(SeenRect(text).Height(), letters * 3 / 2);
+            view.LayersRemove(1);
+        }
     }
 }
 

@@ -152,8 +152,10 @@ struct TTypedText {
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
     }
     // The box grows with what is typed into it, and with nothing else. A line that has filled it, as in a
-    // drawing, becomes longer, and others are wrapped.
+    // drawing, becomes longer, and others are wrapped. It begins where it did, unless its owner
+    // moves it again.
     void FitBox(TPXTextLayer& layer) const {
+        layer.MoveTo(Place.X, Place.Y);
         if (layer.AutoSize() || layer.TextOverflow() == pxoShrink)
             return;
         layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
