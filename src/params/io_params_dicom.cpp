@@ -45,8 +45,8 @@ void TIOParams::SetDICOM_Compression(TPXDicomCompression value) {
 }
 
 bool TIOParams::HasDICOM_PixelSpacing() const {
-    return fDicomTags && (fDicomTags->FindNestedTag(0x0028, 0x0030).Tags ||
-                          fDicomTags->FindNestedTag(0x0018, 0x1164).Tags); // at the detector
+    return fDicomTags && (fDicomTags->HasNestedTag(0x0028, 0x0030) ||
+                          fDicomTags->HasNestedTag(0x0018, 0x1164)); // at the detector
 }
 
 QString TIOParams::DicomInstance() const {

@@ -26,6 +26,8 @@ inline constexpr TDocumentCost PaintedPixels{5e9, 10'000};
 // Of all pages, frames or members that are decoded as the document is opened. One that changes little takes a
 // few bytes, and each becomes a whole picture.
 inline constexpr TDocumentCost DecodedPixels{100e6, 5000};
+// What is kept of each, beside its pixels, takes the room of so many.
+inline constexpr int64_t PixelsOfAnEntry = 50'000;
 
 class TBudget {
 public:

@@ -1,5 +1,6 @@
 #include "io/pxxSevenZip.h"
 
+#include <ctime>
 #include <filesystem>
 
 #include <QDirIterator>
@@ -220,6 +221,18 @@ TEST_F(Archives, MembersOfOneNameDontReplaceEachOther) {
     EXPECT_EQ(get("out/x.txt"), "a") << "what bears the asked name is replaced";
     EXPECT_EQ(get("out/x (2).txt"), "old");
     EXPECT_EQ(get("out/x (3).txt") + get("out/x (4).txt"), "bc");
+}
+
+TEST_F(Archives, MembersInDeepFoldersTakeNoLongTime) {
+    const QByteArray make = "import sys, zipfile\n"
+                            "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+                            "    for name in range(60): z.writestr('d/' * 1500 + str(name), b'x')\n";
+    ASSERT_EQ(QProcess::execute("python3", {"-c", make, fFolder.filePath("deep.zip")}), 0);
+    const QString out = fFolder.filePath("out");
+    const std::clock_t start = std::clock();
+    EXPECT_TRUE(TPixolanIO().ExtractFromFileZIP(fFolder.filePath("deep.zip"), -1, out, true, {}));
+    EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
+    EXPECT_TRUE(QFileInfo::exists(out + "/" + QString("d/").repeated(1500) + "59"));
 }
 
 TEST_F(Archives, NothingIsWrittenOutsideTheFolder) {

@@ -7,6 +7,8 @@
 
 #include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/bmp/icon_directory.h"
+#include "codecs/dicom/dicom_elements.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
@@ -53,6 +55,61 @@ TEST(GreedyFiles, DrawingsEndAlsoWhereNoEngineDrawsThem) {
             << name;
         EXPECT_FALSE(bitmap.IsEmpty()) << name;
     }
+}
+
+// Frames of one pixel, and private tags on top.
+QByteArray DicomFile(int frames, int moreTags) {
+    TPXDicomTags tags;
+    tags.SetSorted(false);
+    for (int i = 0; i < moreTags; ++i)
+        tags.AddTag(0x0009, uint16_t(0x1000 + i), dvLO, "x ");
+    tags.SetTagString(0x0028, 0x0008, QString::number(frames));
+    tags.SetTagNumeric(0x0028, 0x0010, 1);
+    tags.SetTagNumeric(0x0028, 0x0011, 1);
+    tags.SetTagNumeric(0x0028, 0x0100, 8);
+    tags.AddTag(0x7FE0, 0x0010, dvOB, QByteArray(frames, 'a'));
+    TDicomElementWriter writer(false);
+    writer.AddTags(tags);
+    return writer.Bytes();
+}
+
+TEST(GreedyFiles, DicomFramesShareTheirTagsUntilOneIsChanged) {
+    const QTemporaryDir folder;
+    const std::clock_t start = std::clock();
+    const QByteArray file = DicomFile(1000, 50'000);
+    TPixolanMIO frames;
+    ASSERT_TRUE(frames.LoadFromBuffer(file.constData(), file.size(), ioDICOM));
+    ASSERT_EQ(frames.ParamsCount(), 1000);
+    const TPXDicomTags &first = frames.Params(0)->DICOM_Tags(), &last = frames.Params(999)->DICOM_Tags();
+    EXPECT_EQ(&*first.begin(), &*last.begin());
+    frames.Params(999)->DICOM_Tags().SetTagString(0x0010, 0x0010, "Somebody");
+    EXPECT_EQ(last.GetTagString(0x0010, 0x0010), "Somebody");
+    EXPECT_FALSE(first.GetTag(0x0010, 0x0010));
+    frames.SaveToFile(folder.filePath("a.dcm"));
+    EXPECT_FALSE(frames.Aborting());
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes minutes where each has its own
+}
+
+// Less than a byte for each frame, and icons that are all one picture.
+TEST(GreedyFiles, ListsEndBeforeTheyAreMuchLargerThanTheirFile) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(TPXBitmap(256, 256, clRed).Write(folder.filePath("red.png")));
+    const QByteArray png = TFileStream(folder.filePath("red.png"), fmOpenRead).ReadBytes(INT64_MAX);
+    constexpr uint16_t Icons = 3000;
+    const TIconDirectoryHeader header{0, itIcon, Icons};
+    const TIconDirectoryEntry entry{
+        0, 0, 0, 0, 1, 32, uint32_t(png.size()), sizeof header + Icons * sizeof entry};
+    const QByteArray icons = QByteArray(reinterpret_cast<const char*>(&header), sizeof header) +
+                             QByteArray(reinterpret_cast<const char*>(&entry), sizeof entry).repeated(Icons) +
+                             png;
+    const QByteArray pixels = DicomFile(10'000, 0);
+    for (const auto& [file, type] : {std::pair(icons, ioICO), {pixels, ioDICOM}}) {
+        TPixolanMIO list;
+        EXPECT_FALSE(list.LoadFromBuffer(file.constData(), file.size(), type)) << type;
+        EXPECT_GT(list.PXMBitmap()->Count(), 1000) << type;
+        EXPECT_LT(list.PXMBitmap()->Count(), 4000) << type;
+    }
+    EXPECT_FALSE(TPixolanMIO().ParamsFromBuffer(pixels.constData(), pixels.size(), ioDICOM));
 }
 
 // Each frame adds a pixel to a large picture.

@@ -30,7 +30,8 @@ const TPXDicomTag* TPXDicomTags::GetTag(uint16_t group, uint16_t element) const 
 }
 
 TPXDicomItems* TPXDicomTags::GetTagChildren(int index) {
-    return GetTag(index) && !fTags[index].Children.empty() ? &fTags[index].Children : nullptr;
+    const TPXDicomTag* tag = GetTag(index);
+    return tag && !tag->Children.empty() ? &fTags[index].Children : nullptr;
 }
 
 TPXDicomItems* TPXDicomTags::GetTagChildren(uint16_t group, uint16_t element) {
@@ -223,8 +224,7 @@ QString TPXDicomTags::SetOfTexts() const {
     return own.isEmpty() ? fOuterSet : own;
 }
 
-void TPXDicomTags::PassOnSetOfTexts(TPXDicomItems& items) const {
-    const QString set = SetOfTexts();
+void TPXDicomTags::PassOnSetOfTexts(TPXDicomItems& items, const QString& set) {
     for (TPXDicomTags& item : items) {
         item.fOuterSet = set;
         item.PassOnSetOfTexts();
@@ -232,8 +232,9 @@ void TPXDicomTags::PassOnSetOfTexts(TPXDicomItems& items) const {
 }
 
 void TPXDicomTags::PassOnSetOfTexts() {
+    const QString set = SetOfTexts();
     for (TPXDicomTag& tag : fTags)
-        PassOnSetOfTexts(tag.Children);
+        PassOnSetOfTexts(tag.Children, set);
 }
 
 QString TPXDicomTags::GetTagString(int index) const {
@@ -265,12 +266,26 @@ double TPXDicomTags::GetTagNumeric(uint16_t group, uint16_t element, double byDe
     return GetTagNumeric(IndexOf(group, element), byDefault);
 }
 
+static bool AnyHasNestedTag(const TPXDicomItems& items, uint16_t group, uint16_t element) {
+    return std::ranges::any_of(items,
+                               [=](const TPXDicomTags& item) { return item.HasNestedTag(group, element); });
+}
+
+bool TPXDicomTags::HasNestedTag(uint16_t group, uint16_t element) const {
+    return std::ranges::any_of(fTags, [=](const TPXDicomTag& tag) {
+        return (tag.Group == group && tag.Element == element) ||
+               AnyHasNestedTag(tag.Children, group, element);
+    });
+}
+
+// Only a sequence that has the tag is touched, and stops being shared.
 TPXDicomTags::TFound TPXDicomTags::FindNestedTag(uint16_t group, uint16_t element) {
     for (int i = 0; i < Count(); ++i) {
-        if (fTags[i].Group == group && fTags[i].Element == element)
+        const TPXDicomTag& tag = *GetTag(i);
+        if (tag.Group == group && tag.Element == element)
             return {this, i};
-        if (const TFound found = FindNestedTag(group, element, fTags[i].Children); found.Tags)
-            return found;
+        if (AnyHasNestedTag(tag.Children, group, element))
+            return FindNestedTag(group, element, fTags[i].Children);
     }
     return {};
 }
@@ -290,7 +305,7 @@ QString TPXDicomTags::CharacterSet() const {
 
 void TPXDicomTags::Sort() {
     const auto before = [](const TPXDicomTag& a, const TPXDicomTag& b) { return a.Number() < b.Number(); };
-    if (!std::is_sorted(fTags.begin(), fTags.end(), before))
+    if (!std::is_sorted(fTags.cbegin(), fTags.cend(), before))
         std::stable_sort(fTags.begin(), fTags.end(), before);
 }
 
@@ -309,8 +324,8 @@ int TPXDicomTags::Insert(TPXDicomTag tag, bool replaceIfExist) {
     const int index = int(place - fTags.begin());
     if (number == CharacterSetNumber)
         PassOnSetOfTexts();
-    else
-        PassOnSetOfTexts(place->Children);
+    else if (!place->Children.empty())
+        PassOnSetOfTexts(place->Children, SetOfTexts());
     return index;
 }
 
@@ -406,13 +421,12 @@ void TPXDicomTags::DeleteTag(int index) {
 void TPXDicomTags::DeleteTag(uint16_t group, uint16_t element, bool deleteAllInstances) {
     if (!deleteAllInstances)
         return DeleteTag(IndexOf(group, element));
-    std::erase_if(fTags,
-                  [=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
+    fTags.removeIf([=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
     PassOnSetOfTexts();
 }
 
 void TPXDicomTags::DeleteGroup(uint16_t group) {
-    std::erase_if(fTags, [=](const TPXDicomTag& tag) { return tag.Group == group; });
+    fTags.removeIf([=](const TPXDicomTag& tag) { return tag.Group == group; });
     PassOnSetOfTexts();
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include <QByteArray>
+#include <QList>
 #include <QString>
 
 #include "bitmap/metadata/dicom_dictionary.h"
@@ -31,8 +32,9 @@ struct TPXDicomTag {
     uint32_t Number() const { return uint32_t(Group) << 16 | Element; }
 };
 
-// A value: copies are deep. Pointers to tags and items are valid until their list changes. An index out of
-// range, like a tag that isn't there, gives nullptr, an empty text or the default, and changes nothing.
+// A value: each frame of a film has a copy, and they share the tags until one is changed. Pointers to tags
+// and items are valid until their list is changed or copied. An index out of range, like a tag that isn't
+// there, gives nullptr, an empty text or the default, and changes nothing.
 class TPXDicomTags {
 public:
     // New tags go to their place by group and element; else to the end.
@@ -42,7 +44,7 @@ public:
     void Sort();
 
     void Clear() { fTags.clear(); }
-    void Assign(const TPXDicomTags& source) { fTags = std::vector(source.fTags); }
+    void Assign(const TPXDicomTags& source) { fTags = QList(source.fTags); }
     int Count() const { return int(fTags.size()); }
     auto begin() const { return fTags.begin(); }
     auto end() const { return fTags.end(); }
@@ -65,6 +67,7 @@ public:
         TPXDicomTags* Tags = nullptr; // the list that holds the tag
         int Index = -1;
     };
+    bool HasNestedTag(uint16_t group, uint16_t element) const;
     // Depth first: the items of a sequence are searched before the tags that follow it.
     TFound FindNestedTag(uint16_t group, uint16_t element);
     static TFound FindNestedTag(uint16_t group, uint16_t element, TPXDicomItems& startFrom);
@@ -101,11 +104,11 @@ private:
     int Insert(TPXDicomTag tag, bool replaceIfExist);
     void UseUtf8(const QString& set); // of the texts as they are
     QString SetOfTexts() const;
-    void PassOnSetOfTexts(TPXDicomItems& items) const;
+    static void PassOnSetOfTexts(TPXDicomItems& items, const QString& set);
     void PassOnSetOfTexts(); // to all items
     void Load(TStream& stream, int depth);
 
-    std::vector<TPXDicomTag> fTags;
+    QList<TPXDicomTag> fTags;
     QString fOuterSet; // the character set of the list around this item
     bool fSorted = true;
 };

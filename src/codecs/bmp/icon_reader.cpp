@@ -66,7 +66,7 @@ public:
     void ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMask);
 
 private:
-    void DescribeImages(const std::vector<TIconDirectoryEntry>& entries);
+    void DescribeImages();
     void ReadPng(TPXBitmap* bitmap);
     TBmpHeader ReadHeader();
     TSize ImageSize(const TBmpHeader& header) const;
@@ -90,16 +90,18 @@ static int BitCountFor(const TIconDirectoryEntry& entry, TIconType type) {
     return entry.ColorCount != 0 ? std::bit_width(unsigned(entry.ColorCount) - 1) : 24;
 }
 
-void TIconReader::DescribeImages(const std::vector<TIconDirectoryEntry>& entries) {
+// Finds the stream at the first entry.
+void TIconReader::DescribeImages() {
     fParams.SetImageCount(fCount);
     if (fType == itCursor)
         return;
     fParams.ICO_Sizes = {};
-    for (size_t i = 0; i < std::min<size_t>(entries.size(), TIOFileForm::MostIconImages); ++i) {
-        if (entries[i].Reserved != 0 && entries[i].Width != entries[i].Height)
+    for (int i = 0; i < std::min(fCount, TIOFileForm::MostIconImages); ++i) {
+        const auto entry = fStream.ReadValue<TIconDirectoryEntry>();
+        if (entry.Reserved != 0 && entry.Width != entry.Height)
             throw EImageDataError("ICO", "the directory holds something else");
-        fParams.ICO_Sizes[i] = entries[i].Size();
-        fParams.ICO_BitCount[i] = BitCountFor(entries[i], fType);
+        fParams.ICO_Sizes[size_t(i)] = entry.Size();
+        fParams.ICO_BitCount[size_t(i)] = BitCountFor(entry, fType);
     }
 }
 
@@ -114,16 +116,15 @@ void TIconReader::FindImage() {
     }
     const int64_t start = fStream.Position();
     fCount = fStream.ReadValue<TIconDirectoryHeader>().Count;
-    std::vector<TIconDirectoryEntry> entries;
-    for (int i = 0; i < fCount; ++i)
-        entries.push_back(fStream.ReadValue<TIconDirectoryEntry>());
-    DescribeImages(entries);
+    const int64_t firstEntry = fStream.Position();
+    DescribeImages();
 
     const int index = fType == itIcon ? fParams.ICO_ImageIndex() : fParams.CUR_ImageIndex();
     if (index < 0 || index >= fCount)
         throw EImageDataError("ICO",
                               FormatTextDot("there is no image %d, the file has %d", index + 1, fCount));
-    fEntry = entries[size_t(index)];
+    fStream.SetPosition(firstEntry + index * int64_t(sizeof fEntry));
+    fEntry = fStream.ReadValue<TIconDirectoryEntry>();
     if (fType == itCursor) {
         fParams.CUR_XHotSpot = fEntry.Planes;
         fParams.CUR_YHotSpot = fEntry.BitCount;

@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
+#include "platform/files/nested_folders.h"
 #include "platform/files/sync_together.h"
 
 namespace pixolan {
@@ -25,17 +26,15 @@ static QStringList PartsOf(const QString& path) {
 }
 
 // Makes the folders on the way, and passes through no link.
-static QString PrepareTarget(QString path, const QStringList& parts) {
-    const auto native = [&] { return std::filesystem::path(NativeName(path).toStdString()); };
+static QString PrepareTarget(const QString& folder, const QStringList& parts) {
     std::error_code error;
-    for (const QString& part : parts) {
-        std::filesystem::create_directories(native(), error);
-        if (!IsDirectoryPath(path))
-            throw EFileError("Cannot create", path);
-        path = AddTrailingPathDelimiter(path) + part;
-        if (std::filesystem::is_symlink(native(), error))
-            throw EPX7zException("A member of the archive would be written through a link: " + path);
-    }
+    std::filesystem::create_directories(NativeName(folder).toStdString(), error);
+    const qsizetype passed = MakeNestedFolders(folder, parts.first(parts.size() - 1));
+    const QString path = AddTrailingPathDelimiter(folder) + parts.first(passed + 1).join('/');
+    if (std::filesystem::is_symlink(NativeName(path).toStdString(), error))
+        throw EPX7zException("A member of the archive would be written through a link: " + path);
+    if (passed < parts.size() - 1)
+        throw EFileError("Cannot create", path);
     return path;
 }
 

@@ -387,7 +387,9 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
                 return SetAborting(true);
             }
             // Of 24 bits: dozens of blank faxes fill no more memory than one photograph.
-            pixels.Take(int64_t(bitmap.Width()) * bitmap.Height() * bitmap.BitCount() / 24);
+            if (!bitmap.IsEmpty())
+                pixels.Take(std::max(int64_t(bitmap.Width()) * bitmap.Height() * bitmap.BitCount() / 24,
+                                     PixelsOfAnEntry));
             if (fileType != 0) {
                 params.FileType = fileType;
                 params.Filename = fLoadingFileName;

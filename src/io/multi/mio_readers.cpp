@@ -133,16 +133,31 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     return LoadImages(ioGIF, 1, read, length);
 }
 
+// Thousands of entries can name one picture. Of those that have their own, each byte stands for at most so
+// many pixels.
+static TBudget IconPixels(TStream& stream) {
+    return {{DecodedPixels.AlwaysFree, ExpansionDeflate / 4}, BytesLeft(stream)};
+}
+
+static void CountIcon(TPXImageRead& icon, TBudget& pixels) {
+    if (!pixels.Take(int64_t(icon.Bitmap.Width()) * icon.Bitmap.Height()))
+        icon.IsTooMuch = true;
+}
+
 bool TPixolanMIO::LoadFromStreamICO(TStream& stream) {
+    TBudget pixels = IconPixels(stream);
     return LoadEach(*this, ioICO, GetICOImageCount(stream), stream, [&](TPXImageRead& icon, auto& alphaMask) {
         IcoReadStream(stream, &icon.Bitmap, icon.Params, icon.Progress, &alphaMask);
+        CountIcon(icon, pixels);
     });
 }
 
 bool TPixolanMIO::LoadFromStreamCUR(TStream& stream) {
+    TBudget pixels = IconPixels(stream);
     return LoadEach(*this, ioCUR, 1, stream, [&](TPXImageRead& cursor, auto& alphaMask) {
         CurReadStream(stream, &cursor.Bitmap, cursor.Params, cursor.Progress, &alphaMask);
         cursor.Count = cursor.Params.ImageCount();
+        CountIcon(cursor, pixels);
     });
 }
 
@@ -175,8 +190,11 @@ bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
             file->SetWindowCenter(windowCenter);
             file->SetWindowWidth(windowWidth);
             file->GetImage(&frame.Bitmap, frame.Params);
-            const double frameTime = frame.Params.DICOM_FrameTime();
-            frame.DelayTime = frameTime > 0 ? frameTime : DefaultDelayTime;
+            // The tags stay as they are in the file, and the frames can share them.
+            const double frameTime = header.DICOM_FrameTime();
+            frame.Describe = [this, time = frameTime > 0 ? frameTime : DefaultDelayTime](int idx) {
+                List().GetImageInfo(idx)->DTime = time;
+            };
         });
     };
     return LoadImages(ioDICOM, DicomImageCount(stream), read, length);

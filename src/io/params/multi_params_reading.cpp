@@ -1,19 +1,31 @@
 // The parameters of all images of a file.
+#include "codecs/failure_reasons.h"
+#include "codecs/guard.h"
+#include "foundation/desktop/file_stamp.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
+#include "platform/budget.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
 
 // The list grows with the images that are really there, whatever the first says of their number.
-static bool ReadAllImages(TIOMultiParams& list, const std::function<bool(TPixolanIO&)>& readOne) {
+static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
+                          const std::function<bool(TPixolanIO&)>& readOne) {
     TPixolanIO io;
+    TBudget entries(DecodedPixels, bytes);
     list.Clear();
     for (int index = 0, count = 1; index < count; ++index) {
         io.Params().SetImageIndex(index);
-        if (!readOne(io))
+        // The frames of a DICOM file have one header together.
+        const bool isRead = index > 0 && io.Params().FileType == ioDICOM;
+        if (!isRead && !readOne(io))
             return false;
+        if (!entries.Take(PixelsOfAnEntry)) {
+            ReportFailureReason(QStringLiteral("A file of this size can't have %1 images").arg(count));
+            return false;
+        }
         if (index == 0)
             count = io.Params().ImageCount();
         list.Allocate(index + 1);
@@ -23,7 +35,8 @@ static bool ReadAllImages(TIOMultiParams& list, const std::function<bool(TPixola
 }
 
 bool TIOMultiParams::Read(const QString& fileName, TIOFileType format) {
-    return ReadAllImages(*this, [&](TPixolanIO& io) { return io.ParamsFromFile(fileName, format); });
+    return ReadAllImages(*this, StampOf(fileName).Size,
+                         [&](TPixolanIO& io) { return io.ParamsFromFile(fileName, format); });
 }
 
 bool TIOMultiParams::Read(const QString& fileName, bool useExtension) {
@@ -32,14 +45,14 @@ bool TIOMultiParams::Read(const QString& fileName, bool useExtension) {
 
 bool TIOMultiParams::Read(TStream& stream, TIOFileType format) {
     const int64_t start = stream.Position();
-    return ReadAllImages(*this, [&](TPixolanIO& io) {
+    return ReadAllImages(*this, BytesLeft(stream), [&](TPixolanIO& io) {
         stream.SetPosition(start);
         return io.ParamsFromStream(stream, format);
     });
 }
 
 bool TIOMultiParams::Read(const void* buffer, int64_t bufferSize, TIOFileType format) {
-    return ReadAllImages(*this,
+    return ReadAllImages(*this, bufferSize,
                          [&](TPixolanIO& io) { return io.ParamsFromBuffer(buffer, bufferSize, format); });
 }
 
