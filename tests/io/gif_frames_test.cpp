@@ -81,6 +81,18 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Seen(), "30/30 00FF00, ");
 }
 
+TEST_F(GifFrames, DontGoOntoAScreenThatTheFileCantHold) {
+    Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    const QByteArray claim = Content().replace(6, 4, "\x40\x9C\x30\x75"); // 40,000 x 30,000
+    TFileStream(fFile, fmCreate).WriteBytes(claim);
+    for (const auto put : {&TPixolanIO::InsertToFileGIF, &TPixolanIO::ReplaceFileGIF}) {
+        TPixolanIO& io = Frame(20, clBlue, 0);
+        EXPECT_EQ((io.*put)(fFile), 0);
+        EXPECT_TRUE(io.FailureText().contains("40000 x 30000")) << qPrintable(io.FailureText());
+        EXPECT_EQ(Content(), claim);
+    }
+}
+
 TEST_F(GifFrames, RepeatAsOftenAsBefore) {
     const QByteArray loop = "NETSCAPE2.0";
     Frame(10, clRed, 0).SaveToFileGIF(fFile);

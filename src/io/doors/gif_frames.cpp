@@ -2,6 +2,8 @@
 #include <climits>
 #include <span>
 
+#include <QFileInfo>
+
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
@@ -238,9 +240,17 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
         const int x = io.Params().GIF_XPos, y = io.Params().GIF_YPos;
         TPXBitmap shown(*io.PXBitmap());
-        if (TIOParams old; io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad && x == 0 &&
-                           y == 0 && old.Read(fileName, ioGIF))
-            PutOnGIFScreen(shown, {old.GIF_WinWidth, old.GIF_WinHeight});
+        TIOParams old;
+        const bool coversScreen = io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad && x == 0 &&
+                                  y == 0 && old.Read(fileName, ioGIF);
+        TProgressRec putting = io.ProgressRecord();
+        if (coversScreen && !RunCodec(putting, [&] {
+                const TSize screen{old.GIF_WinWidth, old.GIF_WinHeight};
+                CheckImageSize("GIF", std::max(screen.Width, 1), std::max(screen.Height, 1), px24RGB,
+                               QFileInfo(fileName).size());
+                PutOnGIFScreen(shown, screen);
+            }))
+            return;
         TWrittenPicture picture(shown, io.Params(), ioGIF);
         TPXBitmap& bitmap = picture.Bitmap();
         TIOParams& params = picture.Params();
