@@ -172,7 +172,7 @@ TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     }
 }
 
-// A file of some kilobytes, which would take seconds at each painting.
+// A file of some kilobytes, which would take seconds and a gigabyte.
 TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
     QImage huge(8000, 8000, QImage::Format_Mono);
     huge.fill(0);
@@ -182,7 +182,7 @@ TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
         "<image width='9' height='9' href='data:image/png;base64," + png.data().toBase64() + "'/>";
     TPixolanView view;
     EXPECT_EQ(Import(view, picture.repeated(2)), 2);
-    EXPECT_LT(Import(view, picture.repeated(20)), 2);
+    EXPECT_EQ(Import(view, picture.repeated(3)), 1);
 }
 
 TEST(LayersFromSvg, AFadingGroupIsOnePictureOfWhatLiesOnThePage) {

@@ -145,6 +145,9 @@ TFigureCollector::TFigureCollector(TPixolanView& view) : fView(view), fAlive(vie
 void TFigureCollector::Begin(QSizeF page, int64_t documentBytes) {
     fPage = QRectF({0, 0}, page);
     fBudget = TPaintingBudget(fPage, documentBytes);
+    // A dozen scans of 24 megapixels pass even if they are all but blank.
+    constexpr TDocumentCost hiddenPixels{130e6, 100};
+    fHiddenPixels = TBudget(hiddenPixels, documentBytes);
 }
 
 void TFigureCollector::CountPainting(const TSVGOutline& figure) {
@@ -235,6 +238,9 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     const TPXBitmap* picture = figure->Kind() == pxlkImage ? figure->Bitmap() : nullptr;
     const double pixels = picture ? double(picture->Width()) * picture->Height() : 0;
     CountLayer(std::max(AreaOf(*figure), pixels * ofReducing));
+    const bool isEmbedded = picture && tag.Content.contains(u"data:"); // others have their bytes elsewhere
+    if (isEmbedded && !fHiddenPixels.Take(int64_t(std::max(pixels - AreaOf(*figure), 0.0))))
+        throw ESVGBeyondLayers("SVG: the drawing has too large pictures");
     fFigures.push_back(std::move(figure));
 }
 

@@ -58,7 +58,8 @@ private:
     std::vector<TGroup> fGroups;
     QRectF fPage;
     TPaintingBudget fBudget{QRectF()};
-    double fPixels = 0; // of layers
+    double fPixels = 0;       // of layers
+    TBudget fHiddenPixels{0}; // of pictures that are larger than they are shown
 };
 
 }
