@@ -55,10 +55,12 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
                    !fIsVirtual && !fEncapsulatedFromMemory;
     if (!hasRoom)
         MakeRoomForCopy(source.Layout(), source.fPixelFormat);
+    constexpr int64_t bytesForThreads = 2 << 20; // fewer are copied before the others have started
+    const bool isAlone = source.IsVirtual() || int64_t(source.RowLen()) * fHeight < bytesForThreads;
     if (fStore.IsEmpty())
         CopyRows(source, *this);
     else if (!source.IsEmpty())
-        RunInBandCount(source.IsVirtual() ? 1 : GetImageProcThreadCount(fWidth, fHeight), fHeight,
+        RunInBandCount(isAlone ? 1 : GetImageProcThreadCount(fWidth, fHeight), fHeight,
                        [&](int, int first, int end) {
                            for (int y = first; y < end; ++y)
                                fStore.WriteRow(y, source.Scanline(y), std::min(fRowLen, source.RowLen()));
