@@ -192,6 +192,12 @@ table = jpeg.index(b'\xff\xdb')
 last = table + 1 + struct.unpack('>H', jpeg[table + 2:table + 4])[0]
 pack('zero_in_table.jpg', jpeg[:last] + b'\0' + jpeg[last + 1:])
 
+# The same scan again and again, each the time of a large picture.
+gray = io.BytesIO()
+Image.new('L', (6000, 6000), 90).save(gray, 'JPEG', progressive=True)
+gray = gray.getvalue()
+pack('scans.jpg', gray[:-2] + gray[gray.rindex(b'\xff\xda'):-2] * 600 + gray[-2:])
+
 # JPEG 2000 in high-throughput coding: two bytes in its only block that can't follow each other.
 segment = lambda marker, data: struct.pack('>HH', marker, len(data) + 2) + data
 block = b'\xff' * 30 + b'\0\2'
@@ -228,6 +234,8 @@ pack('shared_metadata.tif', tiff(3000, 16, pixels, [(700, 1, len(xmp), 8 + len(p
 frame = b'\x21\xf9\x04\x04\x0a\0\0\0' + b'\x2c' + struct.pack('<4HB', 0, 0, 1, 1, 0) + b'\x02\x02\x44\x01\0'
 pack('frames.gif', b'GIF89a' + struct.pack('<HHBBB', 16, 16, 0x80, 0, 0) + b'\x20\x40\x80\xff\xff\xff' +
      frame * 30000 + b';')
+pack('frames_of_a_pixel.gif', b'GIF89a' + struct.pack('<HHBBB', 500, 500, 0x80, 0, 0) + b'\x20\x40\x80\xff\xff\xff' +
+     frame * 8000 + b';')
 
 # TAR: two thousand icons.
 icons = io.BytesIO()

@@ -159,6 +159,17 @@ TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
     EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
 }
 
+TEST(GreedyFiles, ManyPicturesInOneFileDontAllCostTheirTimeAtOnce) {
+    const TPackedFiles file;
+    for (const auto& [name, count] : {std::pair("scans.jpg", 1), {"frames_of_a_pixel.gif", 8000}}) {
+        const std::clock_t start = std::clock();
+        TPXMultiBitmap list;
+        EXPECT_TRUE(list.LoadFromFile(file(name))) << name;
+        EXPECT_EQ(list.Count(), count) << name;
+        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << name;
+    }
+}
+
 TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     const TPackedFiles file;
     const std::clock_t start = std::clock();

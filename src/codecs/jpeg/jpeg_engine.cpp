@@ -20,8 +20,12 @@ namespace pixolan {
 namespace {
 
 constexpr int BufferSize = 65536;
-// More scans than any encoder writes; each costs the time of a whole picture.
-constexpr int MostScans = 500;
+// More scans than any encoder writes. Each costs the time of a whole picture, so a large one may have fewer.
+int MostScans(const jpeg_decompress_struct& info) {
+    constexpr double most = 500, always = 30, mostSamples = 4e9; // of all scans, some two seconds
+    const double samples = double(info.image_width) * info.image_height * info.num_components;
+    return int(std::clamp(mostSamples / std::max(samples, 1.0), always, most));
+}
 
 // What the library's routines get back as the first member of these records.
 
@@ -37,7 +41,7 @@ struct TSource {
     TStream* Stream;
     std::atomic<bool>* Aborting;
     bool AtStart;
-    bool HasEnded; // only end markers come from now on
+    bool HasEnded;                    // only end markers come from now on
     jpeg_saved_marker_ptr LastMarker; // that was kept
     std::exception_ptr ReadError;
     JOCTET Buffer[BufferSize];
@@ -191,7 +195,7 @@ void JpegWatchScans(j_common_ptr info) {
     auto* decompressor = reinterpret_cast<j_decompress_ptr>(info);
     auto* source = reinterpret_cast<TSource*>(decompressor->src);
     const bool isStopped = source->Aborting && *source->Aborting;
-    if (!source->HasEnded && (decompressor->input_scan_number > MostScans || isStopped)) {
+    if (!source->HasEnded && (decompressor->input_scan_number > MostScans(*decompressor) || isStopped)) {
         source->HasEnded = true;
         source->Base.bytes_in_buffer = 0;
     }

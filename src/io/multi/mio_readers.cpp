@@ -44,7 +44,9 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     // Pages that nobody changes go into another file as they are. A window shows the beginning of a long
     // document at once, and the others are decoded as they come into sight.
     const int decodedAtOnce = fMView ? 20 : INT_MAX;
-    TBudget pixelsAtOnce(fMView ? int64_t(DecodedPixels.AlwaysFree) : INT64_MAX);
+    // Elsewhere they wait only where a few bytes stand for a large page.
+    constexpr double perByte = 500;
+    TBudget pixelsAtOnce({DecodedPixels.AlwaysFree, fMView ? 0 : perByte}, BytesLeft(stream));
     // Alone in a window it needs no second copy: there it is found again in its file.
     constexpr int64_t LargePicture = 32 << 20;
     std::shared_ptr<TStoredTIFF> stored;
@@ -130,7 +132,9 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
         frame.Describe = [this, delayTime](int idx) { List().GetImageInfo(idx)->DTime = delayTime; };
         frame.Background = params.GIF_Background.ToColor();
     };
-    return LoadImages(ioGIF, 1, read, length);
+    // Frames that come after the budget is spent are made later, which is quick where a few bytes hold one.
+    constexpr int64_t lessPerByte = 4;
+    return LoadImages(ioGIF, 1, read, length / lessPerByte);
 }
 
 // Thousands of entries can name one picture. Of those that have their own, each byte stands for at most so
