@@ -119,7 +119,7 @@ static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOpt
     }
     params.JPEG_OptimalHuffman = true;
     QByteArray result;
-    for (int quality : {95, 90, 80, 65, 45}) {
+    for (int quality : {95, 90, 80, 65, 45, 25, 10}) {
         TMemoryStream jpeg;
         params.JPEG_Quality = quality;
         JpegWriteStream(jpeg, bitmap, params, progress);
