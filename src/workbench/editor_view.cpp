@@ -42,9 +42,10 @@ namespace pixolan {
 
 // ---- Look -------------------------------------------------------------------------------------------------
 
-// The longest side of a photograph has 200 of these.
+// The longer side of a photograph has 200 of these, the shorter one of a long strip 100.
 int TEditorWindow::Unit() {
-    return std::max(std::max(fView.GetLayer(0).Width(), fView.GetLayer(0).Height()) / 200, 2);
+    const auto [shorter, longer] = std::minmax({fView.GetLayer(0).Width(), fView.GetLayer(0).Height()});
+    return std::max(std::min(longer / 200, shorter / 100), 2);
 }
 
 // The library's hairlines and small black letters would be lost on a photograph.
@@ -67,9 +68,9 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
 }
 
 // The box, but for the empty end of its lines. The cursor stands behind the words.
-static TRect RoomOfWords(TPXTextLayer& text) {
+static TRect RoomOfWords(TPXTextLayer& text, const TRect& picture) {
     TRect room = text.LayerRect();
-    if (text.HasFrame() || text.AutoSize())
+    if (text.HasFrame() || text.AutoSize() || room.Right <= picture.Right) // to look for the words takes time
         return room;
     const int end = text.Text().isEmpty() ? room.Left : SeenRect(text).Right;
     room.Right = std::min(room.Right, end + std::abs(text.Font()->Height()) / 2);
@@ -77,8 +78,9 @@ static TRect RoomOfWords(TPXTextLayer& text) {
 }
 
 // A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
-// box of its text, nor as it is typed beyond the edge. Nor do the handles of the box.
-static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
+// box of its text, nor as it is typed beyond the edge. Nor do the handles of the box. What the user has moved
+// there stays until it becomes larger than it was.
+static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event, TSize was) {
     for (int i = 1; i < view.LayersCount(); ++i) {
         auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
         if (!text || !(text->Selected() || i == changed))
@@ -88,14 +90,15 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (event == pxlEditedProps && text->Rotate() == 0) { // it may have larger letters now
             const int height = text->Height();
             text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-            grows = FollowsWords(*text) || text->Height() > height;
+            grows = text->Height() > height ||
+                    (FollowsWords(*text) && (text->Width() > was.Width || text->Height() > was.Height));
         }
         if (!grows)
             continue;
         const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
         if (!picture || Intersection(text->LayerRect(), *picture) == text->LayerRect())
             continue;
-        const TDPoint way = ShiftInto(RoomOfWords(*text), *picture);
+        const TDPoint way = ShiftInto(RoomOfWords(*text, *picture), *picture);
         text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
         if (event != pxlTextEditorChange && !text->AutoSize() && !text->HasFrame() &&
             text->LayerRect().Right > picture->Right)
@@ -148,13 +151,21 @@ void TEditorWindow::SetUpView() {
         fLooks.Dress(view.GetLayer(index), Unit());
     };
     const auto shapes = std::make_shared<TTurnedShapes>();
-    fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
-        KeepShapes(*shapes, view, changed, event);
-        KeepWords(view, changed, event);
+    const auto size = std::make_shared<TSize>(); // of the current layer, as it was seen last
+    const auto remember = [this, size] {
+        if (const TPXLayer* layer = fView.CurrentLayer())
+            *size = {layer->Width(), layer->Height()};
     };
-    fView.OnImageChangeEx = [shapes](TPixolanView& view, int change) {
-        if (change != pxicLayers)
-            KeepShapes(*shapes, view, pxliAll, pxlSelected);
+    fView.OnLayerNotify = [=](TPixolanView& view, int changed, TPXLayerEvent event) {
+        KeepShapes(*shapes, view, changed, event);
+        KeepWords(view, changed, event, *size);
+        remember();
+    };
+    fView.OnImageChangeEx = [=](TPixolanView& view, int change) {
+        if (change == pxicLayers)
+            return;
+        KeepShapes(*shapes, view, pxliAll, pxlSelected);
+        remember();
     };
     fView.Proc().SetAutoUndo(true);
     fView.Proc().SetUndoLimit(100);
@@ -296,8 +307,14 @@ void TEditorWindow::SetUpMouse() {
                 this, [=, this] { fView.LayersActivateTextEditor(text); }, Qt::QueuedConnection);
         if (text > 0 || !fMayWrite)
             return tool.Cancel();
-        const int unit = RoundCoordinate(Unit() * fView.Zoom() / 100);
-        tool.MouseMoveExclusive(shift, x + 80 * unit, y + 12 * unit, true);
+        // Room for ten letters or more, however large they have been chosen. A narrow picture has shorter
+        // lines.
+        TPXTextLayer next(fView.GetLayer(0).Owner());
+        DressNewLayer(next, Unit());
+        fLooks.Dress(next, Unit());
+        const double zoom = fView.Zoom() / 100, letter = std::abs(next.Font()->Height()) * zoom;
+        const double width = std::min(10 * letter, fView.GetLayer(0).Width() * zoom);
+        tool.MouseMoveExclusive(shift, x + RoundCoordinate(width), y + RoundCoordinate(1.5 * letter), true);
     };
     // The ruler goes when the button is released, and whoever has measured wants to write it down.
     fView.OnMeasure = [this](TPixolanView&, TPXMeasureType, TPXLayer& ruler, double, TPXUnits&) {

@@ -138,9 +138,9 @@ TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
     view.Proc().ClearAllUndo();
     view.SetMouseInteractLayers({mlCreateShapeLayers});
     Drag({{100, 100}, {104, 200}});
-    const std::function<void()> endings[] = {[&] { Key(Qt::Key_Escape); }, [&] { Key(Qt::Key_Delete); },
-                                             [&] { view.LayersRemove(2), view.Proc().ClearAllUndo(); },
-                                             [&] { view.SetMouseInteractLayers({}); }};
+    const std::function<void()> endings[] = {
+        [&] { Key(Qt::Key_Left), Key(Qt::Key_Escape); }, [&] { Key(Qt::Key_Delete); },
+        [&] { view.LayersRemove(2), view.Proc().ClearAllUndo(); }, [&] { view.SetMouseInteractLayers({}); }};
     for (const auto& end : endings) {
         view.SetModified(false);
         Press({100, 100});

@@ -314,6 +314,19 @@ TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
     }
 }
 
+TEST_F(EditorWindow, NoLineIsLongerThanASmallPicture) {
+    view.Assign(TPXBitmap(100, 100, clWhite));
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Click({view.XBmp2Scr(10), view.YBmp2Scr(10)});
+    ASSERT_GT(view.TextEditingLayer(), 0);
+    TPXLayer& text = view.GetLayer(view.TextEditingLayer());
+    for (const QChar letter : QString("Pier seven of the harbour"))
+        hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_LE(text.LayerRect().Right, 100);
+    EXPECT_LE(text.LayerRect().Bottom, 100);
+}
+
 TEST_F(EditorWindow, ACaptionAtTheEdgeGoesOnInWholeWordsAndInSight) {
     const TRect picture = view.GetLayer(0).LayerRect();
     const auto type = [&](const QString& words) {

@@ -92,12 +92,13 @@ void TPixolanView::ProcessArrowKey(uint16_t key, TShiftState shift) {
     const bool sizing = shift.Has(ssCtrl) || ShiftKeyLock.Has(pxssCtrl_KeySizing);
     const int dx = key == VK_LEFT ? -step : key == VK_RIGHT ? step : 0;
     const int dy = key == VK_UP ? -step : key == VK_DOWN ? step : 0;
+    const bool isDrawing =
+        TSet{pxisMeasuring, pxisCreatingLayer, pxisCreatingLineLayer}.Has(InteractionState());
     if (fSelected && fKeyInteract.Has(vkiMoveSelection)) {
         DoSelectionChanging();
         MoveSelection(dx, dy, sizing);
         DoSelectionChange();
-    } else if (fLayersCurrent > 0 && fKeyInteract.Has(vkiLayerEditing) &&
-               InteractionState() != pxisMeasuring) {
+    } else if (fLayersCurrent > 0 && fKeyInteract.Has(vkiLayerEditing) && !isDrawing) {
         NudgeLayers(dx, dy, sizing);
     } else if (fKeyInteract.Has(vkiScrollView)) {
         SetViewXY(fViewX + dx, fViewY + dy);
