@@ -120,6 +120,16 @@ TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
         const TFoundWayBack found = WayBackInto(other, view.IO());
         EXPECT_EQ(found.Way, way) << found.Obstacle;
     }
+
+    // Each layer has as many bits as the background, also when another one is current.
+    TPixolanView deep;
+    deep.Assign(TPXBitmap(60, 40, px48RGB));
+    deep.LayersAdd(20, 10, px24RGB);
+    deep.IO().SaveToFile(saved, 0);
+    deep.IO().Params().PSD_LoadLayers = deep.IO().Params().NativePixelFormat = true;
+    ASSERT_TRUE(OpenPicture(deep, {saved}));
+    deep.LayersAdd("Words", 12, clBlue, "Sans", TFontStyles{});
+    EXPECT_EQ(WayBackInto(saved, deep.IO()).Way, TWayBack::WholeFile);
 }
 
 // Whichever layer is the current one.

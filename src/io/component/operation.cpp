@@ -241,7 +241,8 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     if (fPixolanView && !CalledFromWorkerThread()) {
         const bool wasToSave = std::exchange(operation->SaveIsNext, false) ||
                                (finish == pxftAfterSave && !(PictureSource.Holder == holder));
-        if (wasToSave && (!outcome.HasFailed || HasChanged(PictureSource.Holder)))
+        if ((wasToSave && !outcome.HasFailed) ||
+            ((wasToSave || finish == pxftAfterSave) && HasChanged(PictureSource.Holder)))
             fPixolanView->FileMayHaveChanged();
     }
     const QScopeGuard restore([&] { operation->RestoreOutcome(outcome); });

@@ -129,7 +129,10 @@ bool LosesDepthOrInks(const QString& fileName, TIOFileType type, int index, TPix
     TPixolanIO file;
     file.Params().SetImageIndex(index);
     file.Params().NativePixelFormat = true; // some readers tell the depth of the bitmap that they would make
-    const TPXBitmap* const picture = io.PXBitmap();
+    // Layers get the depth of the background.
+    const TPXBitmap* const background =
+        io.AttachedPixolan() ? io.AttachedPixolan()->BackgroundBelowFile() : nullptr;
+    const TPXBitmap* const picture = background ? background : io.PXBitmap();
     if (!picture || picture->IsEmpty() || !file.ParamsFromFile(fileName, TIOFileType(0)))
         return false;
     const TIOParams& stored = file.Params();
@@ -339,7 +342,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::None, "its film or further photographs would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     const int index = isAlone ? 0 : io.Params().ImageIndex();
-    const bool isMerged = io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1;
+    const bool isMerged = io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1 &&
+                          LayersKeptIn(fileName) < TKeptLayers::Pictures;
     if (LosesDepthOrInks(fileName, TypeToWrite(fileName, io), index, io, isMerged))
         return {TWayBack::None, "its finer colors would be lost"};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
@@ -386,7 +390,13 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
 static bool HoldsForSaved(TPixolanIO& io, const std::function<bool(TPXBitmap& picture)>& condition) {
     TPXBitmap look;
     const bool hasLook = io.AttachedPixolan() && io.AttachedPixolan()->GetLookOfOnlyLayer(look);
-    TPXBitmap* const picture = hasLook ? &look : io.PXBitmap();
+    TPXBitmap* picture = hasLook ? &look : io.PXBitmap();
+    if (picture && picture->AlphaLocation() == iaRGBA) { // which has no channel of its own
+        if (!hasLook)
+            look.Assign(*picture);
+        look.SetPixelFormat(px24RGB);
+        picture = &look;
+    }
     return picture && condition(*picture);
 }
 
