@@ -77,7 +77,7 @@ public:
     // cancelled, if `CancelOnModeChange` says so.
     virtual void Leave();
     // Somebody else goes on with the document. What has been made so far stays, and what is there only for
-    // the moment goes: a ruler, or a rough preview. What has only been begun goes on.
+    // the moment goes: a ruler, a rough preview, or a figure that has only been begun.
     virtual void MakeWay() {}
     virtual void Reset() {}
 

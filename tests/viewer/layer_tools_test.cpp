@@ -99,6 +99,27 @@ TEST_F(LayerTools, AFigureThatIsBeingDrawnLeavesNothingBelowWhatIsDoneMeanwhile)
     }
 }
 
+TEST_F(LayerTools, AFigureThatIsGivenUpLeavesTheStepBeforeItAndWhatWasSelected) {
+    view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
+    view.SetLayersCurrent(0);
+    view.Proc().SetUndoLimit(1);
+    view.Proc().Negative();
+    const std::function<void()> ways[] = {[&] { view.Proc().Undo(); }, [&] { Key(Qt::Key_Escape); }};
+    for (const TPXMouseInteractLayerItem item : {mlCreateShapeLayers, mlClickCreateAngleLayers})
+        for (const auto& giveUp : ways) {
+            SCOPED_TRACE(testing::Message() << int(item) << ' ' << &giveUp - ways);
+            view.SetMouseInteractLayers({item});
+            Press({50, 50});
+            Move({150, 120});
+            ASSERT_EQ(view.LayersCount(), 3);
+            giveUp();
+            Release({150, 120});
+            EXPECT_EQ(view.LayersCount(), 2);
+            EXPECT_EQ(view.LayersCurrent(), 0);
+            EXPECT_EQ(view.Proc().UndoCount(), 1);
+        }
+}
+
 TEST_F(LayerTools, ADragGoesOnInAProgramThatKeepsNoSteps) {
     view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
     view.SetMouseInteractLayers({mlMoveLayers});

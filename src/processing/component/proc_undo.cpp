@@ -152,11 +152,12 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
     if (!(CurrentBitmap() || fView))
         return;
     if (fView) {
-        const int count = fUndoList.Count();
-        fView->EndEditing();
+        const int newest = GetUndoInfo(0).Id;
         fView->StepBegins();
         // A figure that was being drawn has been the newest step, and has gone.
-        position -= std::max(count - fUndoList.Count(), 0);
+        if (GetUndoInfo(0).Id < newest)
+            --position;
+        fView->EndEditing();
     }
     fListsBefore = {};
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;

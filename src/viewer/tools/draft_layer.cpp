@@ -75,7 +75,7 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
     fOthers = ChangesOfOthers();
     const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
     fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
-    fSelectedBefore = isRuler ? fView.SaveSelected() : QByteArray();
+    fSelectedBefore = fView.SaveSelected();
     fExists = true;
     // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
     const int index =

@@ -272,11 +272,8 @@ void TPXLayerPointsInteraction::StopPoints() {
     fEdited = {};
     fEditingLayerPt = -1;
     fBeforeEditing.reset();
-    if (fDraft.Exists()) {
+    if (fDraft.Exists())
         fDraft.Remove();
-        if (!IsRuler)
-            ReturnToLayer(fParent, fPreviousLayer);
-    }
     fParent.SetInteractionHint({}, {});
     fParent.UpdateRect(fParent.ClientRect(), false);
     RestoreCursor();
@@ -294,9 +291,8 @@ void TPXLayerPointsInteraction::Cancel() {
 }
 
 void TPXLayerPointsInteraction::MakeWay() {
-    const bool measures = fTask == TTask::Creating && IsRuler;
-    if (!fOwnChanges && (measures || HasFigure()))
-        Enact();
+    if (!fOwnChanges && fTask == TTask::Creating)
+        HasFigure() ? void(Enact()) : Cancel();
 }
 
 void TPXLayerPointsInteraction::Leave() {

@@ -95,7 +95,6 @@ private:
     bool fTakesMenu = false;
 
     TDraftLayer fDraft;
-    int fPreviousLayer = 0;
     int fCreatingPtCount = 0;          // those that are fixed; one more follows the mouse
     bool fCreatingPtConfirmed = false; // none does
 

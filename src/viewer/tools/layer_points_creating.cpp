@@ -29,7 +29,6 @@ void TPXLayerPointsInteraction::StartCreating(TPoint point) {
     fScreenPt1 = {fParent, fScreenPt2};
     fCreatingPtCount = 0;
     fCreatingPtConfirmed = false;
-    fPreviousLayer = LayerToReturnTo(fParent);
     if (!IsRuler) {
         fParent.DoLayerNotify(-1, pxlBeginCreating);
         DoUserInteraction(pxiLayerPointsStart, 0);
