@@ -91,6 +91,10 @@ TEST_F(GifFrames, DontGoOntoAScreenThatTheFileCantHold) {
         EXPECT_TRUE(io.FailureText().contains("40000 x 30000")) << qPrintable(io.FailureText());
         EXPECT_EQ(Content(), claim);
     }
+    // A plain one takes some hundred bytes for a million pixels.
+    fIO.PXBitmap()->Allocate(6000, 5000, clRed);
+    fIO.SaveToFileGIF(fFile);
+    EXPECT_EQ(Frame(20, clBlue, 0).InsertToFileGIF(fFile), 2) << qPrintable(fIO.FailureText());
 }
 
 TEST_F(GifFrames, RepeatAsOftenAsBefore) {

@@ -36,7 +36,7 @@ void TGIFComposer::Enlarge(int width, int height, TRGB background, int64_t dataB
         return;
     TPXBitmap larger;
     AllocateImage(larger, "GIF", std::max(width, fPicture.Width()), std::max(height, fPicture.Height()),
-                  px24RGB, dataBytes);
+                  px24RGB, {dataBytes, 8}); // a byte in the file for each pixel
     FillTransparent(larger, {0, 0, larger.Width(), larger.Height()}, background);
     larger.AlphaChannel()->SetFull(false);
     if (!fPicture.IsEmpty())

@@ -247,7 +247,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
         if (coversScreen && !RunCodec(putting, [&] {
                 const TSize screen{old.GIF_WinWidth, old.GIF_WinHeight};
                 CheckImageSize("GIF", std::max(screen.Width, 1), std::max(screen.Height, 1), px24RGB,
-                               QFileInfo(fileName).size());
+                               {QFileInfo(fileName).size(), 8});
                 PutOnGIFScreen(shown, screen);
             }))
             return;

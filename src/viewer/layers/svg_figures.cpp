@@ -239,7 +239,9 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     const double pixels = picture ? double(picture->Width()) * picture->Height() : 0;
     CountLayer(std::max(AreaOf(*figure), pixels * ofReducing));
     const bool isEmbedded = picture && tag.Content.contains(u"data:"); // others have their bytes elsewhere
-    if (isEmbedded && !fHiddenPixels.Take(int64_t(std::max(pixels - AreaOf(*figure), 0.0))))
+    // Of 24 bits, as elsewhere: a fax takes little room.
+    const double hidden = isEmbedded ? std::max(pixels - AreaOf(*figure), 0.0) * picture->BitCount() / 24 : 0;
+    if (!fHiddenPixels.Take(int64_t(hidden)))
         throw ESVGBeyondLayers("SVG: the drawing has too large pictures");
     fFigures.push_back(std::move(figure));
 }

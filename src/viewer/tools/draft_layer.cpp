@@ -117,6 +117,7 @@ void TDraftLayer::Remove() {
         TakeBackUndoStep(fView, *fUndoStep);
     fView.LayersRemoveEx(index, false, true, false, false);
     fView.LoadSelected(std::exchange(fSelectedBefore, {}));
+    fView.UpdateLayers(); // while it is known that nothing else has changed
     if (fUndoStep)
         fView.UpdateChanged(pxicUndone);
 }
