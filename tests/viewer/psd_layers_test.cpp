@@ -119,6 +119,7 @@ TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
         ASSERT_TRUE(OpenPicture(view, {other}));
         const TFoundWayBack found = WayBackInto(other, view.IO());
         EXPECT_EQ(found.Way, way) << found.Obstacle;
+        EXPECT_EQ(LossByReplacing(other, view.IO()).isEmpty(), way == TWayBack::WholeFile);
     }
 
     // Each layer has as many bits as the background, also when another one is current.

@@ -377,7 +377,11 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
     const QString name = ExtractFileName(fileName);
     if (const int count = GetFileImageCount(fileName); count > 1)
         return FormatText("%s holds %d pictures. This one would replace them all.", name, count);
-    const bool wasFlattened = source.IsFlat && QFileInfo(source.FileName) == QFileInfo(fileName);
+    const bool isSource = QFileInfo(source.FileName) == QFileInfo(fileName),
+               wasFlattened = isSource && (source.IsFlat || source.IsReduced);
+    if (isSource && !wasFlattened && DetectFileFormat(fileName, dmContent) == ioPSD &&
+        HoldsLayers(fileName) && !IsOwnPSD(fileName))
+        return FormatText("%s may hold groups, adjustments and effects. They would be lost.", name);
     const bool isAlone =
         HoldsLayers(fileName)
             ? !wasFlattened
