@@ -46,7 +46,7 @@ private:
     TLayerRef fLayer;
     bool fExists = false;
     std::optional<TPXOperation> fUndoStep;
-    QByteArray fSelectedBefore; // for a ruler
+    QByteArray fSelectedBefore;
 };
 
 // When the user has ended the editing: a text that was drawn and left empty would stay without being seen.
