@@ -335,6 +335,17 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
     cropped.IO().SaveToFile(name, 0);
     ASSERT_TRUE(other.IO().LoadFromFile(name, true));
     EXPECT_EQ(Stack(other), (QStringList{" 0,0 100x60", " -20,-10 30x20", " 60,20 40x30"}));
+
+    // So do shadows.
+    TPixolanView shadowed;
+    shadowed.PXBitmap()->Allocate(100, 60, clYellow);
+    shadowed.GetLayer(shadowed.LayersAdd(red, 20, -15)).SoftShadow.Enabled = true;
+    shadowed.IO().SaveToFile(name, 0);
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    const auto stood = shadowed.MergedStack(clWhite), stands = other.MergedStack(clWhite);
+    EXPECT_EQ(stands->LayerRect(), stood->LayerRect());
+    EXPECT_EQ(stands->Bitmap()->GetHash(QCryptographicHash::Md5, 0, false),
+              stood->Bitmap()->GetHash(QCryptographicHash::Md5, 0, false));
 }
 
 TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {

@@ -27,8 +27,7 @@ bool TPixolanViewCutToClipboard::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewCutToClipboard::Run(TPixolanView& view) {
-    view.Proc().CutToClipboard(CutSource, true, false);
-    return true;
+    return view.Proc().CutToClipboard(CutSource, true, false);
 }
 
 constinit const TViewCommand TPixolanViewCopyToClipboard::Row{
@@ -62,8 +61,7 @@ bool TPixolanViewPasteFromClipboard::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewPasteFromClipboard::Run(TPixolanView& view) {
-    view.Proc().PasteFromClipboard(PasteDest, true, true, true);
-    return true;
+    return view.Proc().PasteFromClipboard(PasteDest, true, true, true);
 }
 
 // What has come back may be what the file holds, which the notice alone would call a change.

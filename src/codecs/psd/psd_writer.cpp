@@ -4,6 +4,7 @@
 #include "codecs/psd/psd_channels.h"
 #include "codecs/psd/psd_layers.h"
 #include "codecs/psd/psd_resources.h"
+#include "foundation/geometry/rectangles.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
@@ -94,10 +95,12 @@ void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corn
         TWrittenLayer layer{layers[i], RenderPsdLayer(*layers[i], isApart ? nullptr : mask, fMerged)};
         if (!layer.Image.Bitmap)
             continue;
-        if (!fLayers.empty() && IsCropped(*layers[i]) && ground != canvas) {
+        if (!fLayers.empty() && ground != canvas) {
             // Its box as well: a stack that is larger than its canvas is laid out otherwise when it is read.
+            // So it would be by a shadow.
             const TPoint corner = layer.Image.Position;
-            const TRect shown = Intersection(layer.Image.Bounds(), ground);
+            const TRect room = IsCropped(*layers[i]) ? ground : BoxAround(canvas, layers[i]->LayerRect());
+            const TRect shown = Intersection(layer.Image.Bounds(), room);
             if (shown.IsEmpty())
                 continue;
             layer.Image.Bitmap->Crop(shown.Left - corner.X, shown.Top - corner.Y, shown.Right - corner.X - 1,

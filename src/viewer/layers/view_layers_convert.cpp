@@ -60,13 +60,7 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
     if (layer == 0 || LayersOf(layer).empty() || (how.DestType != pxlkImage && how.DestType != pxlkPolyline))
         return;
     LayersCancelEditor(true);
-    const auto isConverted = [&](int index) {
-        const TPXLayer& each = LayerAt(index);
-        const bool isOfKind = each.Kind() == pxlkImage || each.Kind() == how.DestType;
-        const bool isPlain = each.Rotate() == 0 && each.Opacity() >= 1;
-        return index == 0 || (isOfKind && (isPlain || how.DestType != pxlkImage || !how.ConvertImages));
-    };
-    if (std::ranges::all_of(LayersOf(layer), isConverted)) // a ruler may have been selected
+    if (LayersOf(layer) == std::vector{0}) // a ruler was selected
         return;
     const TMsgLanguageWords caption =
         how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer : PXMsg_ConvertToImageLayer;

@@ -88,10 +88,10 @@ static bool IsGreyPicture(TPXLayer& layer) {
 }
 
 // That of the background, but one bit a pixel would be a document without layers, a fourth byte would be its
-// transparency, and greys have no room for the colours of other layers.
+// transparency, and greys and palettes have no room for the colours of other layers.
 static TPXPixelFormat DocumentFormat(TPixolanView& view) {
     const TPXPixelFormat format = view.GetLayer(0).Bitmap()->PixelFormat();
-    if (format == px1g || format == px32RGB)
+    if (format == px1g || format == px8p || format == px32RGB)
         return px24RGB;
     if (!GreyFormats.Has(format))
         return format;
