@@ -627,7 +627,11 @@ TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
     const std::clock_t start = std::clock();
     const std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Create();
     const TPdfImage pixel{.Size = {1, 1}, .Data = "RGB"};
+#ifdef __SANITIZE_ADDRESS__
+    constexpr int count = 500; // each takes many times as long
+#else
     constexpr int count = 8000;
+#endif
     for (const int page : {0, 1})
         document->InsertPage(page, {99, 99});
     for (int i = 0; i < count; ++i)
