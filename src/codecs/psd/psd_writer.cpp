@@ -99,7 +99,7 @@ void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corn
             // Its box as well: a stack that is larger than its canvas is laid out otherwise when it is read.
             // So it would be by a shadow.
             const TPoint corner = layer.Image.Position;
-            const TRect room = IsCropped(*layers[i]) ? ground : BoxAround(canvas, layers[i]->LayerRect());
+            const TRect room = IsCropped(*layers[i]) ? ground : BoxAround(canvas, CoveredRect(*layers[i]));
             const TRect shown = Intersection(layer.Image.Bounds(), room);
             if (shown.IsEmpty())
                 continue;
