@@ -160,13 +160,18 @@ TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
 }
 
 TEST(GreedyFiles, ManyPicturesInOneFileDontAllCostTheirTimeAtOnce) {
+#ifdef __SANITIZE_ADDRESS__
+    constexpr int seconds = 40;
+#else
+    constexpr int seconds = 5;
+#endif
     const TPackedFiles file;
     for (const auto& [name, count] : {std::pair("scans.jpg", 1), {"frames_of_a_pixel.gif", 8000}}) {
         const std::clock_t start = std::clock();
         TPXMultiBitmap list;
         EXPECT_TRUE(list.LoadFromFile(file(name))) << name;
         EXPECT_EQ(list.Count(), count) << name;
-        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << name;
+        EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC) << name;
     }
 }
 
