@@ -330,6 +330,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (HasUncountedPictures(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
         (isOfLayers && !hasLayers))
         return holdsMore;
+    if (isOfLayers && DetectFileFormat(fileName, dmContent) != ioPSD)
+        return holdsMore;
     if (isOfLayers && !IsOwnPSD(fileName))
         return {TWayBack::None, "groups, adjustments and effects that it may hold would be lost"};
     // The warnings of another file say nothing of this one.
