@@ -516,6 +516,17 @@ bool TEditorWindow::TakeKey(int key) {
 
 // ---- Commands ---------------------------------------------------------------------------------------------
 
+template <typename... Kinds>
+static bool Is(const QObject& command) {
+    return (dynamic_cast<const Kinds*>(&command) || ...);
+}
+
+// What the editor does in place of a command.
+struct TInstead {
+    std::function<void()> Run;
+    bool Enabled = true;
+};
+
 // A copied file only brings its name.
 static bool ClipboardHasWords() {
     static constexpr char question = 0;
@@ -541,38 +552,43 @@ static QString CopiedPicture(TPixolanView& view) {
     return isPicture && !view.Proc().CanPasteFromClipboard(pxcpLayer) ? files.front() : QString();
 }
 
-// What a command does to words that are being written.
-struct TOnWords {
-    TEditor Text;
-    void (TEditor::*Run)() const;
-    bool Enabled = true;
-};
-
 // Whoever writes a note, the name of a file or a text upon the picture means that, and not what is selected
 // in the picture. But a picture that comes without words is pasted upon the picture, and what was done before
 // the first word is undone there.
-static std::optional<TOnWords> OnWords(TPixolanView& view, const TPXAction& command) {
+static std::optional<TInstead> OnWords(TPixolanView& view, const TPXAction& command) {
     QWidget* const focused = TActionList::Instance().FocusedControl();
     QWidget* const open = focused && TEditor::IsEditor(*focused) ? focused : view.LayersTextEditor();
     if (!open)
         return {};
     const TEditor text(*open);
-    const auto takesClipboard = [&] {
-        return open == view.LayersTextEditor() ? ClipboardHasWords() : text.CanPaste();
-    };
-    if (dynamic_cast<const TPixolanViewCutToClipboard*>(&command))
-        return TOnWords{text, &TEditor::Cut, text.HasSelection()};
-    if (dynamic_cast<const TPixolanViewCopyToClipboard*>(&command))
-        return TOnWords{text, &TEditor::Copy, text.HasSelection()};
-    if (dynamic_cast<const TPixolanViewPasteFromClipboard*>(&command) && takesClipboard())
-        return TOnWords{text, &TEditor::Paste};
+    const bool isOnPicture = open == view.LayersTextEditor();
+    if (Is<TPixolanViewCutToClipboard>(command))
+        return TInstead{[=] { text.Cut(); }, text.HasSelection()};
+    if (Is<TPixolanViewCopyToClipboard>(command))
+        return TInstead{[=] { text.Copy(); }, text.HasSelection()};
+    if (Is<TPixolanViewPasteFromClipboard>(command) && (isOnPicture ? ClipboardHasWords() : text.CanPaste()))
+        return TInstead{[=] { text.Paste(); }};
     // Too many presses in a note don't change the picture.
-    const bool staysThere = open != view.LayersTextEditor() && (text.CanUndo() || text.CanRedo());
-    if (dynamic_cast<const TPixolanViewUndo*>(&command) && (text.CanUndo() || staysThere))
-        return TOnWords{text, &TEditor::Undo, text.CanUndo()};
-    if (dynamic_cast<const TPixolanViewRedo*>(&command) && (text.CanRedo() || staysThere))
-        return TOnWords{text, &TEditor::Redo, text.CanRedo()};
+    const bool staysThere = !isOnPicture && (text.CanUndo() || text.CanRedo());
+    if (Is<TPixolanViewUndo>(command) && (text.CanUndo() || staysThere))
+        return TInstead{[=] { text.Undo(); }, text.CanUndo()};
+    if (Is<TPixolanViewRedo>(command) && (text.CanRedo() || staysThere))
+        return TInstead{[=] { text.Redo(); }, text.CanRedo()};
     return {};
+}
+
+// The words of a text upon the picture go and come back as one step. True when that was all: a text without a
+// word goes at its end, and no redo brings it back.
+static bool UndoWords(TPixolanView& view) {
+    if (!view.LayersTextEditor())
+        return false;
+    const TEditor text(*view.LayersTextEditor());
+    while (text.CanRedo() && !text.ReadOnly())
+        text.Redo();
+    const int before = view.LayersCount();
+    const bool isNewLabel = !text.CanUndo() && LineToLabel(view);
+    view.FinishEditing();
+    return view.LayersCount() < before || isNewLabel;
 }
 
 // What is new lies near the corner of the picture, and a copy beside its original. Whoever looks at another
@@ -607,23 +623,24 @@ static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
 }
 
 // Upon the picture, as if the user had written them there.
-static void PasteWords(TPixolanView& view) {
-    const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
-    view.Deselect();
-    view.SetLayersCurrentEx(view.LayersCount() - 1, true, true, true); // it comes to lie above that
+void TEditorWindow::PasteWords() {
+    EditLayers();
+    const auto editor = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
+    fView.Deselect();
+    fView.SetLayersCurrentEx(fView.LayersCount() - 1, true, true, true); // it comes to lie above that
     {
-        const TControlScope unreported = view.Temporarily(view.OnActionExecute, {});
+        const TControlScope unreported = fView.Temporarily(fView.OnActionExecute, {});
         TPixolanViewTextLayersAdd newText;
-        newText.SetPixolanView(&view);
+        newText.SetPixolanView(&fView);
         newText.Execute();
     }
-    BringIntoSight(view, /*isNewText=*/true);
-    const TControlScope oneStep = WithoutAutoUndo(view);
-    view.LayersActivateTextEditor(view.LayersCurrent());
+    BringIntoSight(fView, /*isNewText=*/true);
+    const TControlScope oneStep = WithoutAutoUndo(fView);
+    fView.LayersActivateTextEditor(fView.LayersCurrent());
     if (editor())
         editor()->PasteAsPlainText(); // as large as the picture needs it, not as its page had it
-    view.LayersCancelEditor(true);    // what is typed from now on is a step of its own
-    view.LayersActivateTextEditor(view.LayersCurrent());
+    fView.LayersCancelEditor(true);   // what is typed from now on is a step of its own
+    fView.LayersActivateTextEditor(fView.LayersCurrent());
 }
 
 // What comes from the clipboard is put upon the open picture, and not in its place. But whoever has just
@@ -638,6 +655,9 @@ bool TEditorWindow::MayPasteLayers() {
 }
 
 void TEditorWindow::PasteFile() {
+    fView.FinishEditing();
+    if (!MayPasteLayers()) // there was only a text without a word
+        return;
     const QString name = CopiedPicture(fView);
     TPXBitmap picture;
     TIOParams file;
@@ -664,6 +684,32 @@ bool TEditorWindow::HasCopiedSelection() {
     return fView.Selected() && fView.SelectedRect() == fCopied;
 }
 
+std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
+    // Who turns the picture by a button while he writes a note takes back that first.
+    const TPixolanProc& picture = fView.Proc();
+    const bool isTurn =
+        (Is<TPixolanViewUndo>(command) && picture.GetUndoInfo(0).Id > fStepBeforeNote) ||
+        (Is<TPixolanViewRedo>(command) && !fNotes.CanRedo() && picture.GetRedoInfo(0).Id > fStepBeforeNote);
+    if (!fNotes.hasFocus() || !isTurn)
+        if (const std::optional<TInstead> onWords = OnWords(fView, command))
+            return onWords;
+    // The frame of that tool is no selection to the library, but it looks like one.
+    if (Is<TPixolanViewCrop>(command) && fView.InteractionState() == pxisCropping)
+        return TInstead{[this] { fView.CropTool().Crop(); }};
+    if (SeeksInFolder(command)) {
+        const int entry = PictureFor(command);
+        return TInstead{[=, this] { Choose(entry); }, entry >= 0 && entry != fFolder.SelectedImage()};
+    }
+    if (!Is<TPixolanViewPasteFromClipboard>(command) || !MayPasteLayers())
+        return {};
+    if (ClipboardHasOnlyWords(fView))
+        return TInstead{[this] { PasteWords(); }};
+    const auto isFile = [this] { return !CopiedPicture(fView).isEmpty(); };
+    if (TActionList::Instance().OncePerClipboard(this, 0, isFile))
+        return TInstead{[this] { PasteFile(); }};
+    return {};
+}
+
 // Whichever menu, button or key the user takes.
 void TEditorWindow::SteerCommands() {
     const QClipboard* const clipboard = QGuiApplication::clipboard();
@@ -672,100 +718,52 @@ void TEditorWindow::SteerCommands() {
         fCopiedNote = clipboard->ownsClipboard() && fNotes.hasFocus();
     });
     TActionList& commands = TActionList::Instance();
-    const auto pastesWords = [this] { return MayPasteLayers() && ClipboardHasOnlyWords(fView); };
-    const auto pastesFile = [this] {
-        return MayPasteLayers() && TActionList::Instance().OncePerClipboard(
-                                       this, 0, [this] { return !CopiedPicture(fView).isEmpty(); });
-    };
-    // Who turns the picture by a button while he writes a note takes back that first.
-    const auto onWords = [this](const TPXAction& command) {
-        const TPixolanProc& picture = fView.Proc();
-        const bool isUndo = dynamic_cast<const TPixolanViewUndo*>(&command),
-                   isRedo = dynamic_cast<const TPixolanViewRedo*>(&command) && !fNotes.CanRedo();
-        const bool meansPicture = (isUndo && picture.GetUndoInfo(0).Id > fStepBeforeNote) ||
-                                  (isRedo && picture.GetRedoInfo(0).Id > fStepBeforeNote);
-        return fNotes.hasFocus() && meansPicture ? std::nullopt : OnWords(fView, command);
-    };
-    commands.OnUpdate = [=, this](TPXAction& command, bool& handled) {
-        if (const std::optional<TOnWords> words = onWords(command)) {
-            command.setEnabled(words->Enabled);
-            handled = true;
-            return;
-        }
-        if (dynamic_cast<TPixolanViewBaseSeek*>(&command))
-            handled = SteerSeek(command);
-        if (MeansCropTool(command) || MeansPicture(command)) {
-            command.setEnabled(true);
+    commands.OnUpdate = [this](TPXAction& command, bool& handled) {
+        if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
+            paste->PasteDest = PastesAsLayer() ? pxcpLayer : pxcpAuto;
+        if (Is<TPixolanViewBaseSeek>(command))
+            NameSeek(command);
+        const std::optional<TInstead> instead = InsteadOf(command);
+        if ((handled = instead || MeansPicture(command))) {
+            command.setEnabled(!instead || instead->Enabled);
             command.setChecked(false); // a tool for pixels
-            handled = true;
         }
-        auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
-        if (!paste)
-            return;
-        paste->PasteDest = PastesAsLayer() ? pxcpLayer : pxcpAuto;
-        if ((handled = pastesWords() || pastesFile()))
-            paste->setEnabled(true);
     };
-    commands.OnExecute = [=, this](TPXAction& command, bool& handled) {
-        if (const std::optional<TOnWords> words = onWords(command)) {
-            (words->Text.*words->Run)();
+    commands.OnExecute = [this](TPXAction& command, bool& handled) {
+        if (const std::optional<TInstead> instead = InsteadOf(command)) {
+            instead->Run();
             handled = true;
             return;
-        }
-        if (QWidget* const open = fView.LayersTextEditor();
-            open && dynamic_cast<TPixolanViewUndo*>(&command)) {
-            const TEditor text(*open);
-            while (text.CanRedo() && !text.ReadOnly()) // the words go and come back as one step
-                text.Redo();
-            const int before = fView.LayersCount();
-            const bool isNewLabel = !text.CanUndo() && LineToLabel(fView);
-            fView.FinishEditing(); // a text without a word goes with that, and no redo brings it back
-            if ((handled = fView.LayersCount() < before || isNewLabel))
-                return;
         }
         if (MeansPicture(command))
             LeaveFigure();
-        if (dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
-            if ((handled = pastesWords())) {
-                EditLayers();
-                PasteWords(fView);
-                return;
-            }
+        if (Is<TPixolanViewUndo>(command)) {
+            handled = UndoWords(fView);
+        } else if (Is<TPixolanViewPasteFromClipboard>(command)) {
             if (MayPasteLayers()) // a picture would hide the text that is being written
                 fView.FinishEditing();
-            if ((handled = pastesFile()))
-                PasteFile();
-            else if (HasCopiedSelection())
+            if (HasCopiedSelection())
                 fView.Deselect();
-        } else if (dynamic_cast<TPixolanViewMouseEditLayers*>(&command)) {
+        } else if (Is<TPixolanViewMouseEditLayers>(command)) {
             // Who has just drawn a line would go on with its points, and couldn't turn it.
             if (!command.Checked())
                 fView.SetMouseInteractLayers({});
-        } else if (dynamic_cast<TPixolanViewMouseInteractLayers*>(&command)) {
+        } else if (Is<TPixolanViewMouseInteractLayers>(command)) {
             // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
             // goes on with it.
             SelectPicture();
             handled = command.Checked();
-        } else if (dynamic_cast<TPixolanMViewProcAction*>(&command)) {
+        } else if (Is<TPixolanMViewProcAction>(command)) {
             // The folder's menu turns files, also that of the open picture.
             auto* turn = dynamic_cast<TPixolanMViewTurnAction*>(&command);
             handled = !BringUpToDate() || (turn && TurnSelected(*turn));
-        } else if (dynamic_cast<TPixolanViewBaseSeek*>(&command)) {
+        } else if (Is<TPixolanViewBaseSeek>(command)) {
             fView.SetPlaying(false);
-            if ((handled = SeeksInFolder(command)))
-                Choose(PictureFor(command));
-        } else if ((handled = MeansCropTool(command))) {
-            fView.CropTool().Crop();
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
             saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }
     };
     fView.OnActionExecute = [this](TPXView&, QObject& command, int) { FollowCommand(command); };
-}
-
-// The frame of that tool is no selection to the library, but it looks like one.
-bool TEditorWindow::MeansCropTool(const TPXAction& command) {
-    return dynamic_cast<const TPixolanViewCrop*>(&command) && fView.InteractionState() == pxisCropping;
 }
 
 // It has no pixels. Who turns, sizes, paints or brightens meanwhile goes on with the picture.
@@ -806,33 +804,25 @@ void TEditorWindow::LeaveFigure() {
 }
 
 // A photograph has no other frames. Who looks for the next one means the next file.
-bool TEditorWindow::SeeksInFolder(const TPXAction& seek) {
-    return seek.FindTarget() == &fView && !fView.IsPdfViewerEnabled() &&
-           fView.IO().Params().ImageCount() <= 1;
+bool TEditorWindow::SeeksInFolder(const TPXAction& command) {
+    return Is<TPixolanViewBaseSeek>(command) && command.FindTarget() == &fView &&
+           !fView.IsPdfViewerEnabled() && fView.IO().Params().ImageCount() <= 1;
 }
 
-// True when it leads through the folder, and then it says so.
-bool TEditorWindow::SteerSeek(TPXAction& seek) {
-    const bool inFolder = SeeksInFolder(seek);
-    const auto [thing, place] = inFolder                     ? std::pair("Picture", "picture in the folder")
+// By what it leads to.
+void TEditorWindow::NameSeek(TPXAction& seek) {
+    const auto [thing, place] = SeeksInFolder(seek)          ? std::pair("Picture", "picture in the folder")
                                 : fView.IsPdfViewerEnabled() ? std::pair("Page", "page")
                                                              : std::pair("Frame", "frame of this image");
-    if (!seek.Hint().contains(place)) {
-        seek.UpdateLanguage();
-        seek.SetCaption(seek.Caption().replace("Frame", thing));
-        seek.SetHint(QString(seek.Hint()).replace("frame of this image", place));
-    }
-    if (inFolder) {
-        const int entry = PictureFor(seek);
-        seek.setEnabled(entry >= 0 && entry != fFolder.SelectedImage());
-    }
-    return inFolder;
+    if (seek.Hint().contains(place))
+        return;
+    seek.UpdateLanguage();
+    seek.SetCaption(seek.Caption().replace("Frame", thing));
+    seek.SetHint(QString(seek.Hint()).replace("frame of this image", place));
 }
 
 static bool ChoosesTool(const QObject& command) {
-    return dynamic_cast<const TPixolanViewMouseInteract*>(&command) ||
-           dynamic_cast<const TPixolanViewMouseInteractLayers*>(&command) ||
-           dynamic_cast<const TPixolanViewToolAction*>(&command);
+    return Is<TPixolanViewMouseInteract, TPixolanViewMouseInteractLayers, TPixolanViewToolAction>(command);
 }
 
 // The hint of its command, however it was chosen. The groups of the toolbars make theirs only when they drop
@@ -855,7 +845,7 @@ void TEditorWindow::TellUseOfTool() {
 }
 
 void TEditorWindow::FollowCommand(QObject& command) {
-    const bool pastes = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command);
+    const bool pastes = Is<TPixolanViewPasteFromClipboard>(command);
     if (ChoosesTool(command)) // of two brushes, say
         fShownModes.reset();
     // The library takes the tool before it up again. Nobody who puts a brush away expects an eraser.
@@ -868,16 +858,16 @@ void TEditorWindow::FollowCommand(QObject& command) {
     // move it to its place.
     if (pastes)
         fView.setFocus();
-    if ((pastes || dynamic_cast<TPixolanViewLayersAdd*>(&command)) && fView.LayersCurrent() > 0) {
+    if ((pastes || Is<TPixolanViewLayersAdd>(command)) && fView.LayersCurrent() > 0) {
         if (!fView.Selected()) // else pixels have come into the frame
-            BringIntoSight(fView, dynamic_cast<TPixolanViewTextLayersAdd*>(&command));
+            BringIntoSight(fView, Is<TPixolanViewTextLayersAdd>(command));
         EditLayers();
     }
     // What waits for its words.
-    const bool isLabel = dynamic_cast<TPXLineLayerShowLabel*>(&command) && LineToLabel(fView);
+    const bool isLabel = Is<TPXLineLayerShowLabel>(command) && LineToLabel(fView);
     if (isLabel)
         BeginLabel(fView);
-    if (isLabel || dynamic_cast<TPixolanViewTextLayersAdd*>(&command))
+    if (isLabel || Is<TPixolanViewTextLayersAdd>(command))
         fView.LayersActivateTextEditor(fView.LayersCurrent());
 }
 

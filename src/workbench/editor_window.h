@@ -33,6 +33,7 @@ namespace pixolan {
 
 class TPixolanMViewTurnAction;
 class TPXAction;
+struct TInstead;
 
 // The settings that an editor of photographs wants. Before the first component is made.
 void SetEditorDefaults();
@@ -106,20 +107,21 @@ private:
         return command.Execute();
     }
     void SteerCommands();
-    bool MeansCropTool(const TPXAction& command);
+    std::optional<TInstead> InsteadOf(const TPXAction& command);
     bool IsFigureSelected(); // or a text
     bool LacksPixels();      // for the tool that is on
     bool MeansPicture(const TPXAction& command);
     void SelectPicture(); // and none of what lies upon it
     void LeaveFigure();   // for a picture
-    bool SeeksInFolder(const TPXAction& seek);
-    bool SteerSeek(TPXAction& seek);
+    bool SeeksInFolder(const TPXAction& command);
+    void NameSeek(TPXAction& seek);
     void FollowCommand(QObject& command);
     void EditLayers();
     void TellUseOfTool();
     bool PastesAsLayer();
     bool MayPasteLayers();
     bool HasCopiedSelection();
+    void PasteWords();
     void PasteFile();
 
     // The folder
