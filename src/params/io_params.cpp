@@ -198,8 +198,7 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
         const bool isTold = EXIF_ResolutionUnit != ruNone;
         SetExactDpi(x, y);
         fFollowedGrowth = followed;
-        // Square pixels of a picture that has told only their shape have the usual resolution.
-        if (!isTold && std::max(fDpiX, fDpiY) == PXGlobalSettings().DefaultDpiX())
+        if (!isTold && (growth.X == 1 || growth.Y == 1)) // only the shape of the pixels has changed
             EXIF_ResolutionUnit = ruNone;
     }
     TieResolutions(picture);

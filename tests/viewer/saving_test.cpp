@@ -99,7 +99,7 @@ TEST(Saving, AShapeOfPixelsNeverBecomesAResolution) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.Assign(TPXBitmap(40, 20, clRed));
     TIOParams& params = view.IO().Params();
-    params.SetExactDpi(300, 150);
+    params.SetExactDpi(300, 154); // they are doubled
     params.EXIF_ResolutionUnit = ruNone;
     const auto unitIn = [&](const char* name) {
         EXPECT_TRUE(SavePicture(view, folder.filePath(name)));
@@ -109,10 +109,10 @@ TEST(Saving, AShapeOfPixelsNeverBecomesAResolution) {
     };
     EXPECT_EQ(unitIn("square.webp"), ruNone);
     view.LayersAdd("A", 12, clBlue, "Sans", TFontStyles{});
-    EXPECT_EQ(params.DpiY(), 300);
+    EXPECT_EQ(params.DpiY(), 308);
     EXPECT_EQ(unitIn("square.jpg"), ruNone);
     view.Proc().Undo();
-    EXPECT_EQ(params.DpiY(), 150);
+    EXPECT_EQ(params.DpiY(), 154);
     EXPECT_EQ(unitIn("wide.jpg"), ruNone);
 }
 
