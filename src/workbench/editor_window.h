@@ -2,7 +2,8 @@
 // the right.
 //
 //   toolbars, docks, menus, status bar     editor_window.cpp
-//   what the view shows and obeys          editor_view.cpp
+//   what the view shows, mouse and keys    editor_view.cpp
+//   what commands do here                  editor_commands.cpp
 //   the folder and the picture             editor_folder.cpp
 //   opening, saving, scanning, printing    editor_files.cpp
 //   the look of the next figure            chosen_looks.cpp
@@ -87,7 +88,7 @@ private:
     static void Say(QLabel& notice, const QString& text);
 
     // The view
-    int Unit();
+    int Unit(); // of lengths: a line that wide is well seen on the picture
     void SetUpView();
     void SetUpMouse();
     void SetUpWheel(bool forDocument);
@@ -99,6 +100,8 @@ private:
     void AddKeys();
     void SetUpKeys();
     bool TakeKey(int key);
+
+    // Commands
     // As if the user had chosen it in a menu.
     template <typename Command>
     bool Run() {
