@@ -354,8 +354,6 @@ void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
         session.cancel();
 }
 
-// The user goes on, so another program has called the logout off.
-//
 // What was typed while the program was busy comes before all queued calls, but is meant for the picture that
 // was chosen before it. So that is opened first, unless an arrow key chooses yet another, or the user would
 // be asked whether to save: a key that waits would answer.
@@ -365,7 +363,7 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
         QMetaObject::invokeMethod(this, &TEditorWindow::ShowTheRest, Qt::QueuedConnection);
     if (type == QEvent::ShortcutOverride || type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||
         type == QEvent::Drop) {
-        fMayLeave = false;
+        fMayLeave = false; // the user goes on, so another program has called the logout off
         const auto* press = dynamic_cast<QKeyEvent*>(event);
         const bool choosesOn = press && press->key() >= Qt::Key_Home && press->key() <= Qt::Key_PageDown;
         if (!choosesOn && !fView.Modified())
