@@ -83,13 +83,19 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
 
 TEST_F(GifFrames, DontGoOntoAScreenThatTheFileCantHold) {
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
-    const QByteArray claim = Content().replace(6, 4, "\x40\x9C\x30\x75"); // 40,000 x 30,000
-    TFileStream(fFile, fmCreate).WriteBytes(claim);
-    for (const auto put : {&TPixolanIO::InsertToFileGIF, &TPixolanIO::ReplaceFileGIF}) {
-        TPixolanIO& io = Frame(20, clBlue, 0);
-        EXPECT_EQ((io.*put)(fFile), 0);
-        EXPECT_TRUE(io.FailureText().contains("40000 x 30000")) << qPrintable(io.FailureText());
-        EXPECT_EQ(Content(), claim);
+    const QByteArray small = Content();
+    const QByteArray comment = "\x21\xFE" + ('\xFF' + QByteArray(255, 'a')).repeated(300) + '\0';
+    // The second one could be decoded, but takes gigabytes when frames are compared.
+    for (const auto& [sides, text, rest] : {std::tuple("\x40\x9C\x30\x75", "40000 x 30000", QByteArray()),
+                                            std::tuple("\xE0\x2E\xE0\x2E", "12000 x 12000", comment)}) {
+        const QByteArray claim = QByteArray(small).replace(6, 4, sides).chopped(1) + rest + ';';
+        TFileStream(fFile, fmCreate).WriteBytes(claim);
+        for (const auto put : {&TPixolanIO::InsertToFileGIF, &TPixolanIO::ReplaceFileGIF}) {
+            TPixolanIO& io = Frame(20, clBlue, 0);
+            EXPECT_EQ((io.*put)(fFile), 0);
+            EXPECT_TRUE(io.FailureText().contains(text)) << qPrintable(io.FailureText());
+            EXPECT_EQ(Content(), claim);
+        }
     }
     // A plain one takes some hundred bytes for a million pixels.
     fIO.PXBitmap()->Allocate(6000, 5000, clRed);

@@ -9,6 +9,7 @@
 #include <QStringList>
 
 #include "params/io_enums.h"
+#include "platform/geometry.h"
 
 namespace pixolan {
 
@@ -73,6 +74,8 @@ int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, 
 
 // The number of frames that stay, 0 when refused; the file only changes with `save`.
 int DeleteGIFFrame(const QString& fileName, int index, bool save);
+// Has room for each frame, whatever the header says.
+TSize LeastGIFScreen(TStream& stream);
 std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index);
 
 struct TGifFrameChange {

@@ -42,6 +42,7 @@ public:
     void ReplaceFrame(int index, const TGifFrameBlocks& frame);
     void DeleteFrame(int index);
     void SetAction(int index, TPXGIFAction action);
+    TSize LeastScreen() const;
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
     bool HasLoop() const {
@@ -158,6 +159,20 @@ void TGifBlocks::SetAction(int index, TPXGIFAction action) {
     flags = char((flags & ~ActionBits) | action << 2);
 }
 
+TSize TGifBlocks::LeastScreen() const {
+    const auto sizeAt = [](const QByteArray& block, int at) {
+        return TSize{qFromLittleEndian<uint16_t>(block.constData() + at),
+                     qFromLittleEndian<uint16_t>(block.constData() + at + 2)};
+    };
+    TSize screen = sizeAt(fScreen, 6);
+    for (const TFrame& frame : fFrames)
+        if (frame.Shown.Image.size() > 8) {
+            const TSize size = sizeAt(frame.Shown.Image, 5);
+            screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
+        }
+    return screen;
+}
+
 void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
     for (const auto& [at, least] : {std::pair(6, minWidth), std::pair(8, minHeight)}) {
         const int side = qFromLittleEndian<uint16_t>(fScreen.constData() + at);
@@ -254,6 +269,11 @@ int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& pa
 int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     return InsertFrame([&](const TRewrite& copy) { return RewriteStream(stream, copy); }, bitmap, params,
                        progress);
+}
+
+TSize LeastGIFScreen(TStream& stream) {
+    TGifBlocks file;
+    return file.Read(stream) ? file.LeastScreen() : TSize();
 }
 
 std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index) {

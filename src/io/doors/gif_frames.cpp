@@ -2,8 +2,6 @@
 #include <climits>
 #include <span>
 
-#include <QFileInfo>
-
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
@@ -14,6 +12,8 @@
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/written_picture.h"
+#include "platform/budget.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -96,21 +96,29 @@ const TGifGround* BestGround(std::span<const TGifGround> grounds, const TPXBitma
 // closest to it. The next one then draws what is missing, and so on until one finds what it did in the old
 // file. `shift` is the number of frames that have come in before them.
 std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile, int place, int shift) {
-    TFrameReader old(oldFile), present(newFile);
+    int last = place - (shift < 0 ? 1 : 0);
+    TPXBitmap before, picture, left;
+    TIOParams shown;
+    {
+        TFrameReader present(newFile);
+        for (int i = 0; i <= last; ++i)
+            present.Advance();
+        present.Below.SwitchTo(before);
+        present.Frame.FreeImage();
+        picture.AssignEx(present.Shown.Picture(), false);
+        left.AssignEx(present.Shown.Ground(), false);
+        shown.Assign(present.Params);
+    }
+    TPXGIFAction action = shown.GIF_Action;
+    TFrameReader old(oldFile);
     for (int i = 0; i < place + (shift > 0 ? 0 : 1); ++i)
         old.Advance();
-    int last = place - (shift < 0 ? 1 : 0);
-    for (int i = 0; i <= last; ++i)
-        present.Advance();
-    TPXBitmap before(present.Below), picture(present.Shown.Picture()), left(present.Shown.Ground());
-    TPXGIFAction action = present.Params.GIF_Action;
 
     std::vector<TGifFrameChange> changes;
     for (;; ++last) {
-        const TPXBitmap expected(old.Shown.Ground());
         if (!old.Advance())
             return changes;
-        const TPXBitmap& wanted = old.Shown.Picture();
+        const TPXBitmap &expected = old.Below, &wanted = old.Shown.Picture();
 
         // Programs differ in what they restore behind the first frame. Behind the others, a frame that has
         // come in is best taken away so: where it has no transparent colour, some clear it to the background
@@ -140,9 +148,8 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         TPXBitmap ground;
         if (chosen == std::end(choices)) {
             // What has to go, goes with a frame that lies over all of it.
-            changeOfLast() = {
-                last, ioGIF_DrawBackground,
-                EncodeDifference(DifferenceOf(before, picture, TGifFrameSize::Whole), present.Params)};
+            changeOfLast() = {last, ioGIF_DrawBackground,
+                              EncodeDifference(DifferenceOf(before, picture, TGifFrameSize::Whole), shown)};
         } else {
             ground.AssignEx(chosen->Left, false);
             if (last >= 0 && chosen->Action != action)
@@ -151,27 +158,27 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         const TPXGIFAction oldAction = old.Params.GIF_Action;
         if (isDone || (stays && oldAction != ioGIF_RestorePrev))
             return changes;
-        present.Params.Assign(old.Params);
-        before.AssignEx(ground, false);
+        shown.Assign(old.Params);
+        ground.SwitchTo(before);
         picture.AssignEx(wanted, false);
         action = oldAction;
         TGifDifference difference;
         if (!stays)
-            difference = DifferenceWithin(0, ground, wanted);
+            difference = DifferenceWithin(0, before, wanted);
         // What little an earlier frame had no room for can wait until one has it.
         constexpr int64_t HardlySeen = 24 * 24;
         const bool canWait = difference.Error > 0 && oldAction != ioGIF_DrawBackground &&
-                             DrawOnGround(old.Frame, {old.Params.GIF_XPos, old.Params.GIF_YPos}, ground,
+                             DrawOnGround(old.Frame, {old.Params.GIF_XPos, old.Params.GIF_YPos}, before,
                                           picture) <= HardlySeen;
         if (!stays && !canWait) {
             if (difference.Error > 0)
-                difference = DifferenceOf(ground, wanted);
+                difference = DifferenceOf(before, wanted);
             action = ioGIF_DontRemove;
             changes.push_back({last + 1, action, EncodeDifference(difference, old.Params)});
             picture.AssignEx(wanted, false);
-            DrawOnGround(*difference.Frame, difference.Place, ground, picture);
+            DrawOnGround(*difference.Frame, difference.Place, before, picture);
         }
-        left.AssignEx(action == ioGIF_RestorePrev ? ground : picture, false);
+        left.AssignEx(action == ioGIF_RestorePrev ? before : picture, false);
     }
 }
 
@@ -233,6 +240,19 @@ bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& work, TS
 
 }
 
+// The frames are composed and compared on the whole screen, which takes some thirty bytes for each pixel. A
+// few bytes of the file can ask for any number of pixels.
+static void CheckScreen(TStream& file) {
+    constexpr TDocumentCost screenPixels{35e6, 200};
+    const int64_t start = file.Position(), length = BytesLeft(file);
+    const TSize screen = LeastGIFScreen(file);
+    file.SetPosition(start);
+    if (!TBudget(screenPixels, length).Take(int64_t(screen.Width) * screen.Height))
+        throw EImageDataError("GIF",
+                              FormatTextDot("frames of %d x %d pixels can't be changed in a file of %d bytes",
+                                            screen.Width, screen.Height, length));
+}
+
 // Puts the picture in as frame GIF_ImageIndex, before the old one or in its place, on a screen that has room
 // for it. A picture that becomes an animation by this repeats for ever.
 static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
@@ -244,11 +264,11 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
         const bool coversScreen = io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad && x == 0 &&
                                   y == 0 && old.Read(fileName, ioGIF);
         TProgressRec putting = io.ProgressRecord();
-        if (coversScreen && !RunCodec(putting, [&] {
-                const TSize screen{old.GIF_WinWidth, old.GIF_WinHeight};
-                CheckImageSize("GIF", std::max(screen.Width, 1), std::max(screen.Height, 1), px24RGB,
-                               {QFileInfo(fileName).size(), 8});
-                PutOnGIFScreen(shown, screen);
+        TFileStream file(fileName, fmOpenRead);
+        if (!RunCodec(putting, [&] {
+                CheckScreen(file);
+                if (coversScreen)
+                    PutOnGIFScreen(shown, {old.GIF_WinWidth, old.GIF_WinHeight});
             }))
             return;
         TWrittenPicture picture(shown, io.Params(), ioGIF);
@@ -288,8 +308,13 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 filled.SetPosition(0);
                 if (!CopyGIFWithChanges(filled, changed, changes))
                     return false;
-                return place >= *others ? target.WriteBytes(changed.Bytes()),
-                       true : CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1);
+                if (place >= *others) {
+                    target.WriteBytes(changed.Bytes());
+                    return true;
+                }
+                bitmap.FreeImage();
+                shown.FreeImage();
+                return CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1);
             }))
             return io.SetAborting(true);
         io.SetAborting(false);
@@ -313,6 +338,7 @@ bool DeleteGIFFrameFromFile(const QString& fileName, int index) {
     if (!HasOtherPictures(fileName, index))
         return false;
     return RewriteFile(fileName, [&](TStream& source, TStream& target) {
+        CheckScreen(source);
         const int64_t start = source.Position();
         TMemoryStream work, changed;
         return CopyGIFWithoutFrame(source, work, index) &&
