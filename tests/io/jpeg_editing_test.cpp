@@ -250,6 +250,15 @@ TEST_F(JpegEditing, MetadataChangesAndAllElseStays) {
     expectInFile("", "");
 }
 
+TEST_F(JpegEditing, MetadataStaysBehindTheStartMarker) {
+    Save();
+    const QByteArray before = QByteArray::fromHex("FFE0000361") + QByteArray(100, '\0');
+    WriteFile(fFile, before + ReadFile(fFile));
+    fIO.Params().EXIF_HasEXIFData = true;
+    ASSERT_TRUE(fIO.InjectJpegEXIF(fFile));
+    EXPECT_TRUE(ReadFile(fFile).startsWith(before + "\xFF\xD8"));
+}
+
 TEST_F(JpegEditing, AFailureLeavesTheFile) {
     Save();
     const QByteArray whole = ReadFile(fFile), tooLong(66000, 'x');

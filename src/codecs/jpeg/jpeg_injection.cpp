@@ -38,8 +38,13 @@ TPiece Segment(uint8_t marker, const QByteArray& payload) {
     return {marker, QByteArray(head, 4) + payload};
 }
 
-// The pieces lie in `file`. What follows the end marker is one of them.
+// The pieces lie in `file`. What follows the end marker is one of them, and what stands before the start
+// marker belongs to the first.
 TPieces SplitIntoPieces(const QByteArray& file) {
+    TMemoryStream stream(file);
+    const int64_t first = FindJpegStart(stream);
+    if (first < 0)
+        throw EImageDataError("JPEG", "there is no start marker");
     TPieces pieces;
     qsizetype start = 0;
     auto take = [&](uint8_t marker, qsizetype end) {
@@ -47,7 +52,7 @@ TPieces SplitIntoPieces(const QByteArray& file) {
             pieces.push_back({marker, QByteArray::fromRawData(file.constData() + start, end - start)});
         start = end;
     };
-    for (qsizetype at = 0; (at = file.indexOf('\xFF', at)) >= 0 && at + 2 <= file.size();) {
+    for (qsizetype at = first; (at = file.indexOf('\xFF', at)) >= 0 && at + 2 <= file.size();) {
         const uint8_t marker = uint8_t(file[at + 1]);
         if (marker == jmEOI) {
             take(0, file.size());
@@ -135,8 +140,6 @@ bool Rewrite(TStream& input, TStream& output, TProgressRec& progress,
              const std::function<void(TPieces&)>& change) {
     bool written = false;
     RunCodec(progress, [&] {
-        if (FindJpegStart(input) < 0)
-            throw EImageDataError("JPEG", "there is no start marker");
         const int64_t start = input.Position();
         const QByteArray file = ReadExactly(input, BytesLeft(input), "JPEG");
         TPieces pieces = SplitIntoPieces(file);
