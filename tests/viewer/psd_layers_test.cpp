@@ -348,6 +348,30 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
               stood->Bitmap()->GetHash(QCryptographicHash::Md5, 0, false));
 }
 
+TEST(PsdLayers, TurnedOnesKeepTheirSoftPixels) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("turned.psd");
+    for (const TPXPixelFormat format : {px24RGB, px1g, pxCMYK, px48RGB}) {
+        TPXBitmap stripes(30, 20, clWhite);
+        for (int x = 0; x < 30; x += 6)
+            stripes.FillRect(x, 0, x + 2, 19, clBlack);
+        stripes.SetPixelFormat(format);
+        stripes.SetAlpha(12, 9, 0);
+        TPixolanView view, other;
+        view.Assign(TPXBitmap(60, 60, clRed));
+        view.GetLayer(view.LayersAdd(stripes, 15, 20)).SetRotate(25);
+        view.IO().SaveToFile(name, 0);
+        other.IO().Params().PSD_LoadLayers = true;
+        ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+        const auto expected = view.MergedStack(clWhite), found = other.MergedStack(clWhite);
+        int most = 0;
+        for (int i = 0; i < 60 * 60; ++i)
+            most = std::max(most, std::abs(found->Bitmap()->Pixels(i % 60, i / 60).g -
+                                           expected->Bitmap()->Pixels(i % 60, i / 60).g));
+        EXPECT_LE(most, 2) << format;
+    }
+}
+
 TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {
     QTemporaryDir folder;
     const QString name = folder.filePath("scan.psd");

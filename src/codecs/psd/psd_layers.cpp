@@ -204,8 +204,7 @@ static TPsdPicture RenderPicture(TPXImageLayer& layer) {
         bitmap.Resample(layer.Width(), layer.Height(),
                         layer.UseResampleFilter() ? layer.ResampleFilter() : rfLanczos3);
     if (layer.Rotate() != 0) {
-        bitmap.AlphaChannel();
-        bitmap.Rotate(layer.Rotate(), pxrBicubic, clWhite);
+        bitmap.Rotate(layer.Rotate(), TLookOptions().RotationFilter, clNone);
         const TRect place = TurnedPlace(layer, {bitmap.Width(), bitmap.Height()});
         picture.Position = {place.Left, place.Top};
     }
@@ -229,7 +228,8 @@ static TPsdPicture RenderLook(TPXLayer& layer, TPXLayer* mask) {
     return {look.Release(), corner};
 }
 
-// Effects are worked out in eight bits. What they leave of the picture itself keeps the sixteen that it has.
+// A look has eight bits. What it leaves of the picture itself keeps the sixteen that it has; scaled ones
+// differ by two.
 static void RestoreDepth(TPsdPicture& look, const TPsdPicture& plain) {
     const int channels = look.Bitmap->ChannelCount();
     const TRect both = Intersection(look.Bounds(), plain.Bounds());
@@ -237,7 +237,7 @@ static void RestoreDepth(TPsdPicture& look, const TPsdPicture& plain) {
         return picture.Bitmap->Row<uint16_t>(y - picture.Position.Y) +
                int64_t(both.Left - picture.Position.X) * channels;
     };
-    const auto isSame = [](uint16_t one, uint16_t other) { return std::abs((one >> 8) - (other >> 8)) <= 1; };
+    const auto isSame = [](uint16_t one, uint16_t other) { return std::abs((one >> 8) - (other >> 8)) <= 2; };
     for (int y = both.Top; y < both.Bottom; ++y) {
         uint16_t* shown = rowOf(look, y);
         const uint16_t* deep = rowOf(plain, y);
@@ -251,7 +251,7 @@ TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& mer
     auto* image = dynamic_cast<TPXImageLayer*>(&layer);
     if (image && image->Bitmap()->IsEmpty())
         return {};
-    const bool isPlain = image && !mask && IsMaskedApart(layer) && !BlendsUnnamed(layer);
+    const bool isPlain = !mask && ShowsPlainBitmap(layer) && layer.IsOriginalSize() && !BlendsUnnamed(layer);
     TPsdPicture picture = isPlain ? RenderPicture(*image) : RenderLook(layer, mask);
     picture.Bitmap->SetPixelFormat(merged.PixelFormat());
     const auto isDeep = [](const TPXBitmap& bitmap) {
