@@ -5,6 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/png/png.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 
@@ -46,5 +47,31 @@ TEST(PngRows, EveryFilterHoldsAcrossBands) {
                 }
             EXPECT_EQ(wrong, 0);
         }
+    }
+}
+
+TEST(PngRows, ThatAreMissingAreTransparentWhereOthersMayBe) {
+    for (const TPXPixelFormat format : {px24RGB, px8p}) {
+        SCOPED_TRACE(format);
+        TPXBitmap bitmap(300, 200, px8g);
+        for (int y = 0; y < 200; ++y)
+            for (int x = 0; x < 300; ++x)
+                bitmap.Scanline(y)[x] = uint8_t(x * x + 7 * y * y);
+        bitmap.SetPixelFormat(format);
+        bitmap.AlphaFillRect(0, 0, 299, 199, 77);
+        TIOParams params;
+        params.SamplesPerPixel = format == px8p ? 1 : 4;
+        params.NativePixelFormat = true;
+        std::atomic<bool> failed;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TMemoryStream file;
+        PngWriteStream(file, bitmap, params, progress);
+        TMemoryStream half(file.Bytes().first(file.Size() / 2));
+        TPXBitmap loaded;
+        PngReadStream(half, &loaded, params, progress);
+        EXPECT_TRUE(failed);
+        ASSERT_TRUE(loaded.IsSize(300, 200, format));
+        EXPECT_EQ(loaded.Alpha(9, 0), 77);
+        EXPECT_EQ(loaded.Alpha(9, 199), 0);
     }
 }

@@ -55,20 +55,35 @@ static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& pa
     return header.ColorType == pngPalette ? px8p : px8g;
 }
 
+// Transparent as far as nothing is read, as when the file ends too early.
 static TPXBitmap& AlphaOf(TPXBitmap& bitmap) {
     TPXBitmap* alpha = bitmap.AlphaChannel();
     if (!alpha)
         throw EPXException("Cannot load PNG into alpha channel");
+    alpha->Fill(0);
     alpha->SetFull(false);
     return *alpha;
 }
 
+// Of bytes that are kept as they are.
+static uint8_t AlphaOfSample(const TPngHeader& header, uint8_t sample) {
+    if (header.ColorType != pngPalette)
+        return sample == header.TransparentGray ? 0 : 255;
+    return sample < header.PaletteAlpha.size() ? uint8_t(header.PaletteAlpha[sample]) : 255;
+}
+
 static bool ReadRows(TPngDecoder& png, TPXBitmap& bitmap, TPngRows rows, TProgressRec& progress) {
+    const TPngHeader& header = png.Header();
+    TPXBitmap* const alpha = header.HasAlpha ? &AlphaOf(bitmap) : nullptr;
     const int passes = png.Start(rows);
     TRowProgress done(progress, int64_t(passes) * bitmap.Height());
     for (int pass = 0; pass < passes; ++pass)
         for (int y = 0; y < bitmap.Height(); ++y) {
+            const uint8_t* samples = bitmap.Scanline(y);
             png.ReadRow(bitmap.Scanline(y));
+            if (alpha)
+                std::transform(samples, samples + bitmap.Width(), alpha->Scanline(y),
+                               [&](uint8_t sample) { return AlphaOfSample(header, sample); });
             if (!done.Advance())
                 return false;
         }
@@ -112,19 +127,6 @@ static bool ReadRowsWithAlpha(TPngDecoder& png, TPXBitmap& bitmap, TProgressRec&
     return format == px48RGB ? ReadRowsWithAlpha<uint16_t, 3>(png, bitmap, progress)
            : format == px16g ? ReadRowsWithAlpha<uint16_t, 1>(png, bitmap, progress)
                              : ReadRowsWithAlpha<uint8_t, 3>(png, bitmap, progress);
-}
-
-// Of bytes that were kept as they are.
-static void ReadTransparency(const TPngHeader& header, TPXBitmap& bitmap) {
-    const bool hasPalette = bitmap.PixelFormat() == px8p;
-    const auto alphaOf = [&](uint8_t sample) -> uint8_t {
-        if (!hasPalette)
-            return sample == header.TransparentGray ? 0 : 255;
-        return sample < header.PaletteAlpha.size() ? uint8_t(header.PaletteAlpha[sample]) : 255;
-    };
-    TPXBitmap& alpha = AlphaOf(bitmap);
-    for (int y = 0; y < bitmap.Height(); ++y)
-        std::transform(bitmap.Scanline(y), bitmap.Scanline(y) + bitmap.Width(), alpha.Scanline(y), alphaOf);
 }
 
 // The quick way, for the kinds that photographs and screenshots are. False when the file is of another.
@@ -176,8 +178,6 @@ static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, con
         header.HasAlpha && !keepsBytes
             ? ReadRowsWithAlpha(png, bitmap, progress)
             : ReadRows(png, bitmap, format == px24RGB ? TPngRows::Colors : TPngRows::Stored, progress);
-    if (header.HasAlpha && keepsBytes)
-        ReadTransparency(header, bitmap);
     if (!isComplete)
         return;
     try {
