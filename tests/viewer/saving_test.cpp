@@ -199,3 +199,25 @@ TEST(Saving, InTheBackgroundGoesOnWhenTheNextPictureIsOpened) {
     EXPECT_TRUE(WaitUntil([&] { return outcome.has_value(); }));
     EXPECT_EQ(outcome, TPXWorkOutcome::Done);
 }
+
+// Without an `Update`, at which the view would hear of it.
+TEST(Saving, WhatIsMovedBeforeItIsSavedAndWhatIsMovedAtItsEndIsNot) {
+    const QTemporaryDir folder;
+    for (const bool inBackground : {false, true})
+        for (const bool movesAtEnd : {false, true}) {
+            TPixolanView view;
+            view.Assign(TPXBitmap(60, 40, clRed));
+            TPXLayer& layer = view.GetLayer(view.LayersAdd(20, 10, px24RGB));
+            view.IO().AsyncMode = inBackground;
+            layer.SetPosX(5);
+            view.SetOnFinishWork([&](void*) {
+                if (movesAtEnd)
+                    layer.SetPosX(9);
+            });
+            bool hasEnded = false;
+            SavePicture(view, folder.filePath("a.psd"), true, [&](TPXWorkOutcome) { hasEnded = true; });
+            EXPECT_TRUE(WaitUntil([&] { return hasEnded; }));
+            view.Update();
+            EXPECT_EQ(view.Modified(), movesAtEnd) << inBackground;
+        }
+}

@@ -42,25 +42,38 @@ public:
 
     TAwaitedWork(TPixolanView& view, TThen then)
         : QObject(&view), fView(view), fThen(std::move(then)),
-          fSubscription(view.RegisterBitmapChangeEvent([this](TPXView&, TPXChangeType change) {
-              fChanged = fChanged || change == pxctImageChange;
-          })) {}
+          fSubscription(view.RegisterBitmapChangeEvent(
+              [this](TPXView&, TPXChangeType change) { fChanged = fChanged || change == pxctImageChange; })),
+          fLayerChanges(CountLayerChanges()) {}
 
     void Settle(TPXWorkOutcome outcome) {
+        const bool haveLayersChanged = CountLayerChanges() != fLayerChanges;
         fView.RemoveBitmapChangeEvent(fSubscription);
         deleteLater();
         const auto then = std::move(fThen);
         try {
-            then(outcome, fChanged);
+            then(outcome, fChanged || haveLayersChanged);
         } catch (const EControlDestroyed&) {
         }
     }
 
 private:
+    // The view tells of them at its next `Update`, which may come later than the end of the work.
+    unsigned CountLayerChanges() const {
+        unsigned count = 0;
+        for (int i = 0; i < fView.LayersCount(); ++i) {
+            TPXLayer& layer = fView.GetLayer(i);
+            layer.Update(false);
+            count += layer.Changes();
+        }
+        return count;
+    }
+
     TPixolanView& fView;
     TThen fThen;
     bool fChanged = false;
     void* fSubscription;
+    const unsigned fLayerChanges; // when the work began
 };
 
 // False when the work is over and has failed: why, the view's component tells. What the handlers of its end
