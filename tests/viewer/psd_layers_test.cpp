@@ -121,6 +121,13 @@ TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
         EXPECT_EQ(found.Way, way) << found.Obstacle;
         EXPECT_EQ(LossByReplacing(other, view.IO()).isEmpty(), way == TWayBack::WholeFile);
     }
+    TPXBitmap ofList(saved);
+    TIOParams params;
+    ASSERT_TRUE(params.Read(saved, ioPSD));
+    params.Filename = saved;
+    ShowPicture(view, ofList, params, StampOf(saved), false);
+    EXPECT_EQ(LossByReplacing(saved, view.IO()),
+              QString("saved.psd: %1.").arg(WayBackInto(saved, view.IO()).Obstacle));
 
     // Each layer has as many bits as the background, also when another one is current.
     TPixolanView deep;

@@ -303,6 +303,15 @@ const char* ObstacleOfMore(const QString& fileName) {
                                    : "the file holds more than this picture";
 }
 
+// What a Photoshop document may hold beside what was opened of it. Empty when that is nothing.
+static const char* ObstacleOfPSD(const QString& fileName, const TPixolanIO::TPictureSource& source) {
+    // A list's picture has unknown warnings.
+    const bool hasLayers = source.Warnings == 0 && !source.IsFlat && !source.IsReduced;
+    return !hasLayers            ? ObstacleOfMore(fileName)
+           : !IsOwnPSD(fileName) ? "groups, adjustments and effects that it may hold would be lost"
+                                 : "";
+}
+
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const TFoundWayBack holdsMore{TWayBack::None, ObstacleOfMore(fileName)},
         holdsAnother{TWayBack::None, "the file holds another picture"},
@@ -325,15 +334,12 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return {TWayBack::WholeFile};
-    const bool isOfLayers = source.FileName == fileName && HoldsLayers(fileName),
-               hasLayers = source.Warnings == 0 && !source.IsFlat; // a list's picture has unknown warnings
+    const bool isOfLayers = source.FileName == fileName && HoldsLayers(fileName);
     if (HasUncountedPictures(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
-        (isOfLayers && !hasLayers))
+        (isOfLayers && DetectFileFormat(fileName, dmContent) != ioPSD))
         return holdsMore;
-    if (isOfLayers && DetectFileFormat(fileName, dmContent) != ioPSD)
-        return holdsMore;
-    if (isOfLayers && !IsOwnPSD(fileName))
-        return {TWayBack::None, "groups, adjustments and effects that it may hold would be lost"};
+    if (const char* obstacle = isOfLayers ? ObstacleOfPSD(fileName, source) : ""; *obstacle)
+        return {TWayBack::None, obstacle};
     // The warnings of another file say nothing of this one.
     if (IsDamaged(fileName,
                   fileName == source.FileName || source.Warnings == 0 ? source.Warnings : std::nullopt))
@@ -379,14 +385,14 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
     const QString name = ExtractFileName(fileName);
     if (const int count = GetFileImageCount(fileName); count > 1)
         return FormatText("%s holds %d pictures. This one would replace them all.", name, count);
-    const bool isSource = QFileInfo(source.FileName) == QFileInfo(fileName),
-               wasFlattened = isSource && (source.IsFlat || source.IsReduced);
-    if (isSource && !wasFlattened && DetectFileFormat(fileName, dmContent) == ioPSD &&
-        HoldsLayers(fileName) && !IsOwnPSD(fileName))
-        return FormatText("%s may hold groups, adjustments and effects. They would be lost.", name);
+    const bool isSource = QFileInfo(source.FileName) == QFileInfo(fileName);
+    if (isSource && HoldsLayers(fileName) && DetectFileFormat(fileName, dmContent) == ioPSD) {
+        const char* obstacle = ObstacleOfPSD(fileName, source);
+        return *obstacle ? FormatText("%s: %s.", name, obstacle) : QString();
+    }
     const bool isAlone =
         HoldsLayers(fileName)
-            ? !wasFlattened
+            ? !(isSource && (source.IsFlat || source.IsReduced))
             : HoldsOnePictureAlone(fileName) && !(fileName == source.Holder.Name && HasCompanions(fileName));
     return isAlone ? QString()
                    : FormatText("%s holds more than this picture. All the rest would be lost.", name);
