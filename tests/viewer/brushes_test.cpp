@@ -418,6 +418,30 @@ TEST_F(Brushes, ALayerThatGoesInTheMiddleOfAStrokeTakesNoStepOfThePictureAlong) 
     EXPECT_EQ(Hash(), negative);
 }
 
+TEST_F(Brushes, AStrokeThatIsGivenUpWhileItsStepIsSavedLeavesNoStep) {
+    const QByteArray before = Hash();
+    const std::function<void()> ways[] = {[&] {
+                                              view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1,
+                                                             clRed);
+                                              view.SetLayersCurrent(0);
+                                          },
+                                          [&] { view.SetMouseInteractGeneral({miScroll}); }};
+    for (const auto& giveUp : ways) {
+        view.SetMouseInteractGeneral({miBrushTool});
+        view.Proc().Negative();
+        view.Proc().Negative();
+        view.SetOnSaveUndo([&](auto&&...) {
+            view.SetOnSaveUndo({});
+            giveUp();
+        });
+        Drag({{50, 50}, {90, 50}});
+        EXPECT_EQ(Hash(), before) << &giveUp - ways;
+        view.Proc().Undo();
+        EXPECT_NE(Hash(), before) << &giveUp - ways;
+        view.Proc().Undo();
+    }
+}
+
 TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {
     view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) {};
     view.SetMouseInteractGeneral({miBrushTool, miDblClickZoom});

@@ -184,6 +184,8 @@ void TPXCursorToolInteraction::SaveUndoStep() {
     isAccepted = true;
     if (fStroke)
         fStroke->UndoStep = operation;
+    else // it has been given up meanwhile
+        TakeBackUndoStep(fParent, operation);
 }
 
 void TPXCursorToolInteraction::PaintLine(TPoint from, TPoint to, const TDabbing& dabbing) {
