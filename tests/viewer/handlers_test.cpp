@@ -29,6 +29,7 @@
 #include "processing/transitions/transitions.h"
 #include "support/read_file.h"
 #include "support/waiting.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 
@@ -1154,6 +1155,42 @@ TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
         EXPECT_TRUE(isRemoved);
         EXPECT_EQ(view.LayersCount(), 2);
     }
+}
+
+// Cut is what the clipboard has got.
+TEST(Handlers, OfAStepMayAddAndRemoveLayersDuringACut) {
+    const std::pair<std::function<void(TPixolanView&)>, QStringList> deeds[] = {
+        {[](auto& view) { AddTile(view, 10, clBlue); }, {"Cut", "New Image Layer"}},
+        {[](auto& view) { view.SetLayersCurrentEx(1, true, true, true); }, {"Cut"}},
+        {[](auto& view) { view.LayersRemove(2); }, {"Remove Layer"}},
+    };
+    for (const auto& [deed, steps] : deeds)
+        for (const bool selectsMany : {false, true}) {
+            SCOPED_TRACE(testing::Message() << steps.join(',').toStdString() << selectsMany);
+            TPixolanView view;
+            view.Assign(TPXBitmap(60, 40, clRed));
+            AddTile(view, 20, clLime);
+            AddTile(view, 30, clYellow);
+            const QUuid other = view.GetLayer(1).Guid(), cut = view.GetLayer(2).Guid();
+            TPXLayerOptions options =
+                view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser, loAutoUndoChangesByCode};
+            selectsMany ? options.Include(loAllowMultiSelect) : options.Exclude(loAllowMultiSelect);
+            view.SetLayerOptions(options);
+            view.SetLayersCurrentEx(2, true, true, true);
+            view.Proc().SetAutoUndo(true);
+            view.Proc().SetUndoLimit(9);
+            view.SetOnSaveUndo([&](auto&&...) {
+                view.SetOnSaveUndo({});
+                deed(view);
+            });
+            view.Proc().CutToClipboard(pxcpLayer);
+            QStringList found;
+            for (int i = 0; i < view.Proc().UndoCount(); ++i)
+                found << view.Proc().UndoCaptions(i);
+            EXPECT_EQ(found, steps);
+            EXPECT_TRUE(FindLayer(view, other));
+            EXPECT_FALSE(FindLayer(view, cut));
+        }
 }
 
 TEST(Handlers, ThatAddStepsEndAnUndo) {

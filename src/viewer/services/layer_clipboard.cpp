@@ -117,6 +117,14 @@ void UncoverOriginal(TPixolanView& view, int firstPasted) {
             view.GetLayer(i).MoveTo(view.GetLayer(i).PosXD() + right, view.GetLayer(i).PosYD() + down);
 }
 
+// By which they are found again, whatever handlers do.
+std::vector<QUuid> SelectedLayers(TPixolanView& view) {
+    std::vector<QUuid> identities;
+    for (const int index : view.LayersSelectedList())
+        identities.push_back(view.GetLayer(index).Guid());
+    return identities;
+}
+
 }
 
 bool HasLayersToCopy(TPixolanView* view) {
@@ -140,9 +148,16 @@ bool TPixolanProc::CopyOrCutLayers(TClipboardAction action) {
     const TPXLayerOptions options = view->LayerOptions();
     if (action == TClipboardAction::Copy || options.Has(loPreventLayerDelete))
         return !deleteOnly;
+    const QByteArray selected = view->SaveSelected();
+    const std::vector<QUuid> chosen = SelectedLayers(*view);
+    view->LayersCancelEditor(true);
     const bool savesCut = fAutoUndo && options.Has(loAutoUndoChangesByUser) && !deleteOnly;
     TUnfinished cut = BeginChange(PXMsg_Cut, pxuObjectsAndLayers, pxopCutLayers, savesCut,
                                   savesCut ? TChanging::InSteps : TChanging::AtOnce);
+    // Handlers may have chosen others, which the clipboard hasn't got, or removed them.
+    view->LoadSelected(selected);
+    if (SelectedLayers(*view) != chosen)
+        return false;
     view->LayersRemoveEx(pxliSelected, deleteOnly, true, options.Has(loSwapBackgroundProps), true);
     cut.Commit();
     view->Update();
@@ -156,6 +171,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
     const QByteArray layers =
         ClipboardHasLayers() ? QGuiApplication::clipboard()->mimeData()->data(LayerFormat) : QByteArray();
     if (const std::optional<TSize> source = SourceOfLayers(layers)) {
+        view->LayersCancelEditor(true);
         TUnfinished paste = BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteLayers,
                                         view->WantsLayersUndo(loAutoUndoChangesByUser), TChanging::InSteps);
         {
@@ -181,6 +197,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
     if (!picture)
         return -1;
     view->BringFromElsewhere(*picture);
+    view->LayersCancelEditor(true);
     // Of the whole stack: undoing takes the layer away again.
     TUnfinished paste =
         BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteImage, fAutoUndo, TChanging::InSteps);
