@@ -29,6 +29,7 @@
 #include "layers/pxxRichEdit.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
+#include "support/view_driver.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
@@ -184,6 +185,24 @@ TEST_F(LayerProperties, CancelLeavesAFullUndoListAndASavedPictureAsTheyWere) {
     EXPECT_EQ(state(), std::tuple(1, true, 1, false)) << "OK without an edit";
     Edit(work);
     EXPECT_EQ(state(), std::tuple(1, false, 0, true));
+}
+
+TEST_F(LayerProperties, CancelInTheMiddleOfAPolylineLeavesTheWayBackToWhatIsSaved) {
+    AddOdd(pxlkShape);
+    View.SetLayerOptions(View.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
+    View.Proc().SetAutoUndo(true);
+    View.SetModified(false);
+    View.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+    THand mouse(View);
+    mouse.Click({50, 50});
+    mouse.Move({90, 70});
+    {
+        const TInDialog<> cancels([](QDialog&) {});
+        TPXLayerPropertiesDlg::ShowProperties(View, 1);
+    }
+    View.Proc().Undo();
+    EXPECT_EQ(View.LayersCount(), 2);
+    EXPECT_FALSE(View.Modified());
 }
 
 TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {

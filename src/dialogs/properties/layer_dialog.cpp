@@ -49,7 +49,7 @@ bool TPXLayerPropertiesDlg::ShowProperties(TPixolanView& view, int layerIdx, con
         editor.ApplyChanges();
     } else if (revertOnCancel) {
         editor.CancelChanges();
-        if (!wasModified && editor.AttachedPixolanView())
+        if (!wasModified && editor.AttachedPixolanView() && view.Modified())
             view.SetModified(false);
     }
     return confirmed;
