@@ -56,6 +56,32 @@ TEST_F(LayerCommands, ANewLayerGoesAboveTheCurrentOneAndCanBeUndone) {
     EXPECT_TRUE(view.LayerOptions() == options);
 }
 
+TEST_F(LayerCommands, ThatFindNothingToDoAreNoChange) {
+    TPXBitmap tile(20, 20, clLime);
+    view.LayersAdd(tile, 10, 5);
+    view.LayersAdd(tile, 10, 40);
+    view.SetLayersSelectedList({1, 2});
+    view.Proc().Negative();
+    view.Proc().Undo();
+    view.SetModified(false);
+    const int steps = view.Proc().UndoCount();
+    for (TPXAction* command : std::initializer_list<TPXAction*>{
+             &For<TPXLayerConvertToImageLayer>(view), &For<TPixolanViewLayersAlignLeftEdges>(view),
+             &For<TPixolanViewLayersAlignVerticalCenters>(view), &For<TPixolanViewLayersMatchWidth>(view)}) {
+        SCOPED_TRACE(command->Caption().toStdString());
+        command->Execute();
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+        EXPECT_EQ(view.Proc().RedoCount(), 1);
+    }
+    // Nor is the background's turn forgotten.
+    view.GetLayer(0).SetRotate(30);
+    view.GetLayer(2).SetOpacity(0.5);
+    view.LayersConvertToImageLayers(pxliAll, 1, true, true);
+    EXPECT_EQ(view.GetLayer(0).Rotate(), 0);
+    EXPECT_EQ(view.GetLayer(2).Opacity(), 1);
+}
+
 TEST_F(LayerCommands, SeveralLayersAreAlignedGroupedArrangedAndMerged) {
     view.LayersAdd(pxsRectangle, 10, 5, 20, 20);
     view.LayersAdd(pxsEllipse, 50, 40, 30, 20);

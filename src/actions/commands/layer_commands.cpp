@@ -12,6 +12,7 @@
 #include "layers/kinds/text_layer.h"
 #include "platform/controls/application.h"
 #include "platform/graphics/color_names.h"
+#include "viewer/layers/layers_undo.h"
 
 namespace pixolan {
 
@@ -175,8 +176,9 @@ bool TPXLayerConvertToImageLayer::CanRun(TPixolanView& view) {
 }
 
 bool TPXLayerConvertToImageLayer::Run(TPixolanView& view) {
+    const QByteArray before = SaveLayerRecords(view);
     view.LayersConvertToImageLayers(pxliSelected, QualityFactor, CropAlpha, ConvertImages);
-    return true;
+    return SaveLayerRecords(view) != before;
 }
 
 constinit const TViewCommand TPXLayerRename::Row{

@@ -7,6 +7,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
+#include "viewer/layers/layers_undo.h"
 
 namespace pixolan {
 
@@ -254,8 +255,9 @@ bool TPixolanViewLayersAlign::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewLayersAlign::Run(TPixolanView& view) {
+    const QByteArray before = SaveLayerRecords(view);
     view.LayersAlign(TPXAlignLayers(fRow.value), pxliSelected);
-    return true;
+    return SaveLayerRecords(view) != before;
 }
 
 constinit const TViewCommand TPixolanViewLayersAlignLeftEdges::Row{

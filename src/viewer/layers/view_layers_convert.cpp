@@ -1,4 +1,5 @@
 // Turning layers into pictures or polygons, and making their size, border and rotation permanent.
+#include <algorithm>
 #include <cmath>
 
 #include <QTransform>
@@ -60,7 +61,14 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
     if (layer == 0 || LayersOf(layer).empty() || (how.DestType != pxlkImage && how.DestType != pxlkPolyline))
         return;
     LayersCancelEditor(true);
-    if (LayersOf(layer) == std::vector{0}) // a ruler was selected
+    const auto stays = [&](int index) {
+        const TPXLayer& each = LayerAt(index);
+        if (each.Kind() != pxlkImage || how.DestType != pxlkImage || !how.ConvertImages)
+            return each.Kind() == pxlkImage || each.Kind() == how.DestType;
+        return each.Rotate() == 0 && each.Opacity() >= 1;
+    };
+    const std::vector<int> asked = LayersOf(layer);
+    if (asked == std::vector{0} || std::ranges::all_of(asked, stays)) // a ruler may have been selected
         return;
     const TMsgLanguageWords caption =
         how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer : PXMsg_ConvertToImageLayer;

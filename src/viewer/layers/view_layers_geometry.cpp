@@ -129,8 +129,9 @@ void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
     const size_t asked = LayersOf(layer).size() - (layer == pxliAll);
     if (asked < (toBackground || matches ? 1u : 2u) || layer == 0)
         return;
-    SaveLayersUndo(loAutoUndoChangesByCode, matches ? PXMsg_ResizeLayers : PXMsg_MoveLayers, pxuLayer,
-                   matches ? pxopResizeLayers : pxopMoveLayers);
+    TPixolanProc::TUnfinished change = BeginLayersChange(
+        *this, WantsLayersUndo(loAutoUndoChangesByCode), matches ? PXMsg_ResizeLayers : PXMsg_MoveLayers,
+        pxuLayer, matches ? pxopResizeLayers : pxopMoveLayers);
     std::vector<int> targets = LayersOf(layer);
     std::erase(targets, 0);
     if (targets.empty())
@@ -151,6 +152,9 @@ void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
         if (!toBackground && halves != 1)
             wanted =
                 matches || halves == 2 ? std::max(wanted, measure(index)) : std::min(wanted, measure(index));
+    if (std::ranges::all_of(targets, [&](int index) { return measure(index) == wanted; }))
+        return; // and no step is left
+    change.Commit();
     for (const int index : targets) {
         TPXLayer& each = LayerAt(index);
         const int shift = wanted - measure(index);
