@@ -1,5 +1,8 @@
 // Bending, turning and filling the picture by hand.
+#include <QDeadlineTimer>
+
 #include "support/tool_driver.h"
+#include "support/waiting.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/rotate_tool.h"
@@ -282,6 +285,24 @@ TEST_F(PictureTools, AnUndoDuringADragTakesTheWholeTurnBack) {
         EXPECT_TRUE(Picture().Equals(turned)) << sawPreview; // and no draft
         view.Proc().Undo();
     }
+}
+
+TEST_F(PictureTools, ATurnThatIsGivenUpBeforeItShowsIsNoStep) {
+    view.Proc().Negative();
+    view.Proc().Undo();
+    view.SetModified(false);
+    view.SetMouseInteractGeneral({miRotateTool});
+    Press({50, 50});
+    Move({60, 50});
+    Move({50, 50});
+    const QDeadlineTimer shown(100);
+    WaitUntil([&] { return shown.hasExpired(); });
+    Release({50, 50});
+    EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
+    EXPECT_TRUE(view.Proc().CanRedo());
+    view.SetOnSaveUndo([](TPixolanProc& proc, TPXUndoSource) { proc.Undo(); });
+    view.RotateTool().SetRotation(30);
+    EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
 }
 
 TEST_F(PictureTools, WhatIsBegunDuringADragWorksOnTheWholeTurn) {

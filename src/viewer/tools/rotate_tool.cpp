@@ -172,15 +172,19 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
         return Forget();
     const TControlScope hourglass = WithHourglass();
     const TControlScope own = fParent.Temporarily(fOwnDepth, HandlerDepth());
+    const auto isTurned = [this] { return fCurrentRotation != 0 || fFlipped; };
+    if (!fOriginalBitmap && !isTurned())
+        return;                        // the mouse is back before anything was shown
     fShownRotation = fCurrentRotation; // before a step is saved, which ends a drag
-    if (!fOriginalBitmap)
+    const bool isFirst = !fOriginalBitmap;
+    if (isFirst)
         KeepOriginal();
-    if (!fEnabled)
+    if (!fEnabled || (isFirst && !isTurned()))
         return Cancel(); // a handler has given it up
     PutSourceIntoView(quality);
     const bool isRough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
     fIsDraft = isRough || fActualZoom;
-    if (fCurrentRotation == 0 && !fFlipped)
+    if (!isTurned())
         return fParent.UpdateChanged(pxicPixels);
 
     const TPXTurn turn{.Angle = double(fFlipped ? -fCurrentRotation : fCurrentRotation),
