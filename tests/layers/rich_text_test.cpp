@@ -183,6 +183,9 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
     const auto busy = Read("{\\rtf1 " + letters.repeated(40'000) + "}");
     Picture(*busy);
     EXPECT_EQ(busy->Text().count(u'a'), 40'000);
+    const auto word = Read("{\\rtf1 " + QString(500'000, u'a') + "}");
+    EXPECT_GT(word->TextSize(200).Height, 150'000);
+    EXPECT_EQ(word->Text().count(u'a'), 500'000);
     QString fonts, words;
     for (int i = 0; i < 20'000; ++i) {
         fonts += QStringLiteral("{\\f%1 Font%1;}").arg(i);
@@ -192,6 +195,35 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
 #ifndef __SANITIZE_ADDRESS__
     EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4);
 #endif
+}
+
+// Accents reach into what is seen of the lines above.
+TEST(RichText, PartOfALongTextLooksAsInTheWhole) {
+    const QString letter = QStringLiteral("o") + QString(R"(\u776?)").repeated(8) + u' ';
+    const auto text = Read(R"({\rtf1{\fonttbl{\f0 DejaVu Sans;}}\f0 )" + letter.repeated(1000) + "}");
+    const int height = text->TextSize(300).Height, from = height / 2;
+    TPXBitmap whole(300, height, clWhite), part(300, 50, clWhite);
+    text->Paint(whole, {.Rect = {0, 0, 300, height}});
+    text->Paint(part, {.Rect = {0, -from, 300, height - from}});
+    EXPECT_EQ(ImageOfBitmap(part), ImageOfBitmap(whole).copy(0, from, 300, 50));
+}
+
+TEST(RichText, LongTextsAreLaidOutOnceUntilTheyChange) {
+    TPXTextLayer layer(nullptr);
+    layer.SetEnableFormatting(true);
+    layer.SetRichText("{\\rtf1 " + QString(R"(\b a\b0  b)").repeated(40'000) + "}");
+    std::unique_ptr<TPXBitmap> picture;
+    layer.RenderLayer(picture, 100, 100, false, true, false, pxlrPaint);
+    const std::clock_t start = std::clock();
+    for (int size = 110; size < 300; size += 10)
+        layer.RenderLayer(picture, size, size, false, true, false, pxlrPaint);
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 1);
+#endif
+    const auto text = Read(R"({\rtf1 one})");
+    const TSize size = text->TextSize(300);
+    QTextCursor(&text->Document()).insertText("two\n");
+    EXPECT_EQ(text->TextSize(300).Height, 2 * size.Height);
 }
 
 TEST(RichText, AlphaIsReal) {

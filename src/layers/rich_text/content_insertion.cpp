@@ -19,6 +19,11 @@ constexpr int64_t MostJoiningWork = 2'000'000;
 // The time to lay a paragraph out grows with the square of these, so one that has more is divided.
 constexpr qsizetype MostLetters = 100'000, MostTabs = 400;
 constexpr int MostRuns = 4000;
+// Each line that ends within a word is found by looking through all the rest of that. The first few long ones
+// of a text take little time and stay whole; of the others, each part is a paragraph.
+constexpr int64_t ShortWord = 10'000; // letters
+constexpr int64_t MostWordWork = 500'000'000;
+constexpr int RunAsLetters = 50;
 // The system takes up to a millisecond to find each font in each size.
 constexpr size_t MostFonts = 1500;
 // Qt's editor never ends laying out a text of 8 million pixels. Pictures that would make one that high are
@@ -47,6 +52,10 @@ std::vector<int> ColumnEdges(const std::vector<TPXTableRow>& rows) {
             edges.push_back(cell.Right);
     }
     return edges;
+}
+
+bool MayEndLine(QChar letter) {
+    return letter.isSpace() || letter.category() == QChar::Letter_Other; // of Chinese, for one
 }
 
 // In pixels: no less than it has, however narrow its lines are.
@@ -133,6 +142,7 @@ private:
         for (const TPXTextRun& run : runs) {
             if (++paragraph.Runs > MostRuns)
                 Divide(paragraph);
+            paragraph.Word = run.Object ? 0 : paragraph.Word + RunAsLetters;
             if (!run.Object) {
                 InsertText(run.Text, CharFormat(run.Style), paragraph);
                 continue;
@@ -153,6 +163,7 @@ private:
     struct TParagraph {
         qsizetype Letters = 0;
         qsizetype Tabs = 0;
+        int64_t Word = 0; // letters of the last one, and RunAsLetters for each run
         int Runs = 0;
     };
 
@@ -166,8 +177,11 @@ private:
         for (qsizetype at = 0; at < text.size(); ++at) {
             if (text[at] == u'\n')
                 paragraph = {};
+            ++paragraph.Letters;
             paragraph.Tabs += text[at] == u'\t';
-            if ((++paragraph.Letters > MostLetters || paragraph.Tabs > MostTabs) &&
+            paragraph.Word = MayEndLine(text[at]) ? 0 : paragraph.Word + 1;
+            const bool isWordTooLong = paragraph.Word > ShortWord && !fWordWork.Take(paragraph.Word);
+            if ((paragraph.Letters > MostLetters || paragraph.Tabs > MostTabs || isWordTooLong) &&
                 !text[at].isLowSurrogate()) {
                 fCursor.insertText(text.mid(from, at - from), format);
                 Divide(paragraph);
@@ -246,6 +260,7 @@ private:
     QTextBlockFormat fLastBlockFormat;
     int64_t fPixelsLeft = MostPicturePixels;
     TBudget fPictureHeight{MostPictureHeight};
+    TBudget fWordWork{MostWordWork};
     int64_t fCellsLeft = MostCells;
     int64_t fJoiningWorkLeft = MostJoiningWork;
 };

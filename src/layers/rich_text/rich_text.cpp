@@ -100,11 +100,14 @@ TPXRichText::TPXRichText() {
     option.setUseDesignMetrics(true);
     fDocument->setDefaultTextOption(option);
     fDocument->documentLayout()->setPaintDevice(&device);
+    QObject::connect(fDocument.get(), &QTextDocument::contentsChange, fDocument.get(),
+                     [this] { fMeasured.reset(); });
     // Letters that had to do without their font may have it now.
     if (const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
-        QObject::connect(
-            program, &QGuiApplication::fontDatabaseChanged, fDocument.get(),
-            [document = fDocument.get()] { document->markContentsDirty(0, document->characterCount()); });
+        QObject::connect(program, &QGuiApplication::fontDatabaseChanged, fDocument.get(), [this] {
+            fDocument->markContentsDirty(0, fDocument->characterCount());
+            fMeasured.reset();
+        });
     SetText({});
 }
 
@@ -181,6 +184,8 @@ void TPXRichText::SetContent(TPXTextContent content) {
 // Measuring and painting
 
 TSize TPXRichText::TextSize(int wrapWidth) {
+    if (fMeasured && fMeasured->WrapWidth == wrapWidth)
+        return fMeasured->Size;
     SetLineWidth(*fDocument, wrapWidth > 0 ? wrapWidth : -1);
     const double height = fDocument->size().height();
     int width = RoundCoordinate(std::ceil(fDocument->idealWidth()));
@@ -188,7 +193,8 @@ TSize TPXRichText::TextSize(int wrapWidth) {
         SetLineWidth(*fDocument, width);
         width += fDocument->size().height() > height;
     }
-    return {width, RoundCoordinate(std::ceil(height))};
+    fMeasured = {wrapWidth, {width, RoundCoordinate(std::ceil(height))}};
+    return fMeasured->Size;
 }
 
 void TPXRichText::Draw(QPainter& painter, const QRectF& area) const {
@@ -223,7 +229,13 @@ void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
     painter.translate(rect.Left, rect.Top);
     painter.scale(placement.ScaleX, placement.ScaleY);
     painter.translate(origin);
-    Draw(painter, QRectF(-origin, room));
+    QRectF area(-origin, room);
+    // Lines that only touch the area are drawn, too, but not looked through for coloured emoji.
+    if (!TakesOnlyOutlines(painter)) {
+        constexpr double Reach = 300; // of accents above their line, for one
+        area &= painter.clipBoundingRect().adjusted(-Reach, -Reach, Reach, Reach);
+    }
+    Draw(painter, area);
     painter.restore();
 }
 
@@ -237,6 +249,7 @@ void TPXRichText::Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement) {
     scratch.fill(0);
     {
         QPainter painter(&scratch);
+        painter.setClipRect(scratch.rect());
         painter.translate(-box.Left, -box.Top);
         Paint(painter, placement);
     }

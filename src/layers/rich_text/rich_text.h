@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include <QTextDocument>
 
@@ -54,6 +55,13 @@ public:
     void Draw(QPainter& painter, const QRectF& area) const;
 
 private:
+    // The last answer of TextSize until the text changes. To find it the text is laid out twice, and each
+    // painting asks.
+    struct TMeasured {
+        int WrapWidth;
+        TSize Size;
+    };
+    std::optional<TMeasured> fMeasured;
     std::unique_ptr<QTextDocument> fDocument = std::make_unique<QTextDocument>();
     TPXCharStyle fDefaultStyle;
 };
