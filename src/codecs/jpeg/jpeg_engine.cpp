@@ -22,9 +22,9 @@ namespace {
 constexpr int BufferSize = 65536;
 // More scans than any encoder writes. Each costs the time of a whole picture, so a large one may have fewer.
 int MostScans(const jpeg_decompress_struct& info) {
-    constexpr double most = 500, always = 100, mostSamples = 4e9; // of all scans, some two seconds
-    const double samples = double(info.image_width) * info.image_height * info.num_components;
-    return int(std::clamp(mostSamples / std::max(samples, 1.0), always, most));
+    constexpr double most = 500, always = 20, mostPixels = 6e9; // of all scans, some three seconds
+    const double pixels = double(info.image_width) * info.image_height;
+    return int(std::clamp(mostPixels / std::max(pixels, 1.0), always, most));
 }
 
 // What the library's routines get back as the first member of these records.
