@@ -191,6 +191,9 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
     ASSERT_EQ(list.Count(), 3000);
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
+    TIOMultiParams headers;
+    ASSERT_TRUE(headers.Read(file("shared_metadata.tif"), ioTIFF));
+    EXPECT_EQ(headers.GetParams(0)->XMP_Info().constData(), headers.GetParams(2999)->XMP_Info().constData());
     ASSERT_TRUE(list.SaveToFile(file("saved.tif")));
     EXPECT_LT(QFileInfo(file("saved.tif")).size(), 1'000'000);
     for (TPXMultiBitmap* each : {&list, &zeros}) {

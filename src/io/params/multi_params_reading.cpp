@@ -3,6 +3,7 @@
 #include "codecs/guard.h"
 #include "foundation/desktop/file_stamp.h"
 #include "io/formats/detection.h"
+#include "io/multi/shared_metadata.h"
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/budget.h"
@@ -15,13 +16,17 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
                           const std::function<bool(TPixolanIO&)>& readOne) {
     TPixolanIO io;
     TBudget entries(DecodedPixels, bytes);
+    TSharedMetadata metadata;
     list.Clear();
     for (int index = 0, count = 1; index < count; ++index) {
         io.Params().SetImageIndex(index);
         // The frames of a DICOM file have one header together.
         const bool isRead = index > 0 && io.Params().FileType == ioDICOM;
-        if (!isRead && !readOne(io))
-            return false;
+        if (!isRead) {
+            if (!readOne(io))
+                return false;
+            metadata.Share(io.Params());
+        }
         if (!entries.Take(PixelsOfAnEntry)) {
             ReportFailureReason(QStringLiteral("A file of this size can't have %1 images").arg(count));
             return false;
