@@ -8,6 +8,7 @@
 #include "io/pixolanio.h"
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_pictures.h"
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
 #include "processing/pixolanproc.h"
@@ -185,6 +186,26 @@ TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
 #ifndef __SANITIZE_ADDRESS__ // it takes longer to draw than the program waits
     EXPECT_EQ(Import(view, picture.repeated(3)), 1);
 #endif
+}
+
+// All of them would take seconds.
+TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
+    for (const auto& [height, areTooLarge] : {std::pair(4000, true), {100, false}}) {
+        const QString figure = QString("<rect width='4000' height='%1' fill='url(#g)'/>").arg(height);
+        TSVGDocument document("<svg><linearGradient id='g'><stop/><stop offset='1' stop-color='red'/>"
+                              "</linearGradient>" +
+                              figure.repeated(20) + "</svg>");
+        TSVGPictures pictures(document, TSVGDefinitions(document, true), {0, 0, 4000, 4000}, {4000, 4000},
+                              {});
+        for (const TSVGElement& child : document.Root().Children)
+            if (child.IsPicture)
+                pictures.Expect(child);
+        const TSVGElement& last = document.Root().Children.back();
+        if (areTooLarge)
+            EXPECT_THROW(pictures.Draw(last), ESVGBeyondLayers);
+        else
+            EXPECT_EQ(pictures.Draw(last).Image.height(), height);
+    }
 }
 
 TEST(LayersFromSvg, AFadingGroupIsOnePictureOfWhatLiesOnThePage) {

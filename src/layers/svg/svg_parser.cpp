@@ -198,7 +198,11 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                              .ProcessDefines = ProcessDefines,
                              .CountTag = countOne,
                              .TellProgress = [](int) { return true; },
-                             .TakePicture = countOne});
+                             .TakePicture =
+                                 [&](const TSVGElement& element, const auto&) {
+                                     pictures->Expect(element);
+                                     return countOne();
+                                 }});
         }
         bool goesOn = true;
         WalkSVGDocument(

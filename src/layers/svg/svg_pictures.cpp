@@ -227,12 +227,33 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
 
 TSVGPictures::~TSVGPictures() = default;
 
-QRectF TSVGPictures::InkOnSketch(const QString& id) {
+QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
     constexpr int longestSide = 256;
     const QSize size = fPage.scaled(longestSide, longestSide, Qt::KeepAspectRatio).expandedTo({1, 1});
     const QRect ink = InkOf(fDrawing->Draw(size, QRect({}, size), id));
     const double x = double(fPage.width()) / size.width(), y = double(fPage.height()) / size.height();
-    return ink.isEmpty() ? QRectF() : QTransform::fromScale(x, y).mapRect(QRectF(ink.adjusted(-1, -1, 1, 1)));
+    return ink.isEmpty()
+               ? QRectF()
+               : QTransform::fromScale(x, y).mapRect(QRectF(ink.adjusted(-margin, -margin, margin, margin)));
+}
+
+void TSVGPictures::Expect(const TSVGElement& element) {
+    constexpr size_t most = 50;
+    if (fExpected.size() < most)
+        fExpected.push_back(element.Attribute(u"id").toString());
+}
+
+// Dozens of large ones take seconds to draw. A look at them in small tells at once that they are too many.
+void TSVGPictures::CheckArea() {
+    if (double(fExpected.size()) * fPage.width() * fPage.height() <= kMostLayerPixels)
+        return;
+    double pixels = 0;
+    for (const QString& id : fExpected) {
+        const QRectF ink = InkOnSketch(id, -1);
+        pixels += std::max(ink.width(), 0.0) * std::max(ink.height(), 0.0);
+        if (pixels > kMostLayerPixels)
+            throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
+    }
 }
 
 TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
@@ -240,12 +261,14 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         throw EPlatformError(QStringLiteral("SVG: the drawing takes too long"));
     fEnd.setRemainingTime(fMillisecondsLeft);
     const auto count = qScopeGuard([&] { fMillisecondsLeft = fEnd.remainingTime(); });
-    if (!fDrawing)
+    if (!fDrawing) {
         fDrawing = Engine<ISvgEngine>().Open(fDocument, fGoesOn);
+        CheckArea();
+    }
     const QString id = element.Attribute(u"id").toString();
     QRectF painted = fDrawing->PaintedArea(id);
     if (ReachesFarther(element))
-        painted |= InkOnSketch(id);
+        painted |= InkOnSketch(id, 1);
     if (painted.isEmpty())
         return {};
     constexpr int softEdge = 1;

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include <QDeadlineTimer>
 #include <QImage>
@@ -16,6 +17,9 @@ namespace pixolan {
 
 class ISvgDrawing;
 
+// Of all that come from one document: painting them anew takes about a second.
+inline constexpr double kMostLayerPixels = 1 << 28;
+
 class TSVGPictures {
 public:
     // Marks them in the document. Its view box is drawn in `page` pixels. Without the engine none is marked.
@@ -24,16 +28,21 @@ public:
                  QSizeF page, std::function<bool()> goesOn);
     ~TSVGPictures();
 
+    // Comes before the first is drawn, for each that will be.
+    void Expect(const TSVGElement& element);
+
     struct TPicture {
         QImage Image; // in Format_ARGB32; null when nothing of it lies on the page
         QPoint Place;
     };
-    // Of a marked element. Raises EPlatformError when it can't be drawn, and when all of them take too long.
+    // Of a marked element. Raises EPlatformError when it can't be drawn, and when all of them take too long;
+    // ESVGBeyondLayers when those that are expected are too large together.
     TPicture Draw(const TSVGElement& element);
 
 private:
-    // Roughly, on the page.
-    QRectF InkOnSketch(const QString& id);
+    // Roughly, on the page, with a `margin` in pixels of the sketch.
+    QRectF InkOnSketch(const QString& id, int margin);
+    void CheckArea();
 
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;
@@ -41,6 +50,7 @@ private:
     int64_t fMillisecondsLeft = 0; // for all pictures together
     QDeadlineTimer fEnd;           // of them, while one is drawn
     QSize fPage;
+    std::vector<QString> fExpected; // the first ones
 };
 
 }

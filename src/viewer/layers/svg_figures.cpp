@@ -10,6 +10,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_merge.h"
+#include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/memory.h"
@@ -247,9 +248,8 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
 }
 
 void TFigureCollector::CountLayer(double pixels) {
-    constexpr double most = 1 << 28; // about a second
     fPixels += pixels;
-    if (fPixels > most)
+    if (fPixels > kMostLayerPixels)
         throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
 }
 
