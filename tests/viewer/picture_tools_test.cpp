@@ -287,19 +287,22 @@ TEST_F(PictureTools, AnUndoDuringADragTakesTheWholeTurnBack) {
     }
 }
 
-TEST_F(PictureTools, ATurnThatIsGivenUpBeforeItShowsIsNoStep) {
+TEST_F(PictureTools, ATurnThatGoesBackOrIsGivenUpIsNoStep) {
     view.Proc().Negative();
     view.Proc().Undo();
     view.SetModified(false);
-    view.SetMouseInteractGeneral({miRotateTool});
-    Press({50, 50});
-    Move({60, 50});
-    Move({50, 50});
-    const QDeadlineTimer shown(100);
-    WaitUntil([&] { return shown.hasExpired(); });
-    Release({50, 50});
-    EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
-    EXPECT_TRUE(view.Proc().CanRedo());
+    for (const bool isShown : {false, true}) {
+        view.SetMouseInteractGeneral({miRotateTool});
+        Press({50, 50});
+        Move({60, 50});
+        ASSERT_TRUE(!isShown || WaitUntil([&] { return view.Proc().CanUndo(); }));
+        Move({50, 50});
+        const QDeadlineTimer shown(100);
+        WaitUntil([&] { return shown.hasExpired(); });
+        Release({50, 50});
+        EXPECT_FALSE(view.Modified() || view.Proc().CanUndo()) << isShown;
+        EXPECT_TRUE(view.Proc().CanRedo()) << isShown;
+    }
     view.SetOnSaveUndo([](TPixolanProc& proc, TPXUndoSource) { proc.Undo(); });
     view.RotateTool().SetRotation(30);
     EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());

@@ -183,9 +183,9 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
         return Cancel(); // a handler has given it up
     PutSourceIntoView(quality);
     const bool isRough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
-    fIsDraft = isRough || fActualZoom;
+    fIsDraft = isRough || fActualZoom || !isTurned();
     if (!isTurned())
-        return fParent.UpdateChanged(pxicPixels);
+        return quality == TQuality::Full ? TakeBackAndTell() : fParent.UpdateChanged(pxicPixels);
 
     const TPXTurn turn{.Angle = double(fFlipped ? -fCurrentRotation : fCurrentRotation),
                        .FlipVertical = fFlipped};
@@ -299,6 +299,13 @@ void TPXRotateToolInteraction::TakeBack() {
     Forget();
 }
 
+void TPXRotateToolInteraction::TakeBackAndTell() {
+    const QByteArray selected = fSelected;
+    TakeBack();
+    fParent.LoadSelected(selected);
+    fParent.UpdateChanged(pxicUndone);
+}
+
 void TPXRotateToolInteraction::Forget() {
     if (fActive)
         fParent.SetInteractionHint({}, {});
@@ -336,12 +343,7 @@ void TPXRotateToolInteraction::Cancel() {
     LeaveLayer();
     // A drag is told at once, and shown a little later.
     const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
-    const QByteArray selected = fSelected;
-    TakeBack();
-    if (changed) {
-        fParent.LoadSelected(selected);
-        fParent.UpdateChanged(pxicUndone);
-    }
+    changed ? TakeBackAndTell() : TakeBack();
     if (wasTurning)
         DoUserInteraction(pxiRotateCanceled, 0);
 }

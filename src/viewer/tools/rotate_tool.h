@@ -67,6 +67,7 @@ private:
     void PutOriginalBack();
     void LeaveLayer();
     void TakeBack();
+    void TakeBackAndTell();
     void Forget();
 
     bool fActive = false;
