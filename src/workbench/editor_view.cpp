@@ -18,6 +18,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/layers/word_room.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/layer_creation.h"
@@ -56,20 +57,20 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
     }
 }
 
-// The box, but for the empty end of its lines. The cursor stands behind the words.
-static TRect RoomOfWords(TPXTextLayer& text, const TRect& picture) {
-    TRect room = text.LayerRect();
-    if (text.HasFrame() || text.AutoSize() || room.Right <= picture.Right) // to look for the words takes time
-        return room;
-    const int end = text.Text().isEmpty() ? room.Left : SeenRect(text).Right;
-    room.Right = std::min(room.Right, end + std::abs(text.Font()->Height()) / 2);
-    return room;
+// The empty end of its lines would take the handles of the box out of sight. It comes back when it is needed.
+static void DropEmptyEnd(TPXTextLayer& text) {
+    const int width = text.Width();
+    text.SetMaxWidth(std::max(text.MaxWidth(), width));
+    text.SetWidth(1);
+    MakeRoomForWords(text);
+    const double share = text.Alignment() == pxjRight ? 1 : text.Alignment() == pxjCenter ? 0.5 : 0;
+    text.MoveTo(text.PosXD() + share * (width - text.Width()), text.PosYD());
 }
 
 // A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
-// box of its text, nor as it is typed beyond the edge. Nor do the handles of the box. What the user has moved
-// there stays until it becomes larger than it was.
-static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event, TSize was) {
+// box of its text, nor as it is typed beyond the edge. What the user has moved there stays until it becomes
+// larger than it was.
+static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
         auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
         if (!text || !(text->Selected() || i == changed))
@@ -77,21 +78,19 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event, TSiz
         KeepLines(*text, event);
         bool grows = event == pxlCreated || event == pxlEdited || event == pxlTextEditorChange;
         if (event == pxlEditedProps && text->Rotate() == 0) { // it may have larger letters now
-            const int height = text->Height();
-            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-            grows = text->Height() > height ||
-                    (FollowsWords(*text) && (text->Width() > was.Width || text->Height() > was.Height));
+            const TRect before = text->LayerRect();
+            MakeRoomForWords(*text);
+            grows = text->LayerRect() != before;
         }
         if (!grows)
             continue;
         const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
         if (!picture || Intersection(text->LayerRect(), *picture) == text->LayerRect())
             continue;
-        const TDPoint way = ShiftInto(RoomOfWords(*text, *picture), *picture);
+        if (!text->AutoSize() && !text->HasFrame() && text->LayerRect().Right > picture->Right)
+            DropEmptyEnd(*text);
+        const TDPoint way = ShiftInto(text->LayerRect(), *picture);
         text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
-        if (event != pxlTextEditorChange && !text->AutoSize() && !text->HasFrame() &&
-            text->LayerRect().Right > picture->Right)
-            FollowWords(*text);
         view.PositionTextEditor(false);
     }
 }
@@ -140,21 +139,13 @@ void TEditorWindow::SetUpView() {
         fLooks.Dress(view.GetLayer(index), Unit());
     };
     const auto shapes = std::make_shared<TTurnedShapes>();
-    const auto size = std::make_shared<TSize>(); // of the current layer, as it was seen last
-    const auto remember = [this, size] {
-        if (const TPXLayer* layer = fView.CurrentLayer())
-            *size = {layer->Width(), layer->Height()};
-    };
-    fView.OnLayerNotify = [=](TPixolanView& view, int changed, TPXLayerEvent event) {
+    fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
         KeepShapes(*shapes, view, changed, event);
-        KeepWords(view, changed, event, *size);
-        remember();
+        KeepWords(view, changed, event);
     };
-    fView.OnImageChangeEx = [=](TPixolanView& view, int change) {
-        if (change == pxicLayers)
-            return;
-        KeepShapes(*shapes, view, pxliAll, pxlSelected);
-        remember();
+    fView.OnImageChangeEx = [shapes](TPixolanView& view, int change) {
+        if (change != pxicLayers)
+            KeepShapes(*shapes, view, pxliAll, pxlSelected);
     };
     fView.Proc().SetAutoUndo(true);
     fView.Proc().SetUndoLimit(100);

@@ -1,6 +1,6 @@
 // The box of an upright caption is the user's, and says where its lines end. A box around turned lines can't
 // say that: it follows the text, and the lines end at MaxWidth. Meanwhile the upright box stays in the
-// layer's user data, also in its file. An upright caption that has no room for its box does without one.
+// layer's user data, also in its file.
 #include "workbench/turned_captions.h"
 
 #include <cmath>
@@ -12,6 +12,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/rich_text/formatted_text.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/layers/word_room.h"
 
 namespace pixolan {
 
@@ -28,12 +29,8 @@ void StoreUprightBox(TPXTextLayer& caption) {
                                 .toLatin1());
 }
 
-bool HasLinesWithoutBox(const TPXTextLayer& caption) {
-    return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
-}
-
 bool IsTurned(const TPXTextLayer& caption) {
-    return HasLinesWithoutBox(caption) && caption.Rotate() != 0;
+    return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
 }
 
 // Since then the whole picture may have been enlarged, or the lines made longer. Copies come without such
@@ -66,21 +63,16 @@ void LengthenLines(TPXTextLayer& caption) {
     caption.SetMaxWidth(std::max(RoundCoordinate(caption.MaxWidth() * factor), 1));
 }
 
-// Also when the box follows the text.
-void KeepLineWidth(TPXTextLayer& caption) {
-    const int lineWidth = caption.WordWrap()
-                              ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
-                              : caption.Width();
-    caption.SetMaxWidth(std::max(lineWidth + (caption.IsFormatted() ? 0 : Edges), 1));
-    caption.SetKeepsLines(true);
-}
-
 // Returns the middle that the caption is to keep.
 TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     const double angle = caption.Rotate();
     caption.SetRotate(0);
     const TDPoint middle = MiddleOfCaption(caption);
-    KeepLineWidth(caption);
+    const int lineWidth = caption.WordWrap()
+                              ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
+                              : caption.Width();
+    caption.SetMaxWidth(std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), caption.MaxWidth(), 1}));
+    caption.SetKeepsLines(true);
     StoreUprightBox(caption);
     caption.SetRotate(angle);
     return middle;
@@ -89,17 +81,18 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
 void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     const TDPoint middle = MiddleOfBox(caption);
     caption.SetAutoSize(false);
-    caption.SetMaxWidth(-1);
     caption.SetKeepsLines(false);
     caption.SetUserData({});
-    caption.SetBounds(caption.PosXD(), caption.PosYD(), box.Width, box.Height);
+    if (caption.MaxWidth() <= box.Width) // as the box says, too
+        caption.SetMaxWidth(-1);
+    caption.SetBounds(caption.PosXD(), caption.PosYD(), std::max(box.Width, caption.Width()), box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
     const TDPoint now = MiddleOfCaption(caption);
     caption.MoveTo(caption.PosXD() + middle.X - now.X, caption.PosYD() + middle.Y - now.Y);
 }
 
 void TakeBox(TPXTextLayer& caption) {
-    if (caption.Rotate() != 0)
+    if (caption.AutoSize() && caption.Rotate() != 0)
         return caption.SetMaxWidth(caption.ShownLines().Size.Width + Edges);
     caption.SetAutoSize(false);
     caption.SetMaxWidth(-1);
@@ -110,7 +103,7 @@ void TakeBox(TPXTextLayer& caption) {
 
 void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
     const bool isResized = event == pxlResizing || event == pxlResized;
-    if (isResized && caption.AutoSize() && caption.KeepsLines() && !UprightBox(caption) &&
+    if (isResized && caption.AutoSize() == caption.KeepsLines() && !UprightBox(caption) &&
         caption.GroupIndex() == 0) // a group scales the letters
         TakeBox(caption);
     // A copy is dragged from its original. Its frame stays as large as it is seen.
@@ -131,20 +124,10 @@ void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
         middle = LeaveUprightBox(caption);
     }
     caption.SetAutoSize(true);
+    if (event == pxlEditedProps)
+        MakeRoomForWords(caption);
     const TSize box = TurnedBox(caption);
     caption.SetBounds(middle.X - box.Width / 2.0, middle.Y - box.Height / 2.0, box.Width, box.Height);
-}
-
-void FollowWords(TPXTextLayer& caption) {
-    const TRect before = SeenRect(caption);
-    KeepLineWidth(caption);
-    caption.SetAutoSize(true);
-    const TRect now = SeenRect(caption);
-    caption.MoveTo(caption.PosXD() + before.Left - now.Left, caption.PosYD() + before.Top - now.Top);
-}
-
-bool FollowsWords(const TPXTextLayer& caption) {
-    return HasLinesWithoutBox(caption) && caption.Rotate() == 0;
 }
 
 }

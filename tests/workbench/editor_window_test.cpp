@@ -28,6 +28,7 @@
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "viewer/layers/layer_turning.h"
@@ -375,6 +376,51 @@ TEST_F(EditorWindow, ACaptionAtTheEdgeGoesOnInWholeWordsAndInSight) {
             EXPECT_GT(SeenRect(text).Height(), letters * 3 / 2);
             view.LayersRemove(1);
         }
+    }
+}
+
+TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {
+    const TRect picture = view.GetLayer(0).LayerRect();
+    const auto enlargeInEditor = [&](TPXTextLayer& text, double factor) {
+        text.ActivateEditor();
+        auto& editor = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+        editor.SelectAll();
+        editor.SelAttributes().SetSize(int(editor.SelAttributes().Size() * factor));
+        view.FinishEditing();
+    };
+    const auto enlargeInProperties = [&](TPXTextLayer& text, double factor) {
+        text.Font()->SetHeight(int(text.Font()->Height() * factor));
+        view.DoLayerNotify(1, pxlEditedProps);
+    };
+    for (const bool formatted : {true, false}) {
+        PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
+        const std::function<void(TPXTextLayer&, double)> enlarge =
+            formatted ? std::function(enlargeInEditor) : enlargeInProperties;
+        for (const TPoint pixel : {TPoint{300, 300}, {2700, 900}, {2850, 1950}})
+            for (const double degrees : {0, 90}) {
+                SCOPED_TRACE(testing::Message() << formatted << ": " << pixel.X << ", by " << degrees);
+                view.SetMouseInteractLayers({mlCreateTextLayers});
+                hand.Click({view.XBmp2Scr(pixel.X), view.YBmp2Scr(pixel.Y)});
+                ASSERT_EQ(view.TextEditingLayer(), 1);
+                for (const QChar letter : QString("Copenhagen"))
+                    hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+                hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+                auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+                text.SetRotate(degrees);
+                view.DoLayerNotify(1, pxlRotated);
+                const auto line = [&] {
+                    return degrees == 0 ? SeenRect(text).Width() : SeenRect(text).Height();
+                };
+                const int before = line();
+                for (const double factor : {2.0, 1.2, 0.5}) {
+                    const int last = line();
+                    enlarge(text, factor);
+                    EXPECT_NEAR(line(), last * factor, last * factor / 20);
+                    EXPECT_TRUE(degrees != 0 || Intersection(text.LayerRect(), picture) == text.LayerRect());
+                }
+                EXPECT_GT(line(), before);
+                view.LayersRemove(1);
+            }
     }
 }
 

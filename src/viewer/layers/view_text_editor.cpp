@@ -18,6 +18,7 @@
 #include "viewer/layers/layer_turning.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/layers/plain_text_editor.h"
+#include "viewer/layers/word_room.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
 #include "viewer/tools/draft_layer.h"
@@ -74,9 +75,15 @@ void SetPlainText(TPXLayer& layer, const QString& text) {
         static_cast<TPXTextLayer&>(layer).SetText(text);
 }
 
+int MaxWidthOf(const TPXLayer& layer) {
+    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
+    return text ? text->MaxWidth() : -1;
+}
+
 bool FillsItsBox(TPXLayer& layer) {
     auto* text = layer.Kind() == pxlkText ? &static_cast<TPXTextLayer&>(layer) : nullptr;
-    return text && !text->Text().isEmpty() && text->SizeOfText().Width == text->Width();
+    return text && !text->Text().isEmpty() && text->MaxWidth() == -1 && !text->AutoSize() &&
+           text->SizeOfText().Width == text->Width();
 }
 
 // Where the layer has no colour of its own, one on which its text can be read.
@@ -138,15 +145,17 @@ TRect TextBoxToFill(TPXLayer& layer, double factorX, double factorY) {
 struct TTypedText {
     TTypedText(TPixolanView& view, TPXLayer& layer)
         : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
-          Size(layer.WidthD(), layer.HeightD()), FillsBox(FillsItsBox(layer)),
+          Size(layer.WidthD(), layer.HeightD()), MaxWidth(MaxWidthOf(layer)), FillsBox(FillsItsBox(layer)),
           Alignment(AlignmentIn(view.LayersTextEditor(), layer)),
           Beginning(BeginningOfTurned(layer, Alignment)),
           Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText, pxuLayer,
                pxopLayerProperties) {}
 
     void Restore(TPXLayer& layer) const {
-        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer))
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer)) {
+            text->SetMaxWidth(MaxWidth);
             text->SetRichText(RichText);
+        }
         SetPlainText(layer, Text);
         if (layer.Kind() == pxlkText)
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
@@ -156,10 +165,12 @@ struct TTypedText {
     // moves it again.
     void FitBox(TPXTextLayer& layer) const {
         layer.MoveTo(Place.X, Place.Y);
-        if (layer.AutoSize() || layer.TextOverflow() == pxoShrink)
+        layer.SetMaxWidth(MaxWidth);
+        if (layer.TextOverflow() == pxoShrink)
             return;
-        layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
-        layer.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/!FillsBox);
+        if (!layer.AutoSize())
+            layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
+        FillsBox ? layer.SizeToText(/*enlargeOnly=*/true) : MakeRoomForWords(layer);
     }
     // At the end: the editor stands still while it is written in.
     void ReturnToBeginning(TPXLayer& layer) const {
@@ -171,6 +182,7 @@ struct TTypedText {
     QString RichText;
     TDPoint Place;
     TDPoint Size;
+    int MaxWidth;
     bool FillsBox;
     TPXAlignment Alignment;
     std::optional<TDPoint> Beginning;

@@ -1,0 +1,43 @@
+#include "viewer/layers/word_room.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QTextOption>
+
+#include "layers/kinds/text_layer.h"
+#include "layers/rich_text/formatted_text.h"
+#include "layers/rich_text/rich_text.h"
+
+namespace pixolan {
+
+static int LongestWord(TPXTextLayer& text) {
+    TPXCharStyle plain;
+    plain.SetFont(*text.Font());
+    TPXRichText words;
+    words.SetDefaultStyle(plain);
+    words.SetRTFText(text.IsFormatted() ? text.RichText() : text.Text());
+    QTextOption option = words.Document().defaultTextOption();
+    option.setWrapMode(QTextOption::WordWrap);
+    words.Document().setDefaultTextOption(option);
+    return words.TextSize(1).Width;
+}
+
+void MakeRoomForWords(TPXTextLayer& text) {
+    const int line = text.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
+    const int edges = std::abs(text.Font()->Height()) / 2, picture = text.Owner()->GetLayer(0).Width();
+    const int word = line > 0 ? LongestWord(text) + edges : 0;
+    if (!text.AutoSize()) {
+        const int width = text.Width(), longest = std::max(text.MaxWidth(), word + width - line);
+        text.SetWidth(std::max(width, std::min(longest, picture)));
+        // Letters have whole pixels, and are a little wider at another size.
+        const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + 4;
+        text.SetWidth(std::clamp(needed, width, text.Width()));
+        text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+    } else if (text.KeepsLines() && text.MaxWidth() > 0) { // the box follows
+        text.SetMaxWidth(std::max(text.MaxWidth(), std::min(word, picture - edges)));
+        text.SizeToText();
+    }
+}
+
+}
