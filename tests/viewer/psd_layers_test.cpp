@@ -239,6 +239,32 @@ TEST(PsdLayers, EndAtTheCanvas) {
     }
 }
 
+// Also over the picture that they are added to.
+TEST(PsdLayers, LeaveTheRestOfTheirCanvasTransparent) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("logo.psd");
+    {
+        TPXBitmap merged(60, 40, clWhite);
+        TPXImageLayer logo(nullptr, std::make_unique<TPXBitmap>(20, 10, clRed));
+        logo.SetBounds(20, 10, 0, 0);
+        TIOParams params;
+        TProgressRec progress;
+        TFileStream file(name, fmCreate);
+        PsdWriteStream(file, merged, params, progress, {&logo});
+    }
+    TPixolanView view, photo;
+    view.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+    photo.Assign(TPXBitmap(80, 60, clBlue));
+    ASSERT_GT(photo.LayersImport(name, true), 0);
+    const auto alone = view.MergedStack(clWhite), added = photo.MergedStack(clWhite);
+    ASSERT_TRUE(alone->Bitmap()->IsSize(60, 40));
+    EXPECT_EQ(alone->Bitmap()->Alpha(5, 5), 0);
+    EXPECT_EQ(added->Bitmap()->Pixels(5, 5).ToColor(), clBlue);
+    for (const auto& merged : {&alone, &added})
+        EXPECT_EQ((*merged)->Bitmap()->Pixels(25, 15).ToColor(), clRed);
+}
+
 TEST(PsdLayers, ClippedToOthersAreSeenOnThemOnly) {
     QTemporaryDir folder;
     QString name = TestData("psd/clipped.psd");

@@ -45,7 +45,7 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     std::unique_ptr<TPXImageLayer> area;
     if (lowest != document && !(isWhole && lowest.Left == 0 && lowest.Top == 0)) {
         area = std::make_unique<TPXImageLayer>(nullptr);
-        AllocateBitmap(*area->Bitmap(), documentSize.Width, documentSize.Height, px24RGB, clWhite);
+        AllocateBitmap(*area->Bitmap(), documentSize.Width, documentSize.Height, px24RGB, clWhite, 0);
         area->SetLocked(true);
     }
     int top = 0;
