@@ -253,6 +253,11 @@ TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
     EXPECT_EQ(FinenessOfFile(TestData("heif/gain_map.heic"), 0).Quality, 50) << "in tiles";
 }
 
+TEST(WayBack, ADamagedWebPFrameHasSomeQuality) {
+    TMemoryStream file("RIFF----WEBPVP8 ----" + QByteArray(84, '\xFF'));
+    EXPECT_GT(FinenessOf(file, 0).Quality, 0);
+}
+
 // Programs differ in how long their headers are.
 TEST(WayBack, TheQualityOfAnyAvifFileIsFound) {
     const QTemporaryDir folder;

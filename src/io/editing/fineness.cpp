@@ -93,7 +93,7 @@ public:
     int Take(int bits) {
         int number = 0;
         for (; bits > 0; --bits) {
-            const int half = (fRange + 1) / 2;
+            const uint32_t half = (fRange + 1) / 2;
             const bool isUpper = fValue >= half << 8;
             fValue -= isUpper ? half << 8 : 0;
             fRange = isUpper ? fRange - half : half;
@@ -119,7 +119,7 @@ private:
 
     QByteArrayView fRest;
     qsizetype fShifted = 0;
-    int fRange = 255, fValue = 0;
+    uint32_t fRange = 255, fValue = 0; // which grows over all bounds in a damaged frame
 };
 
 // What the encoder was asked for, by the steps that it has made of that.
