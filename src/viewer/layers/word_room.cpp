@@ -25,7 +25,8 @@ static int LongestWord(TPXTextLayer& text) {
 
 void MakeRoomForWords(TPXTextLayer& text) {
     const int line = text.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
-    const int edges = std::abs(text.Font()->Height()) / 2, picture = text.Owner()->GetLayer(0).Width();
+    const int edges = text.IsFormatted() ? 4 : std::abs(text.Font()->Height()) / 2;
+    const int picture = text.Owner()->GetLayer(0).Width();
     const int word = line > 0 ? LongestWord(text) + edges : 0;
     if (!text.AutoSize()) {
         const int width = text.Width(), longest = std::max(text.MaxWidth(), word + width - line);
