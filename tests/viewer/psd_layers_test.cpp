@@ -285,6 +285,29 @@ TEST(PsdLayers, ClippedToOthersAreSeenOnThemOnly) {
     }
 }
 
+// Others multiply the two.
+TEST(PsdLayers, SoftPixelsBelowASoftMaskLookAsInOtherPrograms) {
+    QTemporaryDir folder;
+    QString name = TestData("psd/layers.psb");
+    const TPXBitmap expected(name + ".png");
+    QByteArray mask;
+    for (int round = 0; round < 3; ++round) {
+        TPixolanView view;
+        view.IO().Params().PSD_LoadLayers = true;
+        ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+        const auto merged = view.MergedStack(clWhite);
+        for (int i = 0; i < 13 * 7; ++i)
+            EXPECT_NEAR(merged->Bitmap()->Pixels(i % 13, i / 13).g, expected.Pixels(i % 13, i / 13).g, 2)
+                << i % 13 << ", " << i / 13 << " in round " << round;
+        const QByteArray read = view.GetLayer(2).Bitmap()->GetHash(QCryptographicHash::Md5, 0, false);
+        EXPECT_TRUE(round == 0 || read == mask) << "it changes with every save";
+        mask = read;
+        name = folder.filePath(QString("again%1.psd").arg(round));
+        view.IO().SaveToFile(name, 0);
+        ASSERT_FALSE(view.IO().Aborting());
+    }
+}
+
 // What is clipped to a layer fades with it, and doesn't let it shine through.
 TEST(PsdLayers, ClippedToATranslucentOneFadeWithIt) {
     TPXBitmap merged(20, 10, clBlue);

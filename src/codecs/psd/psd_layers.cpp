@@ -26,13 +26,17 @@ static std::unique_ptr<TPXBitmap> PlacePlane(const TPXBitmap& source, TPoint pla
     return plane;
 }
 
+static int Product(int alpha, int mask) {
+    return (alpha * mask + 127) / 255;
+}
+
 // What `mask`, which lies at a place in the plane, lets through of it.
 static void ApplyMask(TPXBitmap& plane, const TPXBitmap& mask, TPoint place) {
     const std::unique_ptr<TPXBitmap> weights = PlacePlane(mask, place, plane);
     plane.SetFull(false);
     for (int y = 0; y < plane.Height(); ++y)
         std::transform(plane.Scanline(y), plane.Scanline(y) + plane.Width(), weights->Scanline(y),
-                       plane.Scanline(y), [](int value, int weight) { return (value * weight + 127) / 255; });
+                       plane.Scanline(y), Product);
 }
 
 static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers) {
@@ -188,6 +192,34 @@ void MergeIntoBase(TPXLayer& layer, TPXLayer* mask, TPXLayer& base) {
 TRect TPsdPicture::Bounds() const {
     return Bitmap ? TRect{Position.X, Position.Y, Position.X + Bitmap->Width(), Position.Y + Bitmap->Height()}
                   : TRect{};
+}
+
+// `fit` gets the alpha and the mask of each pixel that both have.
+template <typename TFit>
+static void FitMask(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha, TFit fit) {
+    const TRect both = Intersection(Bounds(0, 0, mask.Width(), mask.Height()),
+                                    Bounds(-place.X, -place.Y, alpha.Width(), alpha.Height()));
+    for (int y = both.Top; y < both.Bottom; ++y) {
+        const uint8_t* alphas = alpha.Scanline(y + place.Y) + place.X;
+        uint8_t* values = mask.Scanline(y);
+        for (int x = both.Left; x < both.Right; ++x)
+            values[x] = uint8_t(fit(alphas[x], values[x]));
+    }
+}
+
+// What looks the same either way stays as it is, so a mask doesn't change with every save.
+void FitMaskToDocument(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha) {
+    FitMask(mask, place, alpha, [](int own, int value) {
+        const int shown = std::min(own, value);
+        return Product(own, value) == shown ? value : (shown * 255 + own / 2) / own;
+    });
+}
+
+void FitMaskToView(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha) {
+    FitMask(mask, place, alpha, [](int own, int value) {
+        const int shown = Product(own, value);
+        return std::min(own, value) == shown ? value : shown;
+    });
 }
 
 bool IsMaskedApart(const TPXLayer& layer) {

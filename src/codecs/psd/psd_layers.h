@@ -37,6 +37,11 @@ TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& mer
 void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer);
 // In px8g.
 TPsdPicture RenderPsdMask(TPXLayer& mask);
+// Documents multiply a soft mask with the soft pixels below it, and our views take the lower of both. These
+// give a mask the values that look there as its own do here, and back. `place` is its corner on the layer,
+// whose transparency is `alpha`.
+void FitMaskToDocument(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha);
+void FitMaskToView(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha);
 // A document cuts off by a mask also what lies around the layer: shadows, glows and borders need theirs
 // before.
 bool IsMaskedApart(const TPXLayer& layer);
