@@ -221,3 +221,25 @@ TEST(Saving, WhatIsMovedBeforeItIsSavedAndWhatIsMovedAtItsEndIsNot) {
             EXPECT_EQ(view.Modified(), movesAtEnd) << inBackground;
         }
 }
+
+// They keep theirs as long as it is below the layer's own, which other programs know as a factor only.
+TEST(Saving, SoftPixelsOfALayerFadeAsInTheWindow) {
+    QTemporaryDir folder;
+    TPixolanView view;
+    view.Assign(TPXBitmap(80, 10, clWhite));
+    TPXBitmap soft(60, 10, clRed);
+    for (int x = 0; x < 60; ++x)
+        soft.SetAlpha(x, 5, uint8_t(x * 4));
+    view.GetLayer(view.LayersAdd(soft, 10, 0)).SetTransparency(100);
+    const auto expected = view.MergedStack(clWhite);
+    for (const char* name : {"a.psd", "a.svg"}) {
+        const QString file = folder.filePath(name);
+        ASSERT_TRUE(SavePicture(view, file, true, {}));
+        TPixolanView other;
+        ASSERT_TRUE(OpenPicture(other, {.FileName = file, .AsLayers = true}));
+        const auto found = other.MergedStack(clWhite);
+        for (int x = 0; x < 80; ++x)
+            EXPECT_NEAR(found->Bitmap()->Pixels(x, 5).g, expected->Bitmap()->Pixels(x, 5).g, 2)
+                << name << ' ' << x;
+    }
+}

@@ -194,34 +194,6 @@ TRect TPsdPicture::Bounds() const {
                   : TRect{};
 }
 
-// `fit` gets the alpha and the mask of each pixel that both have.
-template <typename TFit>
-static void FitMask(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha, TFit fit) {
-    const TRect both = Intersection(Bounds(0, 0, mask.Width(), mask.Height()),
-                                    Bounds(-place.X, -place.Y, alpha.Width(), alpha.Height()));
-    for (int y = both.Top; y < both.Bottom; ++y) {
-        const uint8_t* alphas = alpha.Scanline(y + place.Y) + place.X;
-        uint8_t* values = mask.Scanline(y);
-        for (int x = both.Left; x < both.Right; ++x)
-            values[x] = uint8_t(fit(alphas[x], values[x]));
-    }
-}
-
-// What looks the same either way stays as it is, so a mask doesn't change with every save.
-void FitMaskToDocument(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha) {
-    FitMask(mask, place, alpha, [](int own, int value) {
-        const int shown = std::min(own, value);
-        return Product(own, value) == shown ? value : (shown * 255 + own / 2) / own;
-    });
-}
-
-void FitMaskToView(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha) {
-    FitMask(mask, place, alpha, [](int own, int value) {
-        const int shown = Product(own, value);
-        return std::min(own, value) == shown ? value : shown;
-    });
-}
-
 bool IsMaskedApart(const TPXLayer& layer) {
     return !HasEffects(layer) && (layer.Kind() != pxlkImage || layer.ScaledBorderWidth(1) == 0);
 }
@@ -295,12 +267,45 @@ TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& mer
         RestoreDepth(picture, plain);
     }
     picture.Bitmap->SyncAlphaChannel();
+    MakeUpForFading(*picture.Bitmap->AlphaChannel(), layer.Transparency());
     return picture;
 }
 
-TPsdPicture RenderPsdMask(TPXLayer& mask) {
+// `fit` gets the alpha and the mask of each pixel that both have.
+template <typename TFit>
+static void FitMask(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha, TFit fit) {
+    const TRect both = Intersection(Bounds(0, 0, mask.Width(), mask.Height()),
+                                    Bounds(-place.X, -place.Y, alpha.Width(), alpha.Height()));
+    for (int y = both.Top; y < both.Bottom; ++y) {
+        const uint8_t* alphas = alpha.Scanline(y + place.Y) + place.X;
+        uint8_t* values = mask.Scanline(y);
+        for (int x = both.Left; x < both.Right; ++x)
+            values[x] = uint8_t(fit(alphas[x], values[x]));
+    }
+}
+
+// What looks the same either way stays as it is, so a mask doesn't change with every save.
+TPsdPicture RenderPsdMask(TPXLayer& mask, const TPXLayer& layer, const TPsdPicture& picture) {
     const TRect area = CoveredRect(mask);
-    return {MaskOver(area, mask), {area.Left, area.Top}};
+    TPsdPicture values{MaskOver(area, mask), {area.Left, area.Top}};
+    if (!values.Bitmap)
+        return values;
+    MakeUpForFading(*values.Bitmap, layer.Transparency());
+    const TPoint place{area.Left - picture.Position.X, area.Top - picture.Position.Y};
+    FitMask(*values.Bitmap, place, *picture.Bitmap->AlphaChannel(), [](int own, int value) {
+        const int shown = std::min(own, value);
+        return Product(own, value) == shown ? value : (shown * 255 + own / 2) / own;
+    });
+    return values;
+}
+
+void FitMaskToView(TPXLayer& mask, TPXLayer& layer) {
+    const TPoint place{mask.PosX() - layer.PosX(), mask.PosY() - layer.PosY()};
+    if (const auto alpha = layer.Bitmap()->FittedAlphaChannel())
+        FitMask(*mask.Bitmap(), place, *alpha, [](int own, int value) {
+            const int shown = Product(own, value);
+            return std::min(own, value) == shown ? value : shown;
+        });
 }
 
 }

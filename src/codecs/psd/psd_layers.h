@@ -35,13 +35,10 @@ TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& mer
 // the only layer of its document, which may be null, it gets exact colours from there, and its transparency
 // where it has none of its own.
 void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer);
-// In px8g.
-TPsdPicture RenderPsdMask(TPXLayer& mask);
-// Documents multiply a soft mask with the soft pixels below it, and our views take the lower of both. These
-// give a mask the values that look there as its own do here, and back. `place` is its corner on the layer,
-// whose transparency is `alpha`.
-void FitMaskToDocument(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha);
-void FitMaskToView(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha);
+// Documents multiply a soft mask with the soft pixels of its layer, and views take the lower of both. So
+// masks get other values on their way, with the same look. `picture` is what has become of `layer`. In px8g.
+TPsdPicture RenderPsdMask(TPXLayer& mask, const TPXLayer& layer, const TPsdPicture& picture);
+void FitMaskToView(TPXLayer& mask, TPXLayer& layer);
 // A document cuts off by a mask also what lies around the layer: shadows, glows and borders need theirs
 // before.
 bool IsMaskedApart(const TPXLayer& layer);

@@ -497,15 +497,6 @@ void TPSDReaderContext::PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers) 
     }
 }
 
-static void FitMasksToView(std::span<const std::unique_ptr<TPXLayer>> layers) {
-    for (size_t i = 1; i < layers.size(); ++i) {
-        TPXLayer &mask = *layers[i], &layer = *layers[i - 1];
-        const auto alpha = mask.IsMask() ? layer.Bitmap()->FittedAlphaChannel() : nullptr;
-        if (alpha)
-            FitMaskToView(*mask.Bitmap(), {mask.PosX() - layer.PosX(), mask.PosY() - layer.PosY()}, *alpha);
-    }
-}
-
 static bool TellsTransparency(const TPsdLayers& layers) {
     return layers.size() == 1 && layers[0]->Visible() && layers[0]->Bitmap()->HasAlphaChannel();
 }
@@ -537,9 +528,10 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
         return;
     const bool hasLayers = layers && layers->size() > countBefore;
     if (asStack && hasLayers) {
-        const std::span read = std::span(*layers).subspan(countBefore);
-        PlaceStack(read);
-        FitMasksToView(read);
+        PlaceStack({layers->data() + countBefore, layers->size() - countBefore});
+        for (size_t i = countBefore; i < layers->size(); ++i)
+            if (TPXLayer* mask = MaskOf(*layers, i))
+                FitMaskToView(*mask, *(*layers)[i]);
     }
     if (layers && selectsLayer && !hasLayers)
         throw EImageDataError("PSD", FormatTextDot("there is no layer \"%s\"", fParams.PSD_SelectLayer));

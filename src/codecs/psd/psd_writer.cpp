@@ -108,12 +108,7 @@ void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corn
             layer.Image.Position = {shown.Left, shown.Top};
         }
         if (isApart)
-            layer.Mask = RenderPsdMask(*mask);
-        if (layer.Mask.Bitmap)
-            FitMaskToDocument(*layer.Mask.Bitmap,
-                              {layer.Mask.Position.X - layer.Image.Position.X,
-                               layer.Mask.Position.Y - layer.Image.Position.Y},
-                              *layer.Image.Bitmap->AlphaChannel());
+            layer.Mask = RenderPsdMask(*mask, *layers[i], layer.Image);
         for (TPoint* place : {&layer.Image.Position, &layer.Mask.Position})
             *place = {place->X - corner.X, place->Y - corner.Y};
         fLayers.push_back(std::move(layer));

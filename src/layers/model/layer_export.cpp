@@ -1,5 +1,7 @@
 #include "layers/model/layer_export.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "foundation/colors/blending.h"
@@ -114,6 +116,18 @@ void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer) {
     }
 }
 
+void MakeUpForFading(TPXBitmap& alpha, int transparency) {
+    if (transparency <= 0 || transparency >= 255)
+        return;
+    std::array<uint8_t, 256> made;
+    for (int value = 0; value < 256; ++value)
+        made[size_t(value)] = uint8_t(std::min((value * 255 + transparency / 2) / transparency, 255));
+    for (int y = 0; y < alpha.Height(); ++y) {
+        uint8_t* row = alpha.Scanline(y);
+        std::transform(row, row + alpha.Width(), row, [&](uint8_t value) { return made[value]; });
+    }
+}
+
 TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
     TPXLayerHost* view = layer.Owner();
     const bool isPicture = layer.Kind() == pxlkImage, isUpper = view && layer.LayerIndex() > 0;
@@ -129,9 +143,10 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
         if (!isPage && (castsShadow || Intersection(area, covered) != covered))
             background = area;
     }
+    const bool isSoft = isPicture && layer.Transparency() < 255 && layer.Bitmap()->HasAlphaChannel();
     // Figures fade with their shadow, not over it.
     const bool isWhole =
-        asPicture || mask || background || blends || layer.AlphaEdgeFeathering() > 0 ||
+        asPicture || isSoft || mask || background || blends || layer.AlphaEdgeFeathering() > 0 ||
         layer.InnerGlow.Enabled || IsOrnate(layer) ||
         (castsShadow && (isPicture || layer.CombinedOpacity() < 1 || layer.FillOpacity() < 1));
     if (!isWhole && !castsShadow)
@@ -145,6 +160,8 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
         BlendWithStack(look, layer);
     if (background)
         ShowOnly(look.Change(), {look.Rect().Left, look.Rect().Top}, *background);
+    if (layer.Transparency() < 255 && look.Alpha())
+        MakeUpForFading(*look.Change().AlphaChannel(), layer.Transparency());
     return {std::move(look), !isWhole};
 }
 

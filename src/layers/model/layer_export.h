@@ -21,6 +21,10 @@ TPXRenderOperation OperationOfSVGBlendMode(QStringView name);
 // shows them without being blended.
 void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer);
 
+// A layer shows no pixel with more than its transparency, and files fade all of them by that. The soft ones,
+// in an alpha channel or a mask, get as much more here.
+void MakeUpForFading(TPXBitmap& alpha, int transparency);
+
 struct TLayerExport {
     std::optional<TPlacedBitmap> Picture; // at the bottom
     bool HasFigure = true;                // is to be drawn, over the picture if there is one
