@@ -202,6 +202,23 @@ TEST(PsdLayers, WhatIsCutAwayGoesFromTheThumbnailToo) {
     EXPECT_LT(saved.EXIF_Bitmap()->Pixels(1, 1).r, 60);
 }
 
+TEST(PsdLayers, AreCroppedToATurnedBackgroundAsBefore) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("turned.psd");
+    TPixolanView view, other;
+    view.Assign(TPXBitmap(60, 40, clYellow));
+    view.GetLayer(0).SetRotate(90);
+    TPXBitmap red(30, 30, clRed);
+    view.GetLayer(view.LayersAdd(red, -10, -10)).SetCropped(true);
+    view.IO().SaveToFile(name, 0);
+    other.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    const auto expected = view.MergedStack(clWhite), found = other.MergedStack(clWhite);
+    ASSERT_TRUE(found->Bitmap()->IsSize(expected->Width(), expected->Height()));
+    for (const TPoint at : {TPoint{5, 15}, {15, 15}, {30, 30}})
+        EXPECT_EQ(found->Bitmap()->Pixels(at.X, at.Y), expected->Bitmap()->Pixels(at.X, at.Y)) << at.X;
+}
+
 // The document stays as large as it is, and its layers keep what reaches beyond it.
 TEST(PsdLayers, EndAtTheCanvas) {
     QTemporaryDir folder;

@@ -144,14 +144,15 @@ static QByteArray ShortName(const QString& name) {
     return char(text.size()) + text;
 }
 
-// A document clips a layer to what the next unclipped one below it shows, and we crop it to the background,
-// whatever that shows.
+// A document clips a layer to what the next unclipped one below it shows, and we crop it to the background's
+// box, whatever that shows and however it is turned.
 bool TPsdWriter::IsClipped(const TWrittenLayer& layer) {
     const TWrittenLayer &background = fLayers.front(), *base = &layer;
     while (base != &background && IsCropped(*base->Source) && IsCroppedInFiles(*base->Source))
         --base;
     return base != &layer && base == &background && base->Source->Visible() && !base->Mask.Bitmap &&
-           base->Source->CombinedOpacity() >= 1 && base->Image.Bitmap->AlphaChannel()->SyncFull();
+           CoveredRect(*base->Source) == base->Source->LayerRect() && base->Source->CombinedOpacity() >= 1 &&
+           base->Image.Bitmap->AlphaChannel()->SyncFull();
 }
 
 void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
