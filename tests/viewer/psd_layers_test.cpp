@@ -219,6 +219,19 @@ TEST(PsdLayers, AreCroppedToATurnedBackgroundAsBefore) {
         EXPECT_EQ(found->Bitmap()->Pixels(at.X, at.Y), expected->Bitmap()->Pixels(at.X, at.Y)) << at.X;
 }
 
+TEST(PsdLayers, HiddenOnesStayHiddenAlsoAlone) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("hidden.psd");
+    TPixolanView view;
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.GetLayer(0).SetVisible(false);
+    view.IO().SaveToFile(name, 0);
+    view.IO().Params().PSD_LoadLayers = view.IO().Params().PSD_ReplaceLayers = true;
+    ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+    EXPECT_FALSE(view.GetLayer(0).Visible());
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->Pixels(5, 5).ToColor(), clRed);
+}
+
 // The document stays as large as it is, and its layers keep what reaches beyond it.
 TEST(PsdLayers, EndAtTheCanvas) {
     QTemporaryDir folder;

@@ -120,12 +120,13 @@ static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
                          const std::function<void(const TCodecFormat&)>& save) {
     const std::shared_ptr<IPXLayeredView> view = io.CalledFromWorkerThread() ? nullptr : LayeredViewOf(io);
     const TPXBitmap* picture = io.PXBitmap();
-    // An only layer may lie anywhere in the view.
-    const auto isMoved = [&] {
-        return picture &&
-               view->LayerList()[0]->LayerRect() != Bounds(0, 0, picture->Width(), picture->Height());
+    // An only layer may lie anywhere in the view, and be hidden.
+    const auto isPicture = [&](const TPXLayer& layer) {
+        return !picture ||
+               (layer.Visible() && layer.LayerRect() == Bounds(0, 0, picture->Width(), picture->Height()));
     };
-    const bool isDrawn = view && (io.AttachedPixolan()->LayersCount() > 1 || isMoved());
+    const bool isDrawn =
+        view && (io.AttachedPixolan()->LayersCount() > 1 || !isPicture(*view->LayerList()[0]));
     const bool hasLayers = isDrawn || (view && picture && picture->HasAlphaChannel());
     TCodecFormat format = PSDFormat;
     format.Write = [=](TCodecSave& to) {
