@@ -534,3 +534,24 @@ TEST(PsdLayers, TranslucentInksBelowALayerAreNotPalerInTheMergedPicture) {
     }
     EXPECT_NEAR(merged.Pixels(3, 3).r, expected.Pixels(3, 3).r, 20) << "inks mix a little darker";
 }
+
+TEST(PsdLayers, LeaveTheInksBesideThemAsTheyAre) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("inks.psd");
+    const QByteArray inks = QByteArray::fromHex("be28823c"); // blacker than those of the same colour
+    TPXBitmap picture(40, 30, pxCMYK), red(10, 10, clRed);
+    for (int y = 0; y < 30; ++y)
+        for (int x = 0; x < 40; ++x)
+            std::copy_n(inks.data(), 4, picture.Row<char>(y) + 4 * x);
+    TPixolanView view;
+    view.PXBitmap()->Assign(picture);
+    view.LayersAdd(red, -5, 5);
+    view.IO().SaveToFile(name, 0);
+    TPixolanIO merged;
+    merged.SetNativePixelFormat(true);
+    ASSERT_TRUE(merged.LoadFromFile(name, true));
+    ASSERT_TRUE(merged.PXBitmap()->IsSize(45, 30, pxCMYK));
+    const char* row = merged.PXBitmap()->Row<char>(10);
+    EXPECT_EQ(QByteArray(row + 4 * 15, 4), inks);
+    EXPECT_NE(QByteArray(row + 4 * 5, 4), inks);
+}

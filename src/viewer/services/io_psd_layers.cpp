@@ -5,6 +5,7 @@
 #include "io/component/layered_view.h"
 #include "layers/model/layer_look.h"
 #include "processing/rows/allocation.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 
@@ -108,12 +109,34 @@ std::vector<TPXLayer*> TLayeredView::LayerList() {
     return list;
 }
 
+// Colours of the screen don't become the inks again that they come from. Where nothing covers the background,
+// the document gets its own.
+static void RestoreInks(TPXBitmap& document, TPXLayer& merged, TPXLayer& background) {
+    const TPXBitmap& inks = *background.Bitmap();
+    if (inks.PixelFormat() != document.PixelFormat() ||
+        !TPXPixelFormats{pxCMYK, pxCIELab}.Has(inks.PixelFormat()) || !LooksLikeItsBitmap(background))
+        return;
+    const auto shown = AsShown(inks);
+    const TRect place = background.LayerRect(), all = merged.LayerRect(), both = Intersection(place, all);
+    const int size = inks.BitCount() / 8;
+    for (int y = both.Top; y < both.Bottom; ++y) {
+        const TRGB* color = merged.Bitmap()->Row<TRGB>(y - all.Top) + (both.Left - all.Left);
+        const TRGB* own = shown->Row<TRGB>(y - place.Top) + (both.Left - place.Left);
+        const uint8_t* from = inks.Scanline(y - place.Top) + int64_t(both.Left - place.Left) * size;
+        uint8_t* to = document.Scanline(y - all.Top) + int64_t(both.Left - all.Left) * size;
+        for (int x = both.Left; x < both.Right; ++x, ++color, ++own, from += size, to += size)
+            if (*color == *own)
+                std::copy_n(from, size, to);
+    }
+}
+
 TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
     // Without the colour of the view.
     const auto merged = fView.MergedStack(clWhite);
     const TRect all = merged->LayerRect();
     auto document = std::make_unique<TPXBitmap>(*merged->Bitmap());
     document->SetPixelFormat(DocumentFormat(fView));
+    RestoreInks(*document, *merged, fView.GetLayer(0));
     return {std::move(document), {all.Left, all.Top}};
 }
 
