@@ -544,7 +544,7 @@ public:
     int LayersAdd(const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1, int height = -1);
     virtual void LayersRemove(int layer, bool swapBackgroundProps = false);
     void LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps,
-                        bool updateSelection);
+                        bool updateSelection, int operation = pxopRemoveLayer);
     void LayersClear(bool clearLayer0); // stores no undo step
     // In place of a new index: to the bottom, down, up, to the top.
     static constexpr int ToBottom = -9, OneDown = -8, OneUp = -7, ToTop = -6;

@@ -1157,21 +1157,22 @@ TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
     }
 }
 
-// Cut is what the clipboard has got.
-TEST(Handlers, OfAStepMayAddAndRemoveLayersDuringACut) {
+// What goes is what was chosen, and the clipboard has got.
+TEST(Handlers, MayAddAndRemoveLayersDuringACutOrRemoval) {
     const std::pair<std::function<void(TPixolanView&)>, QStringList> deeds[] = {
         {[](auto& view) { AddTile(view, 10, clBlue); }, {"Cut", "New Image Layer"}},
         {[](auto& view) { view.SetLayersCurrentEx(1, true, true, true); }, {"Cut"}},
         {[](auto& view) { view.LayersRemove(2); }, {"Remove Layer"}},
     };
     for (const auto& [deed, steps] : deeds)
-        for (const bool selectsMany : {false, true}) {
-            SCOPED_TRACE(testing::Message() << steps.join(',').toStdString() << selectsMany);
+        for (int way = 0; way < 8; ++way) {
+            const bool selectsMany = way & 1, deletes = way & 2, isAsked = way & 4;
+            SCOPED_TRACE(testing::Message() << steps.join(',').toStdString() << " way " << way);
             TPixolanView view;
             view.Assign(TPXBitmap(60, 40, clRed));
             AddTile(view, 20, clLime);
             AddTile(view, 30, clYellow);
-            const QUuid other = view.GetLayer(1).Guid(), cut = view.GetLayer(2).Guid();
+            const QUuid other = view.GetLayer(1).Guid(), chosen = view.GetLayer(2).Guid();
             TPXLayerOptions options =
                 view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser, loAutoUndoChangesByCode};
             selectsMany ? options.Include(loAllowMultiSelect) : options.Exclude(loAllowMultiSelect);
@@ -1179,17 +1180,25 @@ TEST(Handlers, OfAStepMayAddAndRemoveLayersDuringACut) {
             view.SetLayersCurrentEx(2, true, true, true);
             view.Proc().SetAutoUndo(true);
             view.Proc().SetUndoLimit(9);
-            view.SetOnSaveUndo([&](auto&&...) {
-                view.SetOnSaveUndo({});
-                deed(view);
-            });
-            view.Proc().CutToClipboard(pxcpLayer);
+            bool isDone = false;
+            const auto once = [&] {
+                if (!std::exchange(isDone, true))
+                    deed(view);
+            };
+            if (isAsked)
+                view.OnLayerNotifyEx = [&](auto&, int, TPXLayerEvent event) {
+                    if (event == pxlBeforeRemove)
+                        once();
+                };
+            else
+                view.SetOnSaveUndo([&](auto&&...) { once(); });
+            view.Proc().CutToClipboard(pxcpLayer, false, deletes);
             QStringList found;
             for (int i = 0; i < view.Proc().UndoCount(); ++i)
                 found << view.Proc().UndoCaptions(i);
-            EXPECT_EQ(found, steps);
+            EXPECT_EQ(found, deletes ? QStringList(steps).replaceInStrings("Cut", "Remove Layer") : steps);
             EXPECT_TRUE(FindLayer(view, other));
-            EXPECT_FALSE(FindLayer(view, cut));
+            EXPECT_FALSE(FindLayer(view, chosen));
         }
 }
 

@@ -1,5 +1,6 @@
 // Removing and arranging layers, and setting their properties by name.
 #include <algorithm>
+#include <set>
 
 #include "foundation/pxwords.h"
 #include "foundation/tasks/occupancy.h"
@@ -62,12 +63,16 @@ void TPixolanView::LayersRemove(int layer, bool swapBackgroundProps) {
 }
 
 void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps,
-                                  bool) {
+                                  bool, int operation) {
     if (layer == pxliAll) {
         LayersClear(true);
         return;
     }
-    if (LayersOf(layer).empty())
+    // Handlers may add, remove and select layers; the ones that go are those of now.
+    std::set<QUuid> chosen;
+    for (const int index : LayersOf(layer))
+        chosen.insert(LayerAt(index).Guid());
+    if (chosen.empty())
         return;
     if (callLayerNotify)
         DoLayerNotify(layer, pxlBeforeRemove);
@@ -79,15 +84,18 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     if (reachesTop && LayersCount() < count)
         return;
     const auto leaving = [&] {
-        std::vector<int> indexes = LayersOf(layer);
-        if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))
-            std::erase(indexes, 0);
+        std::vector<int> indexes = LayersOf(pxliAll);
+        const bool keepsBackground = layer == pxliSelected && fLayerOptions.Has(loProtectBackground);
+        std::erase_if(indexes, [&](int index) {
+            return (index == 0 && keepsBackground) || !chosen.contains(LayerAt(index).Guid());
+        });
         return WithMasks(indexes);
     };
     if (leaving().empty())
         return;
     TPixolanProc::TUnfinished removal = BeginLayersChange(
-        *this, saveUndo && Proc().AutoUndo(), PXMsg_RemoveLayer, pxuObjectsAndLayers, pxopRemoveLayer);
+        *this, saveUndo && Proc().AutoUndo(), operation == pxopCutLayers ? PXMsg_Cut : PXMsg_RemoveLayer,
+        pxuObjectsAndLayers, operation);
     // Handlers have been called.
     std::vector<int> going = leaving();
     if (going.empty())

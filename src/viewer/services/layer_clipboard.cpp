@@ -117,14 +117,6 @@ void UncoverOriginal(TPixolanView& view, int firstPasted) {
             view.GetLayer(i).MoveTo(view.GetLayer(i).PosXD() + right, view.GetLayer(i).PosYD() + down);
 }
 
-// By which they are found again, whatever handlers do.
-std::vector<QUuid> SelectedLayers(TPixolanView& view) {
-    std::vector<QUuid> identities;
-    for (const int index : view.LayersSelectedList())
-        identities.push_back(view.GetLayer(index).Guid());
-    return identities;
-}
-
 }
 
 bool HasLayersToCopy(TPixolanView* view) {
@@ -148,19 +140,9 @@ bool TPixolanProc::CopyOrCutLayers(TClipboardAction action) {
     const TPXLayerOptions options = view->LayerOptions();
     if (action == TClipboardAction::Copy || options.Has(loPreventLayerDelete))
         return !deleteOnly;
-    const QByteArray selected = view->SaveSelected();
-    const std::vector<QUuid> chosen = SelectedLayers(*view);
-    view->LayersCancelEditor(true);
-    const bool savesCut = fAutoUndo && options.Has(loAutoUndoChangesByUser) && !deleteOnly;
-    TUnfinished cut = BeginChange(PXMsg_Cut, pxuObjectsAndLayers, pxopCutLayers, savesCut,
-                                  savesCut ? TChanging::InSteps : TChanging::AtOnce);
-    // Handlers may have chosen others, which the clipboard hasn't got, or removed them.
-    view->LoadSelected(selected);
-    if (SelectedLayers(*view) != chosen)
-        return false;
-    view->LayersRemoveEx(pxliSelected, deleteOnly, true, options.Has(loSwapBackgroundProps), true);
-    cut.Commit();
-    view->Update();
+    view->LayersRemoveEx(pxliSelected, deleteOnly || options.Has(loAutoUndoChangesByUser), true,
+                         options.Has(loSwapBackgroundProps), true,
+                         deleteOnly ? pxopRemoveLayer : pxopCutLayers);
     return true;
 }
 
