@@ -39,7 +39,13 @@ set(toolbar_images
   recsearch downsearch searchdialog insertplugin insertgraphic showmultiplepages orientation zoompagewidth
   spellonline printpreview
   # 2110
-  insertdoc moveup movedown newwindow breeze:edit-line-width)
+  insertdoc moveup movedown newwindow breeze:edit-line-width breeze:edit-select-lasso polygon
+  breeze:tool_elliptical_selection breeze:zoom-select rect_unfilled
+  # 2120
+  circle_unfilled polygon_unfilled line_diagonal breeze:draw-polyline breeze:snap-angle
+  breeze:fingerprint breeze:blurimage breeze:blurfx graphicfiltermosaic breeze:brightness-high
+  # 2130
+  graphicfilterremovenoise breeze:distortionfx breeze:tool_color_eraser)
 # From 4000 on.
 set(device_images breeze:scanner breeze:camera-photo breeze:drive-removable-media breeze:multimedia-player)
 # Two commands share a drawing, and get a sign in its corner.

@@ -38,7 +38,8 @@ void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMV
                               int menuID);
 
 // Appends the commands that belong to the drop-down button or submenu with this ID, which becomes their tag.
-// `adopt` sees each of them first. An ID without a group adds nothing.
+// Their `data()` is the number of a picture, for a button that stands for one of them. `adopt` sees each of
+// them first. An ID without a group adds nothing.
 void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXAction&)>& adopt = {});
 
 // Underlines a letter of each item that has none, also in submenus, so that the keyboard reaches them all.

@@ -6,20 +6,26 @@
 #include <QLabel>
 #include <QMimeData>
 #include <QStatusBar>
+#include <QToolBar>
 
 #include "actions/commands/action_list.h"
 #include "actions/commands/editor.h"
+#include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
+#include "actions/toolbars/special_controls.h"
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/formats/file_formats.h"
 #include "layers/kinds/line_layer.h"
+#include "pdf/pdf_viewer.h"
+#include "platform/desktop/message_box.h"
 #include "processing/pixolanproc.h"
+#include "viewer/services/layer_clipboard.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/tool_support.h"
 #include "workbench/editor_window.h"
@@ -88,6 +94,23 @@ void TEditorWindow::NameSeek(TPXAction& seek) {
     seek.SetHint(QString(seek.Hint()).replace("frame of this image", place));
 }
 
+// A drop-down button of a toolbar stands for the tool that was chosen last from its menu, or elsewhere.
+TPXAction* TEditorWindow::ToolOf(const TPXAction& button) {
+    const auto tool = fButtonTools.find(button.Tag);
+    return Is<TViewDropDown>(button) && tool != fButtonTools.end() ? tool->second : nullptr;
+}
+
+void TEditorWindow::ShowTool(TPXAction& button, const TPXAction& tool) {
+    const QString keys = button.text().section('\n', 1); // to hold down
+    const QString hint = keys.isEmpty() ? tool.Hint() : tool.Hint() + '\n' + keys;
+    if (button.Hint() == hint)
+        return;
+    button.SetHint(hint);
+    button.setCheckable(true);
+    const auto& toolbar = static_cast<QToolBar&>(*button.parent());
+    button.setIcon(ButtonIcon(ImageIndexOf(tool.data().toInt()), toolbar, toolbar.iconSize().width(), 0));
+}
+
 // ---- Pasting ----------------------------------------------------------------------------------------------
 
 // A copied file only brings its name.
@@ -146,6 +169,18 @@ static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
                                     view.GetLayer(layer).PosYD() + way.Y);
 }
 
+// The grips of a photograph that is larger than the open picture would lie out of sight.
+static void FitPastedPicture(TPixolanView& view) {
+    TPXLayer& pasted = *view.CurrentLayer();
+    const QSizeF size(pasted.Width(), pasted.Height()),
+        room(view.GetLayer(0).Width(), view.GetLayer(0).Height());
+    if (size.boundedTo(room) == size)
+        return;
+    const QSizeF fitted = size.scaled(room, Qt::KeepAspectRatio);
+    pasted.SetWidth(std::max(qRound(fitted.width()), 1));
+    pasted.SetHeight(std::max(qRound(fitted.height()), 1));
+}
+
 // Upon the picture, as if the user had written them there.
 void TEditorWindow::PasteWords() {
     EditLayers();
@@ -189,17 +224,8 @@ void TEditorWindow::PasteFile() {
         return statusBar()->showMessage(ExtractFileName(name) + " can't be opened.");
     fView.BringFromElsewhere(picture);
     fView.Deselect();
-    const double pixelHeight = file.PixelHeightOnScreen();
-    QSizeF size(picture.Width(), picture.Height() * pixelHeight);
-    // The grips of a photograph that is larger than the open picture would lie out of sight.
-    if (const QSizeF room(fView.GetLayer(0).Width(), fView.GetLayer(0).Height());
-        size.boundedTo(room) != size)
-        size.scale(room, Qt::KeepAspectRatio);
-    fView.LayersAddEx({.Width = std::max(qRound(size.width()), 1),
-                       .Height = std::max(qRound(size.height()), 1),
-                       .SrcBitmap = &picture,
-                       .DoSaveUndo = true,
-                       .PixelHeight = pixelHeight});
+    fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
+    FitPastedPicture(fView);
     BringIntoSight(fView);
     EditLayers();
 }
@@ -214,6 +240,7 @@ bool TEditorWindow::HasCopiedSelection() {
 struct TInstead {
     std::function<void()> Run;
     bool Enabled = true;
+    bool Checked = false;
 };
 
 // Whoever writes a note, the name of a file or a text upon the picture means that, and not what is selected
@@ -263,6 +290,10 @@ static bool UndoWords(TPixolanView& view) {
 }
 
 std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
+    if (TPXAction* tool = ToolOf(command)) {
+        tool->Update();
+        return TInstead{[=] { tool->Execute(); }, tool->isEnabled(), tool->Checked()};
+    }
     // Who turns the picture by a button while he writes a note takes back that first.
     const TPixolanProc& picture = fView.Proc();
     const bool isTurn =
@@ -301,10 +332,12 @@ void TEditorWindow::SteerCommands() {
             paste->PasteDest = PastesAsLayer() ? pxcpLayer : pxcpAuto;
         if (Is<TPixolanViewBaseSeek>(command))
             NameSeek(command);
+        if (const TPXAction* tool = ToolOf(command))
+            ShowTool(command, *tool);
         const std::optional<TInstead> instead = InsteadOf(command);
         if ((handled = instead || MeansPicture(command))) {
             command.setEnabled(!instead || instead->Enabled);
-            command.setChecked(false); // a tool for pixels
+            command.setChecked(instead && instead->Checked); // but no tool for pixels
         }
     };
     commands.OnExecute = [this](TPXAction& command, bool& handled) {
@@ -335,6 +368,11 @@ void TEditorWindow::SteerCommands() {
             // The folder's menu turns files, also that of the open picture.
             auto* turn = dynamic_cast<TPixolanMViewTurnAction*>(&command);
             handled = !BringUpToDate() || (turn && TurnSelected(*turn));
+        } else if (Is<TPXPdfViewerDeletePage>(command)) {
+            const int page = fView.PdfViewer().PageIndex() + 1;
+            handled = ShowMessageBox(this, QMessageBox::Question, "Workbench",
+                                     QString("Delete page %1? This can't be undone.").arg(page),
+                                     QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes;
         } else if (Is<TPixolanViewBaseSeek>(command)) {
             fView.SetPlaying(false);
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
@@ -355,13 +393,20 @@ static bool ChoosesTool(const QObject& command) {
 void TEditorWindow::TellUseOfTool() {
     if (fTools.isEmpty())
         for (const int group : {idSelect, idMeasure, idAddLayers, idRetouch})
-            AddDropDownActions(fTools, group, [this](TPXAction& tool) { tool.BindTo(&fView); });
+            AddDropDownActions(fTools, group, [this](TPXAction& tool) {
+                tool.BindTo(&fView);
+                if (!Is<TPixolanViewMouseCreateImageLayers>(tool)) // that button begins with shapes
+                    fButtonTools.try_emplace(tool.Tag, &tool);
+            });
     fUse.setText(fCropTool.isChecked() ? fCropTool.statusTip() : QString());
     for (const QPointer<TPXAction>& tool : TActionList::Instance().Actions())
         if (tool && ChoosesTool(*tool)) {
             tool->Update();
-            if (tool && tool->Checked())
-                fUse.setText(QString(tool->Hint()).replace('\n', ". "));
+            if (!tool || !tool->Checked())
+                continue;
+            fUse.setText(QString(tool->Hint()).replace('\n', ". "));
+            if (tool->parent() == &fTools && !Is<TPixolanViewMouseCreateTextLayers>(*tool)) // has its own
+                fButtonTools[tool->Tag] = tool;
         }
     if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's own needs a drag
         fUse.setText("Click where a text is to begin, or drag a box for it");
@@ -397,6 +442,8 @@ void TEditorWindow::FollowCommand(QObject& command) {
     if (pastes)
         fView.setFocus();
     if ((pastes || Is<TPixolanViewLayersAdd>(command)) && fView.LayersCurrent() > 0) {
+        if (pastes && !fView.Selected() && !ClipboardHasLayers())
+            FitPastedPicture(fView);
         if (!fView.Selected()) // else pixels have come into the frame
             BringIntoSight(fView, Is<TPixolanViewTextLayersAdd>(command));
         EditLayers();

@@ -16,7 +16,9 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
+#include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
+#include "viewer/brushes/retouch_tool.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/layers/word_room.h"
 #include "viewer/tools/crop_tool.h"
@@ -36,6 +38,18 @@ namespace pixolan {
 int TEditorWindow::Unit() {
     const auto [shorter, longer] = std::minmax({fView.GetLayer(0).Width(), fView.GetLayer(0).Height()});
     return std::max(std::min(longer / 200, shorter / 100), 2);
+}
+
+// As large as the picture needs them, unless the user has chosen another size.
+void TEditorWindow::FitBrushes() {
+    const int size = 3 * Unit(), before = std::exchange(fBrushSize, size);
+    if (size == before)
+        return;
+    for (TPXCursorToolInteraction* tool : std::initializer_list<TPXCursorToolInteraction*>{
+             &fView.BrushTool(), &fView.CloneTool(), &fView.RetouchTool()})
+        if (before == 0 || tool->BrushSize() == before)
+            tool->SetBrushSize(size);
+    PXGlobalSettings().UpdateToolbars(false);
 }
 
 // The library's hairlines and small black letters would be lost on a photograph.
@@ -455,13 +469,13 @@ void TEditorWindow::SetUpKeys() {
 // at, else they go on to the next picture.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
-        if (fView.Selected()) {
+        if (isFullScreen()) {
+            fFullScreen.trigger();
+        } else if (fView.Selected()) {
             fView.Deselect();
         } else if (!IsMouseAtRest() || fView.LayersCurrent() > 0) {
             RestMouse();
             SelectPicture();
-        } else if (isFullScreen()) {
-            fFullScreen.trigger();
         } else {
             return false;
         }

@@ -515,6 +515,7 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
         RestMouse();
     if (LacksPixels()) // after an undo, say
         LeaveFigure();
+    FitBrushes();
     if (IsFigureSelected() && fView.InteractionState() == pxisNone && !QApplication::activeModalWidget())
         fLooks.Follow(*fView.CurrentLayer(), Unit());
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);

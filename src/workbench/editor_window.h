@@ -11,6 +11,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 
 #include <QLabel>
@@ -89,6 +90,7 @@ private:
 
     // The view
     int Unit(); // of lengths: a line that wide is well seen on the picture
+    void FitBrushes();
     void SetUpView();
     void SetUpMouse();
     void SetUpWheel(bool forDocument);
@@ -118,6 +120,8 @@ private:
     void LeaveFigure();   // for a picture
     bool SeeksInFolder(const TPXAction& command);
     void NameSeek(TPXAction& seek);
+    TPXAction* ToolOf(const TPXAction& button);
+    static void ShowTool(TPXAction& button, const TPXAction& tool);
     void FollowCommand(QObject& command);
     void EditLayers();
     void TellUseOfTool();
@@ -191,7 +195,9 @@ private:
     QAction& fQuit = *new QAction("&Quit", this);
     std::vector<std::function<void()>> fAfterwards;
     bool fHasPainted = false; // the view, for the first time
-    QMenu fTools;             // commands of which only the hints are wanted
+    QMenu fTools;             // never shown: for the hints, and for the buttons
+    // Of these, by the drop-down buttons that stand for them.
+    std::map<int, TPXAction*> fButtonTools;
     std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
     QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
     TPXFileDragDrop fDrops;
@@ -209,6 +215,7 @@ private:
     bool fMayWrite = false;   // and whether that hasn't ended a text
     bool fCopies = false;     // or copies the layer that it meets
     TChosenLooks fLooks;      // of figures and texts
+    int fBrushSize = 0;       // that the user hasn't chosen
     bool fMayLeave = false;   // the user has answered all questions at the logout that goes on
 };
 

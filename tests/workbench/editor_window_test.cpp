@@ -2,12 +2,14 @@
 #include <cmath>
 #include <set>
 
+#include <QAbstractButton>
 #include <QAbstractEventDispatcher>
 #include <QClipboard>
 #include <QDir>
 #include <QDockWidget>
 #include <QLineEdit>
 #include <QMenuBar>
+#include <QMessageBox>
 #include <QMimeData>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -16,6 +18,7 @@
 #include <QToolBar>
 #include <QWheelEvent>
 
+#include "actions/menus/layout_table.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
@@ -29,8 +32,12 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
+#include "pdf/pdf_viewer.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/brushes/clone_tool.h"
+#include "viewer/brushes/retouch_tool.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/tools/overlay_buttons.h"
 #include "workbench/editor_window.h"
@@ -170,6 +177,24 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     QFile(folder.filePath("2.png")).resize(20);
     EXPECT_FALSE(window.Open(folder.filePath("2.png")));
     EXPECT_EQ(Shown(), TRGB{.g = 255});
+}
+
+TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("book.pdf"));
+    window.GoTo(folder.filePath("book.pdf"));
+    const int pages = view.PdfViewer().PageCount();
+    for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
+        QTimer::singleShot(0, &window, [&] {
+            auto* question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(question);
+            question->button(answer)->click();
+        });
+        TPXPdfViewerDeletePage command;
+        command.SetPixolanView(&view);
+        command.Execute();
+        EXPECT_EQ(view.PdfViewer().PageCount(), answer == QMessageBox::Yes ? pages - 1 : pages);
+    }
+    view.PdfViewer().SetEnabled(false);
 }
 
 TEST_F(EditorWindow, WhoCallsOffThePasswordMayChooseTheDocumentAgain) {
@@ -440,6 +465,24 @@ TEST_F(EditorWindow, APictureThatWasCopiedAsAFileIsPastedUponTheOpenOne) {
     EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(0, 0).g, 255);
     view.Proc().Undo();
     EXPECT_EQ(view.LayersCount(), 1);
+}
+
+TEST_F(EditorWindow, APastedPictureIsNoLargerThanTheOpenOne) {
+    TPXBitmap large(6000, 3000, clBlue);
+    ASSERT_TRUE(large.Write(folder.filePath("large.png")));
+    for (const bool asFile : {false, true}) {
+        if (asFile)
+            CopyFilesToClipboard({folder.filePath("large.png")});
+        else
+            large.CopyToClipboard(true, true, 96, 96);
+        TPixolanViewPasteFromClipboard paste;
+        paste.SetPixolanView(&view);
+        paste.Execute();
+        ASSERT_EQ(view.LayersCount(), 2);
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{0, 0, 3000, 1500}));
+        view.Proc().Undo();
+        EXPECT_EQ(view.LayersCount(), 1);
+    }
 }
 
 TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
@@ -730,6 +773,46 @@ TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     press(Qt::Key_Z);
     EXPECT_EQ(view.LayersCount(), 1);
     EXPECT_TRUE(view.Proc().CanRedo());
+}
+
+TEST_F(EditorWindow, BrushesAreAsLargeAsThePictureNeedsThem) {
+    TPXCursorToolInteraction* const brushes[] = {&view.BrushTool(), &view.CloneTool(), &view.RetouchTool()};
+    for (const auto* brush : brushes)
+        EXPECT_GE(brush->BrushSize() * view.Zoom() / 100, 8) << "pixels of the screen";
+    view.BrushTool().SetBrushSize(20);
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    Rest();
+    EXPECT_EQ(view.BrushTool().BrushSize(), 20) << "as the user has chosen it";
+    EXPECT_LT(view.CloneTool().BrushSize(), 20);
+}
+
+TEST_F(EditorWindow, AButtonTakesUpTheToolThatWasChosenLastFromItsMenu) {
+    const auto button = [&](int id) {
+        for (const QToolBar* toolbar : window.findChildren<QToolBar*>())
+            for (QAction* action : toolbar->actions())
+                if (TCustomPixolanToolbar::ButtonID(*action) == id)
+                    return action;
+        throw std::logic_error("There is no such button");
+    };
+    TPixolanViewMouseSelectPolygon polygon;
+    polygon.SetPixolanView(&view);
+    polygon.Execute();
+    Rest();
+    EXPECT_TRUE(button(idSelect)->isChecked());
+    EXPECT_TRUE(button(idSelect)->toolTip().startsWith(polygon.Hint()));
+    hand.Key(Qt::Key_Escape);
+    EXPECT_FALSE(view.MouseInteractGeneral().Has(miSelectPolygon));
+    button(idSelect)->trigger();
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectPolygon));
+
+    // Texts have a button of their own.
+    for (const TPXMouseInteractLayerItem other : {mlClickCreateLineLayers, mlCreateTextLayers}) {
+        view.SetMouseInteractLayers({other});
+        Rest();
+        hand.Key(Qt::Key_Escape);
+    }
+    button(idAddLayers)->trigger();
+    EXPECT_TRUE(view.MouseInteractLayers().Has(mlClickCreateLineLayers));
 }
 
 TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
@@ -1089,6 +1172,12 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     hand.Key(Qt::Key_Escape);
     EXPECT_FALSE(view.Selected());
     view.SetMouseInteractGeneral({miBrushTool});
+    const QList<QAction*> commands = window.actions();
+    (*std::ranges::find(commands, QKeySequence(Qt::Key_F11), &QAction::shortcut))->trigger();
+    ASSERT_TRUE(window.isFullScreen());
+    hand.Key(Qt::Key_Escape);
+    EXPECT_FALSE(window.isFullScreen());
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miBrushTool));
     hand.Key(Qt::Key_Escape);
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
 

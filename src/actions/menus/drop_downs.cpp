@@ -10,72 +10,84 @@ namespace pixolan {
 
 namespace {
 
-constexpr TNewAction Line = nullptr;
+struct TItem {
+    constexpr TItem(TNewAction make, int icon = -1) : New(make), Icon(icon) {}
 
-constexpr TNewAction Selecting[] = {New<TPixolanViewMouseSelect>,
-                                    New<TPixolanViewMouseSelectCircle>,
-                                    New<TPixolanViewMouseSelectLasso>,
-                                    New<TPixolanViewMouseSelectPolygon>,
-                                    New<TPixolanViewMouseSelectMagicWand>,
-                                    New<TPixolanViewMouseSelectZoom>,
-                                    Line,
-                                    New<TPixolanViewInvertSelection>,
-                                    New<TPixolanViewDeselect>};
+    TNewAction New;
+    int Icon; // for a button that stands for the item
+};
 
-constexpr TNewAction SelectingInDocuments[] = {New<TPixolanViewMousePdfSelect>,
-                                               New<TPixolanViewMouseSelectZoom>,
-                                               Line,
-                                               New<TPixolanViewMouseSelect>,
-                                               New<TPixolanViewMouseSelectCircle>,
-                                               New<TPixolanViewMouseSelectLasso>,
-                                               New<TPixolanViewMouseSelectPolygon>,
-                                               Line,
-                                               New<TPixolanViewDeselect>};
+constexpr TItem Line = nullptr;
 
-constexpr TNewAction Measuring[] = {New<TPixolanViewMouseMeasureLength>, New<TPixolanViewMouseMeasureRect>,
-                                    New<TPixolanViewMouseMeasureEllipse>, New<TPixolanViewMouseMeasurePath>,
-                                    New<TPixolanViewMouseMeasureAngle>};
+constexpr TItem Selecting[] = {{New<TPixolanViewMouseSelect>, 2030},
+                               {New<TPixolanViewMouseSelectCircle>, 2117},
+                               {New<TPixolanViewMouseSelectLasso>, 2115},
+                               {New<TPixolanViewMouseSelectPolygon>, 2116},
+                               {New<TPixolanViewMouseSelectMagicWand>, 2097},
+                               {New<TPixolanViewMouseSelectZoom>, 2118},
+                               Line,
+                               New<TPixolanViewInvertSelection>,
+                               New<TPixolanViewDeselect>};
+
+constexpr TItem SelectingInDocuments[] = {New<TPixolanViewMousePdfSelect>,
+                                          New<TPixolanViewMouseSelectZoom>,
+                                          Line,
+                                          New<TPixolanViewMouseSelect>,
+                                          New<TPixolanViewMouseSelectCircle>,
+                                          New<TPixolanViewMouseSelectLasso>,
+                                          New<TPixolanViewMouseSelectPolygon>,
+                                          Line,
+                                          New<TPixolanViewDeselect>};
+
+constexpr TItem Measuring[] = {{New<TPixolanViewMouseMeasureLength>, 2031},
+                               {New<TPixolanViewMouseMeasureRect>, 2119},
+                               {New<TPixolanViewMouseMeasureEllipse>, 2120},
+                               {New<TPixolanViewMouseMeasurePath>, 2121},
+                               {New<TPixolanViewMouseMeasureAngle>, 2122}};
 
 // The layers that these modes draw can be moved and resized at once.
-constexpr TNewAction DrawingLayers[] = {
-    New<TPixolanViewMouseCreateImageLayers, true>,      New<TPixolanViewMouseCreateShapeLayers, true>,
-    New<TPixolanViewMouseClickCreateLineLayers, true>,  New<TPixolanViewMouseClickCreatePolylineLayers, true>,
-    New<TPixolanViewMouseClickCreateAngleLayers, true>, New<TPixolanViewMouseCreateTextLayers, true>};
+constexpr TItem DrawingLayers[] = {{New<TPixolanViewMouseCreateImageLayers, true>, 2104},
+                                   {New<TPixolanViewMouseCreateShapeLayers, true>, 2050},
+                                   {New<TPixolanViewMouseClickCreateLineLayers, true>, 2070},
+                                   {New<TPixolanViewMouseClickCreatePolylineLayers, true>, 2123},
+                                   {New<TPixolanViewMouseClickCreateAngleLayers, true>, 2124},
+                                   {New<TPixolanViewMouseCreateTextLayers, true>, 2064}};
 
-constexpr TNewAction Colors[] = {New<TPixolanViewAutoImageEnhance>, New<TPixolanViewHistAutoEqualize>,
-                                 New<TPixolanViewConvertToGray>,    New<TPixolanViewNegative>,
-                                 New<TPixolanViewAutoSharp>,        Line,
-                                 New<TPixolanViewDoAdjustPreviews>, New<TPixolanViewDoEffectPreviews>};
+constexpr TItem Colors[] = {New<TPixolanViewAutoImageEnhance>, New<TPixolanViewHistAutoEqualize>,
+                            New<TPixolanViewConvertToGray>,    New<TPixolanViewNegative>,
+                            New<TPixolanViewAutoSharp>,        Line,
+                            New<TPixolanViewDoAdjustPreviews>, New<TPixolanViewDoEffectPreviews>};
 
-constexpr TNewAction Retouching[] = {New<TPixolanViewSmudgeTool>,     New<TPixolanViewBlurTool>,
-                                     New<TPixolanViewMotionBlurTool>, New<TPixolanViewSmoothTool>,
-                                     New<TPixolanViewPixelizeTool>,   New<TPixolanViewBrightnessTool>,
-                                     New<TPixolanViewInpaintTool>,    Line,
-                                     New<TPixolanViewWarpTool>,       New<TPixolanViewBackgroundEraserTool>};
+constexpr TItem Retouching[] = {
+    {New<TPixolanViewSmudgeTool>, 2125},     {New<TPixolanViewBlurTool>, 2126},
+    {New<TPixolanViewMotionBlurTool>, 2127}, {New<TPixolanViewSmoothTool>, 2099},
+    {New<TPixolanViewPixelizeTool>, 2128},   {New<TPixolanViewBrightnessTool>, 2129},
+    {New<TPixolanViewInpaintTool>, 2130},    Line,
+    {New<TPixolanViewWarpTool>, 2131},       {New<TPixolanViewBackgroundEraserTool>, 2132}};
 
-constexpr TNewAction Aligning[] = {New<TPixolanViewLayersAlignLeftEdges>,
-                                   New<TPixolanViewLayersAlignRightEdges>,
-                                   New<TPixolanViewLayersAlignTopEdges>,
-                                   New<TPixolanViewLayersAlignBottomEdges>,
-                                   New<TPixolanViewLayersAlignHorizontalCenters>,
-                                   New<TPixolanViewLayersAlignVerticalCenters>,
-                                   New<TPixolanViewLayersMatchWidth>,
-                                   New<TPixolanViewLayersMatchHeight>};
+constexpr TItem Aligning[] = {New<TPixolanViewLayersAlignLeftEdges>,
+                              New<TPixolanViewLayersAlignRightEdges>,
+                              New<TPixolanViewLayersAlignTopEdges>,
+                              New<TPixolanViewLayersAlignBottomEdges>,
+                              New<TPixolanViewLayersAlignHorizontalCenters>,
+                              New<TPixolanViewLayersAlignVerticalCenters>,
+                              New<TPixolanViewLayersMatchWidth>,
+                              New<TPixolanViewLayersMatchHeight>};
 
-constexpr TNewAction Stacking[] = {
-    New<TPixolanViewLayersMoveSendToBack>, New<TPixolanViewLayersMoveSendBackward>,
-    New<TPixolanViewLayersMoveBringForward>, New<TPixolanViewLayersMoveBringToFront>};
+constexpr TItem Stacking[] = {New<TPixolanViewLayersMoveSendToBack>, New<TPixolanViewLayersMoveSendBackward>,
+                              New<TPixolanViewLayersMoveBringForward>,
+                              New<TPixolanViewLayersMoveBringToFront>};
 
-constexpr TNewAction NewLayers[] = {New<TPixolanViewImageLayersAdd>, New<TPixolanViewShapeLayersAdd>,
-                                    New<TPixolanViewLineLayersAdd>,  New<TPixolanViewPolylineLayersAdd>,
-                                    New<TPixolanViewAngleLayersAdd>, New<TPixolanViewTextLayersAdd>};
+constexpr TItem NewLayers[] = {New<TPixolanViewImageLayersAdd>, New<TPixolanViewShapeLayersAdd>,
+                               New<TPixolanViewLineLayersAdd>,  New<TPixolanViewPolylineLayersAdd>,
+                               New<TPixolanViewAngleLayersAdd>, New<TPixolanViewTextLayersAdd>};
 
-constexpr TNewAction ViewRotations[] = {New<TPXPdfViewerRotateViewNormal>, New<TPXPdfViewerRotateView90>,
-                                        New<TPXPdfViewerRotateView180>, New<TPXPdfViewerRotateView270>};
+constexpr TItem ViewRotations[] = {New<TPXPdfViewerRotateViewNormal>, New<TPXPdfViewerRotateView90>,
+                                   New<TPXPdfViewerRotateView180>, New<TPXPdfViewerRotateView270>};
 
 struct TGroup {
     int ID;
-    std::span<const TNewAction> Commands;
+    std::span<const TItem> Items;
 };
 
 constexpr TGroup Groups[] = {{idSelect, Selecting},         {idPdfSelect, SelectingInDocuments},
@@ -85,28 +97,29 @@ constexpr TGroup Groups[] = {{idSelect, Selecting},         {idPdfSelect, Select
                              {idNewLayer, NewLayers},       {idLayerListNewLayer, NewLayers},
                              {idPdfRotation, ViewRotations}};
 
-std::span<const TNewAction> CommandsOf(int id) {
+std::span<const TItem> ItemsOf(int id) {
     for (const TGroup& group : Groups)
         if (group.ID == id)
-            return group.Commands;
+            return group.Items;
     return {};
 }
 
 }
 
 void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXAction&)>& adopt) {
-    for (const TNewAction command : CommandsOf(buttonID)) {
-        if (command == Line) {
+    for (const TItem& item : ItemsOf(buttonID)) {
+        if (!item.New) {
             menu.addSeparator();
             continue;
         }
-        TPXAction& action = *command(&menu);
+        TPXAction& action = *item.New(&menu);
         if (dynamic_cast<TPixolanViewInpaintTool*>(&action) &&
             !PXGlobalSettings().PlugInAvailable({pxpiPXVision})) {
             delete &action;
             continue;
         }
         action.Tag = buttonID;
+        action.setData(item.Icon);
         if (adopt)
             adopt(action);
         AddMenuItem(menu, action);

@@ -15,7 +15,12 @@ class TViewDropDown : public TBasePixolanViewAction {
 public:
     explicit TViewDropDown(QObject* owner) : TBasePixolanViewAction(owner) {}
     void UpdateTarget(QObject* target) override;
-    void ExecuteTarget(QObject*) override {} // the toolbar takes the click
+    void ExecuteTarget(QObject*) override {
+        if (const std::function<void()> click = Click) // which may free the button
+            click();
+    }
+
+    std::function<void()> Click; // beside the arrow
 
 private:
     bool MeetsNeeds(TPixolanView&) const override { return true; }

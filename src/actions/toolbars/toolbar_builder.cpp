@@ -175,24 +175,26 @@ TPXAction* TToolbarBuilder::NewCommand(const TEntry& entry) {
 
 QAction* TToolbarBuilder::NewDropDown(const TEntry& entry) {
     const QString caption = LookupMsgWord(entry.Word) + (entry.ID == idSelect ? SelectingHelp() : QString());
+    const auto click = [&bar = fBar, id = entry.ID](QAction* button) {
+        Click(bar, *bar.widgetForAction(button), id, false);
+    };
     QAction* action = nullptr;
     if (entry.ID == idAlignment) {
         action = new QAction(&fBar);
         action->setData(entry.ID);
+        QObject::connect(action, &QAction::triggered, [=] { click(action); });
     } else {
         auto* command = new TViewDropDown(&fBar);
         command->Tag = entry.ID;
         command->BindTo(fPlan.Control);
+        if (!OnlyDropsDown(entry.ID))
+            command->Click = [=] { click(command); };
         action = command;
     }
     action->setIcon(fBar.Icon(entry.Icon));
     action->setText(caption);
     action->setToolTip(caption);
     action->setMenu(MenuOf(entry.ID));
-    if (!OnlyDropsDown(entry.ID))
-        QObject::connect(action, &QAction::triggered, [&bar = fBar, action, id = entry.ID] {
-            Click(bar, *bar.widgetForAction(action), id, false);
-        });
     return action;
 }
 
