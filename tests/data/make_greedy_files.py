@@ -93,6 +93,10 @@ write('metafiles/bad/stretched.emf', emf(*[stretch] * count))
 points = b''.join(struct.pack('<2h', 2 * i, i % 2 * side) for i in range(side // 2))
 spikes = emf_record(86, struct.pack('<4iI', 0, 0, side, side, side // 2) + points)
 write('metafiles/bad/spikes.emf', emf(*[spikes] * 3))
+# The same as a clip, below which a rectangle was drawn.
+write('metafiles/bad/clip_of_spikes.emf', emf(
+    emf_record(43, struct.pack('<4i', 0, 0, side, side)), emf_record(59, b''), *[spikes] * 3, emf_record(60, b''),
+    emf_record(67, struct.pack('<I', 5))))
 
 font = emf_record(82, struct.pack('<6i', 1, 400, 0, 0, 0, 400) + bytes(8) + 'Arial'.encode('utf-16le').ljust(292, b'\0'))
 select = emf_record(37, struct.pack('<I', 1))

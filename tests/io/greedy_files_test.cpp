@@ -37,9 +37,10 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
     const struct {
         const char* Name;
         bool IsDrawn;
-    } files[] = {{"metafiles/bad/stretched.emf", true}, {"metafiles/bad/stretched.wmf", true},
-                 {"metafiles/bad/spikes.emf", true},    {"metafiles/bad/letters.emf", true},
-                 {"svg/bad/circles.svg", true},         {"psd/bad/layers_of_zeros.psd", false}};
+    } files[] = {{"metafiles/bad/stretched.emf", true},      {"metafiles/bad/stretched.wmf", true},
+                 {"metafiles/bad/spikes.emf", true},         {"metafiles/bad/letters.emf", true},
+                 {"metafiles/bad/clip_of_spikes.emf", true}, {"svg/bad/circles.svg", true},
+                 {"psd/bad/layers_of_zeros.psd", false}};
     for (const auto& [name, isDrawn] : files) {
         TPixolanIO io;
         EXPECT_FALSE(io.LoadFromFile(TestData(name), true)) << name;

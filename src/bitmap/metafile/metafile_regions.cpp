@@ -50,7 +50,7 @@ QRegion TMetafileDevice::PixelsOf(const QPainterPath& mapped) {
         return QRect(bounds.topLeft().toPoint(), bounds.bottomRight().toPoint() - QPoint(1, 1));
     const QRect box = bounds.toAlignedRect() & fBounds.boundingRect();
     QImage mask(box.size(), QImage::Format_Alpha8);
-    if (mask.isNull())
+    if (mask.isNull() || !fPainted.TakeFill(mapped))
         return {};
     fWork.Take(mask.sizeInBytes() / kPixelsPerRectangle);
     mask.fill(0);
