@@ -100,6 +100,8 @@ void ReadSizes(TStream& stream, TJ2kHeader& header) {
     Require(left < right && top < bottom && right <= INT_MAX && bottom <= INT_MAX && tileWidth > 0 &&
                 tileHeight > 0 && tileLeft <= left && tileTop <= top,
             "the sizes in the header contradict each other");
+    header.TileWidth = int(std::min(tileWidth, right - left));
+    header.TileHeight = int(std::min(tileHeight, bottom - top));
     header.Left = left;
     header.Top = top;
     header.Width = right - left;

@@ -19,6 +19,8 @@ struct TJ2kHeader {
     int64_t Top = 0;
     int64_t Width = 0;
     int64_t Height = 0;
+    int TileWidth = 0; // of a whole one, but no larger than the picture
+    int TileHeight = 0;
     std::vector<TJ2kSampleFormat> Components; // after the palette, if there is one
     TColors Colors = Grey;
     bool HasAlpha = false; // in the component behind the colours

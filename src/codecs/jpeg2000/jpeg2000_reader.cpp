@@ -110,7 +110,9 @@ private:
     }
 
     TJ2kDecoding SliceDecoding(int first, int end) const {
-        TJ2kDecoding decoding{fHeader.Container, fReduction, 0, 0, GetImageProcThreadCount(fWidth, fHeight)};
+        // The threads share one tile after the other, and wait for each other at its end.
+        const int threads = GetImageProcThreadCount(fHeader.TileWidth, fHeader.TileHeight);
+        TJ2kDecoding decoding{fHeader.Container, fReduction, 0, 0, threads};
         if (end - first < fHeight) {
             // More rows above, for components whose samples are shared by several rows.
             int margin = 0;
