@@ -302,6 +302,32 @@ TEST_F(RichEdit, PastesFormatsAndOpensNoFiles) {
     EXPECT_EQ(edit.Paragraph().Numbering(), nbArabicNumbers);
 }
 
+TEST_F(RichEdit, OfPagesThatTakeMinutesTheWordsArePasted) {
+    QString rules, paragraphs;
+    for (int i = 0; i < 10'000; ++i) {
+        rules += QStringLiteral(".c%1 p {color: red} ").arg(i);
+        paragraphs += QStringLiteral("<p class=c%1>a</p>").arg(i);
+    }
+    const QString row = "<tr><td>a</td></tr>", sheet = "<table>" + row.repeated(5000) + "</table>";
+    const struct {
+        QString Page;
+        bool IsQuick;
+    } pages[] = {{sheet, true},
+                 {"<table>" + QString("<tr><td colspan=20000 rowspan=20000>a</td></tr>").repeated(50), false},
+                 {sheet + "<table><tr>" + QString("<td>a</td>").repeated(5000), false},
+                 {QString("<div>").repeated(100'000), false},
+                 {"<style>" + rules + "</style>" + paragraphs, false}};
+    for (const auto& [page, isQuick] : pages) {
+        auto* data = new QMimeData;
+        data->setHtml(page);
+        data->setText("words");
+        QApplication::clipboard()->setMimeData(data);
+        edit.Clear();
+        edit.PasteFromClipboard();
+        EXPECT_EQ(edit.Text() != "words", isQuick) << page.left(60).toStdString();
+    }
+}
+
 TEST_F(RichEdit, PicturesAndFilesComeOutAgain) {
     const TPXBitmap picture(5, 4, clTeal);
     edit.InsertImage(picture, true);

@@ -1,12 +1,15 @@
 // The clipboard, and what is dropped.
 #include <QClipboard>
 #include <QMimeData>
+#include <QRegularExpression>
+#include <QSet>
 #include <QTextDocument>
 
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_edit/object_dialogs.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -65,6 +68,44 @@ void RemoveObjects(TPXTextBlocks& blocks) {
     }
 }
 
+// Qt takes minutes for some pages of a few kilobytes: its time grows with the elements around each other, the
+// rules of the style sheets, and the places in a table, which may all be empty but one.
+bool IsQuickToRead(const QString& html) {
+    static const QRegularExpression tag(R"(<(/?)([a-z]\w*)([^>]*))",
+                                        QRegularExpression::CaseInsensitiveOption),
+        span(R"(\b(col|row)span\s*=\s*["']?\s*(\d+))", QRegularExpression::CaseInsensitiveOption);
+    static const QSet<QString> oftenUnclosed{"area", "br",    "col", "dd",    "dt",    "hr",
+                                             "img",  "input", "li",  "link",  "meta",  "p",
+                                             "td",   "th",    "tr",  "tbody", "thead", "wbr"};
+    constexpr int64_t mostSteps = 5'000'000, mostPlaces = 200'000;
+    TBudget steps(mostSteps);
+    const int64_t rules = html.count(u'{');
+    int64_t depth = 0, rows = 0, columns = 0, widestRow = 0;
+    for (auto tags = tag.globalMatch(html); tags.hasNext();) {
+        const QRegularExpressionMatch found = tags.next();
+        const QString name = found.captured(2).toLower();
+        const bool opens = found.capturedView(1).isEmpty();
+        if (!oftenUnclosed.contains(name))
+            depth = std::max<int64_t>(depth + (opens ? 1 : -1), 0);
+        if (name == u"tr" && opens) {
+            ++rows;
+            columns = 0;
+        } else if ((name == u"td" || name == u"th") && opens) {
+            ++columns;
+            for (auto spans = span.globalMatch(found.captured(3)); spans.hasNext();) {
+                const QRegularExpressionMatch more = spans.next();
+                const bool isAcross = more.capturedView(1).front().toLower() == u'c';
+                (isAcross ? columns : rows) +=
+                    std::min<int64_t>(more.capturedView(2).toLongLong(), mostPlaces);
+            }
+            widestRow = std::max(widestRow, columns);
+        }
+        if (!steps.Take(depth + rules) || rows * widestRow > mostPlaces)
+            return false;
+    }
+    return true;
+}
+
 TPXTextContent ContentOfHTML(const QString& html, const TPXCharStyle& plain) {
     TClosedDocument document;
     document.setDefaultStyleSheet(QStringLiteral("body { font-family: '%1'; font-size: %2pt }")
@@ -107,7 +148,9 @@ void TPXRichEdit::InsertData(QTextCursor& cursor, const QMimeData& data, const Q
             RemoveObjects(content.Blocks);
         IsRTF(rtf) ? InsertContent(cursor, content) : InsertPlain(cursor, data.text());
     } else if (format == AsHTML) {
-        InsertContent(cursor, ContentOfHTML(data.html(), style));
+        const QString html = data.html();
+        IsQuickToRead(html) ? InsertContent(cursor, ContentOfHTML(html, style))
+                            : InsertPlain(cursor, data.text());
     } else if (format == AsPicture) {
         TPXTextObject picture{.Picture = data.data("image/png")};
         if (const QImage image = picture.Picture.isEmpty() ? data.imageData().value<QImage>() : QImage();
