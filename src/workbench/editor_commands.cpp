@@ -170,15 +170,15 @@ static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
 }
 
 // The grips of a photograph that is larger than the open picture would lie out of sight.
-static void FitPastedPicture(TPixolanView& view) {
-    TPXLayer& pasted = *view.CurrentLayer();
-    const QSizeF size(pasted.Width(), pasted.Height()),
+static void FitPicture(TPixolanView& view) {
+    TPXLayer& picture = *view.CurrentLayer();
+    const QSizeF size(picture.Width(), picture.Height()),
         room(view.GetLayer(0).Width(), view.GetLayer(0).Height());
     if (size.boundedTo(room) == size)
         return;
     const QSizeF fitted = size.scaled(room, Qt::KeepAspectRatio);
-    pasted.SetWidth(std::max(qRound(fitted.width()), 1));
-    pasted.SetHeight(std::max(qRound(fitted.height()), 1));
+    picture.SetWidth(std::max(qRound(fitted.width()), 1));
+    picture.SetHeight(std::max(qRound(fitted.height()), 1));
 }
 
 // Upon the picture, as if the user had written them there.
@@ -225,7 +225,7 @@ void TEditorWindow::PasteFile() {
     fView.BringFromElsewhere(picture);
     fView.Deselect();
     fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
-    FitPastedPicture(fView);
+    FitPicture(fView);
     BringIntoSight(fView);
     EditLayers();
 }
@@ -392,7 +392,7 @@ static bool ChoosesTool(const QObject& command) {
 // down.
 void TEditorWindow::TellUseOfTool() {
     if (fTools.isEmpty())
-        for (const int group : {idSelect, idMeasure, idAddLayers, idRetouch})
+        for (const int group : {idSelect, idMeasure, idAddLayers, idRetouch, idNewLayer})
             AddDropDownActions(fTools, group, [this](TPXAction& tool) {
                 tool.BindTo(&fView);
                 if (!Is<TPixolanViewMouseCreateImageLayers>(tool)) // that button begins with shapes
@@ -442,8 +442,8 @@ void TEditorWindow::FollowCommand(QObject& command) {
     if (pastes)
         fView.setFocus();
     if ((pastes || Is<TPixolanViewLayersAdd>(command)) && fView.LayersCurrent() > 0) {
-        if (pastes && !fView.Selected() && !ClipboardHasLayers())
-            FitPastedPicture(fView);
+        if (pastes ? !fView.Selected() && !ClipboardHasLayers() : Is<TPixolanViewImageLayersAdd>(command))
+            FitPicture(fView);
         if (!fView.Selected()) // else pixels have come into the frame
             BringIntoSight(fView, Is<TPixolanViewTextLayersAdd>(command));
         EditLayers();

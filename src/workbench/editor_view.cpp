@@ -288,6 +288,13 @@ void TEditorWindow::SetUpMouse() {
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
     };
+    // Whoever paints a part that he looks at closely goes on to the next one without putting the brush away.
+    fView.OnMouseMove = [this](TShiftState shift, int x, int y) {
+        if (!shift.Has(ssMiddle))
+            return;
+        fView.SetViewXY(fView.ViewX() + fPress.X - x, fView.ViewY() + fPress.Y - y);
+        fPress = {x, y};
+    };
     fView.OnMouseUp = [this](TMouseButton button, TShiftState shift, int x, int y) {
         fCopies = false;
         const double reach = QApplication::startDragDistance() * fView.devicePixelRatioF();
@@ -393,8 +400,9 @@ void TEditorWindow::AddKeys() {
             fView.Fit(false);
     });
     addKeys(*fit, {Qt::Key_F});
-    add(new TPixolanViewZoomIn(this), ZoomInID, {QKeySequence("Ctrl++"), QKeySequence("Ctrl+=")});
-    add(new TPixolanViewZoomOut(this), ZoomOutID, {QKeySequence("Ctrl+-")});
+    add(new TPixolanViewZoomIn(this), ZoomInID,
+        {QKeySequence("Ctrl++"), QKeySequence("Ctrl+="), Qt::Key_Plus, Qt::Key_Equal});
+    add(new TPixolanViewZoomOut(this), ZoomOutID, {QKeySequence("Ctrl+-"), Qt::Key_Minus});
     add(new TPixolanViewZoomFullSize(this), FullSizeID, {QKeySequence("Ctrl+0")});
     add(new TPXPdfViewerFindDialog(this), 0, {QKeySequence::Find});
     add(new TPixolanViewRedo(this), 0, {QKeySequence("Ctrl+Shift+Z")}); // as in most programs, beside Ctrl+Y
@@ -451,6 +459,12 @@ void TEditorWindow::SetUpKeys() {
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
         if (key == pxksRightAlign && !fView.IsLayerEditingMode())
             allow = false; // Ctrl+R turns a picture. Where there is none, it doesn't mean rulers.
+        if (key == pxksSelectAll && fView.LayersCount() == 1 && !fView.IsPdfViewerEnabled() &&
+            !IsEmptyBackground(fView.GetLayer(0))) {
+            allow = false; // there are only pixels
+            const TControlScope base = fView.Temporarily(fView.SelectionBase, pxsbBitmap);
+            fView.Select(0, 0, fView.PXBitmap()->Width(), fView.PXBitmap()->Height());
+        }
         if (key != pxksDelete)
             return;
         if (fView.Selected() && !IsFigureSelected() && !fView.IsPdfViewerEnabled()) {

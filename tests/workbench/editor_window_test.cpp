@@ -109,6 +109,13 @@ TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
     hand.Drag({{200, 200}, {150, 160}});
     EXPECT_EQ(view.ViewX(), before.X + 50);
     EXPECT_EQ(view.ViewY(), before.Y + 40);
+    view.SetMouseInteractGeneral({miBrushTool});
+    hand.Press({150, 160}, Qt::MiddleButton);
+    hand.Move({200, 200});
+    hand.Release({200, 200}, Qt::MiddleButton);
+    EXPECT_EQ(view.ViewX(), before.X);
+    EXPECT_EQ(view.ViewY(), before.Y);
+    hand.Key(Qt::Key_Escape);
     const double zoomed = view.Zoom();
     TurnWheel(place, -1);
     EXPECT_LT(view.Zoom(), zoomed);
@@ -1163,6 +1170,10 @@ TEST_F(EditorWindow, ALineThatHasJustBeenDrawnCanBeTurned) {
 
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     view.SelectionBase = pxsbBitmap;
+    hand.held = Qt::ControlModifier;
+    hand.Key(Qt::Key_A);
+    hand.held = {};
+    EXPECT_EQ(RectangleToRect(view.SelectedRect()), view.GetLayer(0).LayerRect());
     view.Select(0, 0, 500, 500);
     hand.Key(Qt::Key_Delete);
     EXPECT_EQ(Shown(), (TRGB{255, 255, 255})) << "the part that is marked";

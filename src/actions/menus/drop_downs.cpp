@@ -78,9 +78,9 @@ constexpr TItem Stacking[] = {New<TPixolanViewLayersMoveSendToBack>, New<TPixola
                               New<TPixolanViewLayersMoveBringForward>,
                               New<TPixolanViewLayersMoveBringToFront>};
 
-constexpr TItem NewLayers[] = {New<TPixolanViewImageLayersAdd>, New<TPixolanViewShapeLayersAdd>,
-                               New<TPixolanViewLineLayersAdd>,  New<TPixolanViewPolylineLayersAdd>,
-                               New<TPixolanViewAngleLayersAdd>, New<TPixolanViewTextLayersAdd>};
+constexpr TItem NewLayers[] = {{New<TPixolanViewImageLayersAdd>, 2033}, New<TPixolanViewShapeLayersAdd>,
+                               New<TPixolanViewLineLayersAdd>,          New<TPixolanViewPolylineLayersAdd>,
+                               New<TPixolanViewAngleLayersAdd>,         New<TPixolanViewTextLayersAdd>};
 
 constexpr TItem ViewRotations[] = {New<TPXPdfViewerRotateViewNormal>, New<TPXPdfViewerRotateView90>,
                                    New<TPXPdfViewerRotateView180>, New<TPXPdfViewerRotateView270>};
