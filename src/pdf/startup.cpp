@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 
 #include "foundation/pxvision.h"
+#include "pdf/document/shared_document.h"
 #include "pdf/files/io_pdf.h"
 #include "pdf/parts/page_layers.h"
 #include "pdf/pxxPdfiumCore.h"
@@ -29,7 +30,7 @@ static void StartPdf() {
 }
 
 void AddPdfStartUp() {
-    AddStartStep(TPXStartPlace::Others, StartPdf, nullptr);
+    AddStartStep(TPXStartPlace::Others, StartPdf, &TSharedDocument::CloseLast);
 }
 
 }

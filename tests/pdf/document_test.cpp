@@ -1,3 +1,6 @@
+#include <ctime>
+#include <thread>
+
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QInputDialog>
@@ -131,6 +134,64 @@ TEST(PdfLoading, ALongNoteThatIsRepeatedForEverIsLeftOut) {
     timer.start();
     EXPECT_EQ(document.RenderPart(0, {.Size = {400, 300}}, {0, 0, 400, 300}).pixelColor(50, 250), Qt::white);
     EXPECT_LT(timer.elapsed(), 10'000);
+}
+
+// Each page is as high as its number and `extra`.
+void PutLongDocument(const QString& fileName, int pages, int extra) {
+    QByteArray bytes = "%PDF-1.4\n", kids, table;
+    int count = 0;
+    const auto add = [&](const QByteArray& object) {
+        table += QByteArray::number(bytes.size()).rightJustified(10, '0') + " 00000 n \n";
+        bytes += QByteArray::number(++count) + " 0 obj " + object + " endobj\n";
+    };
+    for (int page = 0; page < pages; ++page)
+        kids += QByteArray::number(page + 3) + " 0 R ";
+    add("<< /Type /Catalog /Pages 2 0 R >>");
+    add("<< /Type /Pages /Count " + QByteArray::number(pages) + " /Kids [" + kids + "] >>");
+    for (int page = 0; page < pages; ++page)
+        add("<< /Type /Page /Parent 2 0 R /MediaBox [0 0 50 " + QByteArray::number(page + extra) + "] >>");
+    add("<< /Length 40000000 >> stream\n" + QByteArray(40'000'000, ' ') + "\nendstream");
+    const QByteArray size = QByteArray::number(count + 1), start = QByteArray::number(bytes.size());
+    TFileStream file(fileName, fmCreate);
+    file.WriteBytes(bytes);
+    file.WriteBytes("xref\n0 " + size + "\n0000000000 65535 f \n" + table + "trailer << /Root 1 0 R /Size " +
+                    size + " >>\nstartxref\n" + start + "\n%%EOF\n");
+}
+
+TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("book.pdf");
+    const auto heightOf = [&](int page) {
+        TIOParams params;
+        params.SetImageIndex(page);
+        return params.Read(file, ioPDF) ? params.PDF_PaperHeight : 0;
+    };
+    PutLongDocument(file, 100, 50);
+    std::vector<int> heights(100);
+    const std::clock_t start = std::clock();
+    std::vector<std::thread> threads;
+    for (int first = 0; first < 4; ++first)
+        threads.emplace_back([&, first] {
+            for (int page = first; page < 100; page += 4)
+                heights[page] = heightOf(page);
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+    for (int page = 0; page < 100; ++page)
+        EXPECT_EQ(heights[page], page + 50);
+
+    // A handler may want another page, and another document may take the file's place.
+    TPixolanIO io;
+    int heightInHandler = 0;
+    io.OnProgress = [&](void*, int) {
+        if (heightInHandler == 0)
+            heightInHandler = heightOf(7);
+    };
+    EXPECT_TRUE(io.LoadFromFile(file, ioPDF));
+    EXPECT_EQ(heightInHandler, 57);
+    PutLongDocument(file, 100, 90);
+    EXPECT_EQ(heightOf(3), 93);
 }
 
 TEST(PdfLoading, APageComesAsAPicture) {

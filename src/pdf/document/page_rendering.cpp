@@ -10,6 +10,7 @@
 #include "params/io_params.h"
 #include "pdf/document/note_painting.h"
 #include "pdf/document/page_space.h"
+#include "pdf/document/shared_document.h"
 
 namespace pixolan {
 
@@ -131,15 +132,15 @@ void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int 
 int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
                                 TColor background, const QString& password, TIOParams& params,
                                 std::function<bool()> goesOn) {
-    TPdfDocument document;
-    document.SetGoesOn(std::move(goesOn));
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    int pageCount = -1;
     const bool rendered = RunCodec(progress, [&] {
-        document.LoadFromStream(stream, password, params.Filename);
-        RenderPdfPageToBitmap(bitmap, document, page, maxSize, background, params);
+        const TSharedDocument document(stream, password, params.Filename, std::move(goesOn));
+        RenderPdfPageToBitmap(bitmap, *document, page, maxSize, background, params);
+        pageCount = (*document).PageCount();
     });
-    return rendered ? document.PageCount() : -1;
+    return rendered ? pageCount : -1;
 }
 
 }

@@ -1,0 +1,127 @@
+#include "pdf/document/shared_document.h"
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include <sys/stat.h>
+
+#include <QCoreApplication>
+#include <QScopeGuard>
+#include <QTimer>
+
+#include "params/buffered_streams.h"
+#include "pdf/pxxPdfiumCore.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+using TFileIdentity = std::array<int64_t, 7>;
+
+struct TSharedDocument::TOpenFile {
+    const TFileIdentity Identity = {};
+    const QString Password;
+    std::timed_mutex Turn;
+    std::atomic<std::thread::id> Reader;    // whose turn it is
+    std::unique_ptr<TPdfDocument> Document; // null until somebody has opened it
+};
+
+// Never taken down: other threads may read until the program ends.
+class TSharedDocument::TLastFile {
+public:
+    static TLastFile& Instance() {
+        static auto* const instance = new TLastFile;
+        return *instance;
+    }
+
+    std::shared_ptr<TOpenFile> Open(const TFileIdentity& identity, const QString& password) {
+        const std::lock_guard locked(fLock);
+        ++fUses;
+        if (!fFile || fFile->Identity != identity || fFile->Password != password)
+            fFile = std::shared_ptr<TOpenFile>(new TOpenFile{identity, password});
+        return fFile;
+    }
+
+    // Other threads have no timers.
+    void CloseSoon() {
+        constexpr std::chrono::seconds Patience{3};
+        QObject* const application = QCoreApplication::instance();
+        const std::lock_guard locked(fLock);
+        const auto close = [this, uses = fUses] { Close(uses); };
+        QMetaObject::invokeMethod(
+            application, [=] { QTimer::singleShot(Patience, application, close); }, Qt::QueuedConnection);
+    }
+
+    // Unless somebody has come since.
+    void Close(std::optional<int64_t> uses = {}) {
+        std::shared_ptr<TOpenFile> file;
+        const std::lock_guard locked(fLock);
+        if (uses.value_or(fUses) == fUses)
+            file = std::move(fFile);
+    }
+
+private:
+    std::mutex fLock;
+    std::shared_ptr<TOpenFile> fFile;
+    int64_t fUses = 0;
+};
+
+// Nothing for a short one: that is opened in no time, and its pages are read at once on several threads.
+static std::optional<TFileIdentity> IdentityOfLong(const TStream& stream) {
+    constexpr int64_t Long = 32 << 20;
+    const auto* buffered = dynamic_cast<const TPXBufferedReadStream*>(&stream);
+    const auto* file = dynamic_cast<const TFileStream*>(buffered ? &buffered->Input() : &stream);
+    struct stat facts;
+    if (!file || stream.Position() != 0 || fstat(file->Handle(), &facts) != 0 || facts.st_size < Long)
+        return std::nullopt;
+    return TFileIdentity{int64_t(facts.st_dev), int64_t(facts.st_ino), facts.st_size,
+                         facts.st_mtim.tv_sec,  facts.st_mtim.tv_nsec, facts.st_ctim.tv_sec,
+                         facts.st_ctim.tv_nsec};
+}
+
+TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const QString& fileName,
+                                 std::function<bool()> goesOn) {
+    constexpr std::chrono::milliseconds Pause{20};
+    const std::optional<TFileIdentity> identity = IdentityOfLong(stream);
+    if (identity)
+        fFile = TLastFile::Instance().Open(*identity, password);
+    // A handler of the progress may load a page while this thread loads one.
+    if (!fFile || fFile->Reader == std::this_thread::get_id())
+        fFile = std::shared_ptr<TOpenFile>(new TOpenFile);
+    fTurn = std::unique_lock(fFile->Turn, std::defer_lock);
+    while (!fTurn.try_lock_for(Pause))
+        if (goesOn && !goesOn())
+            throw EPdfError(QStringLiteral("Reading the PDF document was called off"));
+    fFile->Reader = std::this_thread::get_id();
+    if (fFile->Document) {
+        fFile->Document->SetGoesOn(std::move(goesOn));
+        return;
+    }
+    auto leave = qScopeGuard([this] { fFile->Reader = std::thread::id(); });
+    auto document = std::make_unique<TPdfDocument>();
+    document->SetGoesOn(std::move(goesOn));
+    document->LoadFromStream(stream, password, fileName);
+    fFile->Document = std::move(document);
+    leave.dismiss();
+}
+
+TSharedDocument::~TSharedDocument() {
+    fFile->Document->SetGoesOn({});
+    fFile->Reader = std::thread::id();
+    fTurn.unlock();
+    if (fFile->Identity != TFileIdentity())
+        TLastFile::Instance().CloseSoon();
+}
+
+void TSharedDocument::CloseLast() {
+    TLastFile::Instance().Close();
+}
+
+const TPdfDocument& TSharedDocument::operator*() const {
+    return *fFile->Document;
+}
+
+}
