@@ -25,6 +25,7 @@
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
 #include "processing/pixolanproc.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/services/layer_clipboard.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/tool_support.h"
@@ -185,7 +186,7 @@ static void FitPicture(TPixolanView& view) {
 void TEditorWindow::PasteWords() {
     EditLayers();
     const auto editor = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
-    fView.Deselect();
+    TSelectionMouse::GiveUpSelection(fView);
     fView.SetLayersCurrentEx(fView.LayersCount() - 1, true, true, true); // it comes to lie above that
     {
         const TControlScope unreported = fView.Temporarily(fView.OnActionExecute, {});
@@ -223,7 +224,7 @@ void TEditorWindow::PasteFile() {
     if (!picture.Read(name, &file))
         return statusBar()->showMessage(ExtractFileName(name) + " can't be opened.");
     fView.BringFromElsewhere(picture);
-    fView.Deselect();
+    TSelectionMouse::GiveUpSelection(fView);
     fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
     FitPicture(fView);
     BringIntoSight(fView);
@@ -354,7 +355,7 @@ void TEditorWindow::SteerCommands() {
             if (MayPasteLayers()) // a picture would hide the text that is being written
                 fView.FinishEditing();
             if (HasCopiedSelection())
-                fView.Deselect();
+                TSelectionMouse::GiveUpSelection(fView);
         } else if (Is<TPixolanViewMouseEditLayers>(command)) {
             // Who has just drawn a line would go on with its points, and couldn't turn it.
             if (!command.Checked())

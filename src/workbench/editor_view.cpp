@@ -19,6 +19,7 @@
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/layers/word_room.h"
 #include "viewer/tools/crop_tool.h"
@@ -486,7 +487,7 @@ bool TEditorWindow::TakeKey(int key) {
         if (isFullScreen()) {
             fFullScreen.trigger();
         } else if (fView.Selected()) {
-            fView.Deselect();
+            TSelectionMouse::GiveUpSelection(fView);
         } else if (!IsMouseAtRest() || fView.LayersCurrent() > 0) {
             RestMouse();
             SelectPicture();

@@ -12,6 +12,7 @@
 #include "support/pictures.h"
 #include "support/tool_driver.h"
 #include "viewer/brushes/brush_tool.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/fill_tool.h"
@@ -289,6 +290,130 @@ TEST_F(Points, AClickChangesNoLayer) {
     Click({350, 20}); // beside the layer
     EXPECT_EQ(Layer().Rotate(), 30);
     EXPECT_EQ(view.Proc().UndoCount(), 0);
+}
+
+TEST_F(Points, ASelectionThatIsGivenUpLeavesATurnedLayerTurned) {
+    AddPatch(0x806040, Bounds(100, 100, 120, 60));
+    Layer().SetRotate(30);
+    const TRect place = Layer().LayerRect();
+    const TPXBitmap picture(*Layer().Bitmap());
+    const std::vector<TPoint> around{{140, 110}, {180, 110}, {180, 140}, {140, 140}};
+    const std::tuple<TPXMouseInteractItem, const char*, std::function<void()>> waysIn[] = {
+        {miSelect, "rectangle",
+         [&] {
+             Drag({{140, 110}, {180, 140}});
+         }},
+        {miSelectCircle, "ellipse",
+         [&] {
+             Drag({{160, 130}, {180, 140}});
+         }},
+        {miSelectLasso, "lasso", [&] { Drag(around); }},
+        {miSelectPolygon, "polygon",
+         [&] {
+             for (const TPoint corner : around)
+                 Click(corner);
+             DoubleClick(around.front());
+         }},
+        {miSelectMagicWand, "wand", [&] {
+             Click({160, 130});
+         }}};
+    const std::pair<const char*, std::function<void()>> waysOut[] = {
+        {"given up", [&] { TSelectionMouse::GiveUpSelection(view); }},
+        {"another layer first",
+         [&] {
+             view.SetLayersCurrent(0);
+             TSelectionMouse::GiveUpSelection(view);
+             EXPECT_EQ(view.LayersCurrent(), 0);
+             view.SetLayersCurrent(1);
+         }},
+        {"another tool", [&] { view.SetMouseInteractGeneral({miBrushTool}); }},
+        {"zoomed",
+         [&] {
+             view.ZoomSelection(true);
+             view.SetZoom(100);
+             view.SetViewXY(0, 0);
+         }},
+        {"taken away again",
+         [&] {
+             view.SetMouseInteractGeneral({miSelect});
+             held = Qt::ControlModifier;
+             Drag({{1, 1}, {399, 299}});
+             held = {};
+         }},
+        {"clicked", [&] {
+             view.SetMouseInteractGeneral({miSelect});
+             Click({390, 290});
+         }}};
+    for (const auto& [mode, figure, select] : waysIn)
+        for (const auto& [way, leave] : waysOut) {
+            SCOPED_TRACE(testing::Message() << figure << ", " << way);
+            view.SetModified(false);
+            view.SetMouseInteractGeneral({mode});
+            select();
+            EXPECT_TRUE(view.Selected());
+            EXPECT_EQ(Layer().Rotate(), 0);
+            leave();
+            EXPECT_FALSE(view.Selected());
+            EXPECT_EQ(Layer().Rotate(), 30);
+            EXPECT_EQ(view.Proc().UndoCount(), 0);
+            EXPECT_FALSE(view.Modified());
+            EXPECT_EQ(Layer().LayerRect(), place);
+            EXPECT_TRUE(Layer().Bitmap()->Equals(picture));
+        }
+}
+
+TEST_F(Points, WhatWasDoneWithASelectionOnATurnedLayerStaysWhenItIsGivenUp) {
+    AddPatch(0x806040, Bounds(100, 100, 120, 60));
+    const std::pair<const char*, std::function<void()>> works[] = {
+        {"a step", [&] { view.Proc().Negative(); }},
+        {"a step of another layer",
+         [&] {
+             view.SetLayersCurrent(0);
+             view.Proc().Negative();
+         }},
+        {"no step", [&] {
+             view.PXBitmap()->FillRect(30, 30, 50, 40, clLime);
+             view.Update();
+         }}};
+    for (const auto& [name, work] : works) {
+        SCOPED_TRACE(name);
+        Layer().SetRotate(30);
+        view.SetLayersCurrent(1);
+        view.SetMouseInteractGeneral({miSelect});
+        Drag({{140, 110}, {180, 140}});
+        work();
+        const QImage done = Shown();
+        TSelectionMouse::GiveUpSelection(view);
+        EXPECT_EQ(Shown(), done);
+        EXPECT_EQ(Layer().Rotate(), 0);
+    }
+    // An undo turns it again, and selects what was selected before; a redo goes back from there.
+    Layer().SetRotate(30);
+    view.SetLayersCurrent(1);
+    Drag({{140, 110}, {180, 140}});
+    view.Proc().Undo();
+    EXPECT_EQ(Layer().Rotate(), 30);
+    TSelectionMouse::GiveUpSelection(view);
+    view.Proc().Redo();
+    EXPECT_EQ(Layer().Rotate(), 0);
+    EXPECT_TRUE(view.Selected());
+}
+
+TEST_F(Points, OnlyTheLayerOnWhichOneSelectsIsUpright) {
+    AddPatch(clRed, Bounds(20, 20, 120, 60));
+    AddPatch(clBlue, Bounds(220, 200, 120, 60));
+    Layer(1).SetRotate(30);
+    Layer(2).SetRotate(30);
+    view.SetMouseInteractGeneral({miSelect});
+    const std::vector<TPoint> frames[] = {{{60, 40}, {90, 60}}, {{260, 220}, {290, 240}}};
+    for (const int layer : {1, 2, 1}) {
+        view.SetLayersCurrent(layer);
+        Drag(frames[layer - 1]);
+        EXPECT_EQ(view.LayersCurrent(), layer);
+        EXPECT_EQ(Layer(layer).Rotate(), 0);
+        EXPECT_EQ(Layer(3 - layer).Rotate(), 30);
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+    }
 }
 
 TEST_F(Points, ALayerStaysWhereItIsSeenWhenItsTurnIsMadePermanent) {

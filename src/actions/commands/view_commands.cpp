@@ -3,6 +3,7 @@
 
 #include "actions/pxxActions.h"
 #include "pdf/pdf_viewer.h"
+#include "viewer/input/selection_mouse.h"
 
 namespace pixolan {
 
@@ -101,7 +102,7 @@ constinit const TViewCommand TPixolanViewDeselect::Row{.image = 12,
                                                        .execute = [](TPixolanView& view) {
                                                            if (view.IsPdfViewerEnabled())
                                                                view.PdfViewer().ClearSelection();
-                                                           view.Deselect();
+                                                           TSelectionMouse::GiveUpSelection(view);
                                                        }};
 
 bool TPixolanViewDeselect::MeetsNeeds(TPixolanView& view) const {

@@ -21,6 +21,19 @@ void TSelectionMouse::Forget() {
     fMask.FreeBits();
 }
 
+void TSelectionMouse::GiveUpSelection(TPixolanView& view) {
+    view.Deselect();
+    view.fSelectionMouse->TurnLayerBack();
+}
+
+void TSelectionMouse::TurnLayerBack() {
+    if (fView.fSelected)
+        return;
+    if (fUpright.IsUnchanged(fView))
+        fUpright.TakeBack(fView);
+    fUpright.Keep();
+}
+
 // Hovering
 
 bool TSelectionMouse::WouldMove(TShiftState shift, TPoint point) {
@@ -79,7 +92,7 @@ void TSelectionMouse::BeginFigure(TShiftState shift) {
     const TPXMouseInteract mode = fView.fMouseInteractGeneral;
     const bool polygon = mode.Has(miSelectPolygon) || mode.Has(miSelectLasso);
     if (!fView.ShownDocument())
-        fView.MakeCurrentLayerUpright();
+        fUpright.Make(fView);
     fPointsBefore = fView.PolySelCount();
     if (polygon) {
         AddCorner(shift, fView.DragStart());
@@ -273,7 +286,7 @@ bool TSelectionMouse::Release(TShiftState shift, TPoint point) {
     const TPoint pixel = fView.ToSelectedPixel(point.X, point.Y);
     if (!fView.ShownDocument() &&
         Bounds(0, 0, fView.PXBitmap_Width(), fView.PXBitmap_Height()).Contains(pixel))
-        fView.MakeCurrentLayerUpright();
+        fUpright.Make(fView);
     fView.SetTempCursor(crHourGlass, false);
     const TControlScope cursor = fView.AtEnd([this] { fView.RestoreCursor(); });
     if (mode.Has(miSelectChromaKey))

@@ -4,6 +4,7 @@
 #include "bitmap/mask/mask.h"
 #include "platform/controls/input.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/tools/tool_support.h"
 #include "viewer/view_types.h"
 
 namespace pixolan {
@@ -26,6 +27,11 @@ public:
     // Whatever the button was held for ends. A polygon stays open.
     void EndDrag();
     void Forget();
+    // What the user does who has no use for the selection. `Deselect` alone is for commands that have made
+    // use of it.
+    static void GiveUpSelection(TPixolanView& view);
+    // The layer that was made upright for a selection, when nothing is selected any more.
+    void TurnLayerBack();
 
     // A polygon gets a corner with each press, until something closes it.
     TPoint SnapToLastCorner(TShiftState shift, TPoint clamped);
@@ -65,6 +71,7 @@ private:
 
     int fPointsBefore = 0; // in the selection, at the press
     int fPolygonStart = 0; // the first point of the polygon that is being made
+    TUprightLayer fUpright;
 };
 
 }

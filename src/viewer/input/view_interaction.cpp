@@ -68,6 +68,7 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
         SetTempZoneCursor(pxcsCircle, MagicWandSize);
     if (mode.ExcludesSelection())
         Deselect();
+    fSelectionMouse->TurnLayerBack();
     // A drag beside a layer selects, so only a grip can turn it.
     if (IsLayerEditInteractOnly(mode.Layers) && mode.Layers.Has(mlRotateLayers) &&
         HasSelectionMouseInteract(mode.General))

@@ -321,6 +321,7 @@ void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
         }
         if (!onRulers && fSelectionMouse->ClosesPolygon(button, {x, y}))
             fSelectionMouse->ClosePolygon();
+        fSelectionMouse->TurnLayerBack();
         if (std::exchange(fActiveZoomFilter, fZoomFilter) != fZoomFilter)
             Update();
     }

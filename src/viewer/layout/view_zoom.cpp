@@ -6,6 +6,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -226,6 +227,7 @@ void TPixolanView::ZoomOut(bool fitAndFullOnly, int x, int y) {
 
 void TPixolanView::ZoomSelection(bool aspectRatio) {
     ZoomToSelection(aspectRatio, false);
+    fSelectionMouse->TurnLayerBack();
 }
 
 void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {

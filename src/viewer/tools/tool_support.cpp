@@ -56,9 +56,18 @@ TPXBitmap* TLayerRef::Bitmap() const {
     return layer && layer->Kind() == pxlkImage ? layer->Bitmap() : nullptr;
 }
 
+static unsigned CountChanges(TPXLayer* layer) {
+    if (!layer)
+        return 0;
+    layer->Update(false); // or it hasn't noticed yet
+    return layer->Changes();
+}
+
 void TUprightLayer::Make(TPixolanView& view) {
     if (view.IsCurrentLayerUpright())
         return;
+    if (IsUnchanged(view)) // another layer, which nobody needs upright any more
+        TakeBack(view);
     constexpr int Uncompressed = -2;
     view.RememberSaved();
     TMemoryStream record;
@@ -68,7 +77,13 @@ void TUprightLayer::Make(TPixolanView& view) {
     view.MakeCurrentLayerUpright();
     if (const int step = view.Proc().GetUndoInfo(0).Id; step != newest)
         before.UndoStep = step;
+    before.Changes = CountChanges(before.Layer.Layer());
     fBefore = std::move(before);
+}
+
+bool TUprightLayer::IsUnchanged(TPixolanView& view) const {
+    return fBefore && (fBefore->UndoStep == 0 || view.Proc().GetUndoInfo(0).Id == fBefore->UndoStep) &&
+           CountChanges(fBefore->Layer.Layer()) == fBefore->Changes;
 }
 
 void TUprightLayer::TakeBack(TPixolanView& view) {
@@ -80,7 +95,8 @@ void TUprightLayer::TakeBack(TPixolanView& view) {
     {
         const TControlScope lock = view.LockedUpdate();
         layer->LoadFromStream(record);
-        view.LoadSelected(before->Selected);
+        if (view.Selected() && before->Layer.IsCurrent()) // on other pixels than before
+            view.LoadSelected(before->Selected);
     }
     if (before->UndoStep != 0 && view.Proc().GetUndoInfo(0).Id == before->UndoStep)
         view.Proc().TakeBackUndo();

@@ -64,6 +64,8 @@ class TUprightLayer {
 public:
     // The current layer, unless it is upright already.
     void Make(TPixolanView& view);
+    // No step has been saved since, and the layer is as it was made.
+    bool IsUnchanged(TPixolanView& view) const;
     // For a picture that nobody has changed since.
     void TakeBack(TPixolanView& view);
     void Keep() { fBefore.reset(); }
@@ -72,7 +74,8 @@ private:
     struct TBefore {
         TLayerRef Layer;
         QByteArray Record, Selected;
-        int UndoStep = 0; // none
+        int UndoStep = 0;     // none
+        unsigned Changes = 0; // of the layer, when it was upright
     };
     std::optional<TBefore> fBefore;
 };
