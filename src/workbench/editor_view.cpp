@@ -419,7 +419,8 @@ void TEditorWindow::AddKeys() {
 void TEditorWindow::SetUpKeys() {
     AddKeys();
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
-        handled = shift.IsEmpty() && fView.InteractionState() == pxisNone && TakeKey(key);
+        const TSet idle{pxisNone, pxisSelectingPolygon}; // which waits for its next corner
+        handled = shift.IsEmpty() && idle.Has(fView.InteractionState()) && TakeKey(key);
     };
     // Whoever leaves a text by Escape wants to keep its words, and a copied picture can't go into them.
     fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
@@ -437,6 +438,11 @@ void TEditorWindow::SetUpKeys() {
         else
             key = pressed;
     };
+    // Whoever clicks there in the middle of a text has to see that the lists get the next letters.
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        if (fView.TextEditingLayer() >= 0 && (now == &fLayers || now == &fFolder))
+            fView.FinishEditing();
+    });
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
             return;

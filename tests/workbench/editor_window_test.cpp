@@ -593,6 +593,31 @@ TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
     EXPECT_EQ(text(), "Words of a page");
 }
 
+TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
+    view.SetMouseInteractGeneral({miSelectPolygon});
+    for (const TPoint corner : {TPoint{200, 200}, {300, 200}, {300, 300}})
+        hand.Click(corner);
+    hand.Key(Qt::Key_Escape);
+    EXPECT_FALSE(view.Selected());
+    EXPECT_EQ(view.InteractionState(), pxisNone);
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectPolygon)) << "for the next one";
+}
+
+TEST_F(EditorWindow, ATextIsFinishedWhenAListGetsTheKeys) {
+    QWidget* const lists[] = {&window.Folder(), window.findChild<TPixolanLayerMView*>()};
+    for (QWidget* list : lists) {
+        const int layer = view.LayersAdd(pxlkText);
+        view.LayersActivateTextEditor(layer);
+        QWidget* const editor = QApplication::focusWidget();
+        ASSERT_EQ(editor, view.LayersTextEditor());
+        hand.Key(Qt::Key_A, "a", editor);
+        list->setFocus(Qt::MouseFocusReason);
+        THand(*list).Click({list->width() / 2, list->height() - 5}); // below its last entry
+        EXPECT_EQ(view.TextEditingLayer(), -1) << "its letters would be lost";
+        EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(layer)).Text(), "a");
+    }
+}
+
 TEST_F(EditorWindow, CommandsOfTheMenuServeTheNoteThatIsBeingWritten) {
     const auto run = [&](TBasePixolanViewAction&& command) {
         command.SetPixolanView(&view);
