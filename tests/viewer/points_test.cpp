@@ -399,6 +399,22 @@ TEST_F(Points, WhatWasDoneWithASelectionOnATurnedLayerStaysWhenItIsGivenUp) {
     EXPECT_TRUE(view.Selected());
 }
 
+TEST_F(Points, ASelectionStaysWhereItIsSeenWhenAnotherLayerIsChosen) {
+    AddPatch(clRed, Bounds(100, 80, 200, 100));
+    Layer().SetBounds(100, 80, 100, 50);
+    AddPatch(clBlue, Bounds(50, 80, 200, 100));
+    Layer(2).SetRotate(90);
+    AddPatch(clBlue, Bounds(100, 80, 200, 100));
+    Layer(3).SetFlip(fdHorizontal);
+    view.SetLayersCurrent(0);
+    view.Select(120, 90, 160, 110);
+    const TRect before = view.SelectionScreenBox();
+    for (const int layer : {1, 0, 2, 0, 3, 2, 1, 0}) {
+        view.SetLayersCurrent(layer);
+        EXPECT_EQ(view.SelectionScreenBox(), before) << layer;
+    }
+}
+
 TEST_F(Points, OnlyTheLayerOnWhichOneSelectsIsUpright) {
     AddPatch(clRed, Bounds(20, 20, 120, 60));
     AddPatch(clBlue, Bounds(220, 200, 120, 60));

@@ -809,8 +809,11 @@ TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
 
 TEST_F(EditorWindow, BrushesAreAsLargeAsThePictureNeedsThem) {
     TPXCursorToolInteraction* const brushes[] = {&view.BrushTool(), &view.CloneTool(), &view.RetouchTool()};
-    for (const auto* brush : brushes)
-        EXPECT_GE(brush->BrushSize() * view.Zoom() / 100, 8) << "pixels of the screen";
+    const auto isFitted = [&](const auto* brush) { return brush->BrushSize() * view.Zoom() / 100 >= 8; };
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest(); // the window may not have been painted yet
+        return std::ranges::all_of(brushes, isFitted);
+    }));
     view.BrushTool().SetBrushSize(20);
     view.Assign(TPXBitmap(300, 200, clWhite));
     Rest();

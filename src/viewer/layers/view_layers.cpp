@@ -12,6 +12,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
+#include "viewer/selection/mapped_mask.h"
 #include "viewer/services/view_document.h"
 
 namespace pixolan {
@@ -98,7 +99,17 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
         UseCurrentLayerBitmap();
         if (fSelected && isOther)
             try {
-                SelectionFollowsLayer(oldPosition);
+                const QTransform toOldPixels =
+                    ToPicture(*CurrentLayer(), SelectionSpace()) *
+                    ToPicture(*old, {fSelectionMask->Width(), fSelectionMask->Height()}).inverted();
+                if (ShownDocument() || toOldPixels.type() <= QTransform::TxTranslate) {
+                    SelectionFollowsLayer(oldPosition);
+                } else {
+                    TPXMask selected;
+                    selected.Assign(fSelectionMask.get());
+                    PrepareSelecting();
+                    SelectInMask(pxspReplace, [&](int) { MapMask(selected, toOldPixels, *fSelectionMask); });
+                }
             } catch (const std::bad_alloc&) { // what has no room goes
                 Deselect();
             }

@@ -14,6 +14,7 @@
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
+#include "viewer/selection/mapped_mask.h"
 
 namespace pixolan {
 
@@ -169,15 +170,7 @@ void TPixolanView::MakeCurrentLayerUpright() {
         if (!selection.IsEmpty()) {
             PrepareSelecting();
             const QTransform toOldPixels = toPicture() * before.inverted();
-            SelectInMask(pxspReplace, [&](int) {
-                for (int y = 0; y < fPXBitmap->Height(); ++y)
-                    for (int x = 0; x < fPXBitmap->Width(); ++x) {
-                        const QPointF old = toOldPixels.map(QPointF(x + 0.5, y + 0.5));
-                        if (const int value =
-                                selection.GetPixel(int(std::floor(old.x())), int(std::floor(old.y()))))
-                            fSelectionMask->SetPixel(x, y, value);
-                    }
-            });
+            SelectInMask(pxspReplace, [&](int) { MapMask(selection, toOldPixels, *fSelectionMask); });
         }
         change.Commit();
     }

@@ -11,6 +11,7 @@
 #include "viewer/painting/dashed_lines.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
+#include "viewer/selection/mapped_mask.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -24,19 +25,13 @@ constexpr int ShortestTick = 210; // milliseconds
 std::unique_ptr<TPXMask> SeenInWindow(const TPXMask& mask, const TPXLayer& layer, const TPXRectangle& place) {
     auto seen = std::make_unique<TPXMask>();
     seen->AllocateBits(place.width, place.height, mask.BitsPerPixel());
-    const TDPoint middle(place.x + 0.5, place.y + 0.5);
-    const TDPoint first = layer.ExactScreenToBitmap(middle);
-    const TDPoint right = layer.ExactScreenToBitmap({middle.X + 1, middle.Y});
-    const TDPoint below = layer.ExactScreenToBitmap({middle.X, middle.Y + 1});
-    for (int y = 0; y < place.height; ++y)
-        for (int x = 0; x < place.width; ++x) {
-            const double column = first.X + x * (right.X - first.X) + y * (below.X - first.X);
-            const double row = first.Y + x * (right.Y - first.Y) + y * (below.Y - first.Y);
-            if (column < 0 || row < 0 || column >= mask.Width() || row >= mask.Height())
-                continue;
-            if (const int value = mask.GetPixel(int(column), int(row)))
-                seen->SetPixel(x, y, value);
-        }
+    const auto toPixels = [&](int x, int y) {
+        return layer.ExactScreenToBitmap({double(place.x + x), double(place.y + y)});
+    };
+    const TDPoint first = toPixels(0, 0), right = toPixels(1, 0), below = toPixels(0, 1);
+    MapMask(mask,
+            {right.X - first.X, right.Y - first.Y, below.X - first.X, below.Y - first.Y, first.X, first.Y},
+            *seen);
     seen->SyncRect();
     return seen;
 }
