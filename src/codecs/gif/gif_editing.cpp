@@ -115,17 +115,20 @@ bool TGifBlocks::Read(TStream& stream) {
 }
 
 void TGifBlocks::Write(TStream& stream) const {
-    QByteArray file = fScreen;
-    const auto append = [&](const TBlocks& blocks) {
-        for (const QByteArray& block : blocks)
-            file += block;
+    constexpr qsizetype Piece = 1 << 20; // small blocks go together, and large files have no room twice
+    QByteArray piece = fScreen;
+    const auto append = [&](const QByteArray& block) {
+        piece += block;
+        if (piece.size() >= Piece)
+            stream.WriteBytes(std::exchange(piece, {}));
     };
     for (const TFrame& frame : fFrames) {
-        append(frame.Before);
-        file += frame.Shown.Control + frame.Shown.Image;
+        std::ranges::for_each(frame.Before, append);
+        append(frame.Shown.Control);
+        append(frame.Shown.Image);
     }
-    append(fRest);
-    stream.WriteBytes(file + TrailerMark);
+    std::ranges::for_each(fRest, append);
+    stream.WriteBytes(piece + TrailerMark);
 }
 
 void TGifBlocks::InsertFrame(int index, const TGifFrameBlocks& frame) {
@@ -297,8 +300,11 @@ int DeleteGIFFrame(const QString& fileName, int index, bool save) {
         return isDone ? *frames : 0;
     }
     TFileStream source(fileName, fmOpenRead);
-    TMemoryStream rest;
-    return CopyGIFWithoutFrame(source, rest, index).value_or(0);
+    TGifBlocks file;
+    if (!file.Read(source))
+        return 0;
+    file.DeleteFrame(index);
+    return file.IsDamaged() ? 0 : file.FrameCount();
 }
 
 bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes) {

@@ -12,6 +12,7 @@
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/written_picture.h"
+#include "params/buffered_streams.h"
 #include "platform/budget.h"
 #include "platform/text/text.h"
 
@@ -23,7 +24,7 @@ namespace {
 class TFrameReader {
 public:
     explicit TFrameReader(TStream& stream)
-        : fStream(stream), fStart(stream.Position()), fLength(BytesLeft(stream)) {}
+        : fStream(stream, BufferSize, false), fStart(stream.Position()), fLength(BytesLeft(stream)) {}
 
     // Draws the next frame. False behind the last one.
     bool Advance() {
@@ -50,7 +51,9 @@ public:
     TGIFComposer Shown;
 
 private:
-    TStream& fStream;
+    static constexpr int BufferSize = 65536;
+
+    TPXBufferedReadStream fStream;
     const int64_t fStart, fLength;
     TGifBookmark fBookmark;
     int fIndex = -1;
