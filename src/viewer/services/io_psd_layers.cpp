@@ -96,7 +96,7 @@ static TPXPixelFormat DocumentFormat(TPixolanView& view) {
         return px24RGB;
     if (!GreyFormats.Has(format))
         return format;
-    for (int i = 1; i < view.LayersCount(); ++i)
+    for (int i = 0; i < view.LayersCount(); ++i)
         if (TPXLayer& layer = view.GetLayer(i); !layer.IsMask() && !IsGreyPicture(layer))
             return format == px8g ? px24RGB : px48RGB;
     return format == px8g ? px8g : px16g;
