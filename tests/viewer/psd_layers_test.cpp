@@ -166,19 +166,23 @@ TEST(PsdLayers, AMovedBackgroundLeavesNoStripBesideThePicture) {
     TPixolanView view;
     view.Assign(TPXBitmap(60, 40, clRed));
     view.SetLayersCurrent(view.LayersAdd(5, 5, px24RGB));
-    view.GetLayer(1).MoveTo(20, 10);
-    for (const TPoint corner : {TPoint{10, 5}, {-10, -5}}) {
+    const struct {
+        TPoint Corner, Layer;
+        int Width = 60;
+    } cases[] = {{{10, 5}, {20, 10}}, {{-10, -5}, {20, 10}}, {{10, 5}, {3, 10}, 67}};
+    for (const auto& [corner, place, width] : cases) {
         view.GetLayer(0).MoveTo(corner.X, corner.Y);
+        view.GetLayer(1).MoveTo(place.X, place.Y);
         view.IO().SaveToFile(document, ioPSD);
         TPixolanView again;
         again.IO().Params().PSD_LoadLayers = true;
         ASSERT_TRUE(again.IO().LoadFromFile(document, true));
         EXPECT_EQ(again.LayersCount(), 2);
         EXPECT_TRUE(again.GetLayer(0).Bitmap()->IsSize(60, 40));
-        EXPECT_EQ(again.GetLayer(1).PosX() - again.GetLayer(0).PosX(), 20 - corner.X);
+        EXPECT_EQ(again.GetLayer(1).PosX() - again.GetLayer(0).PosX(), place.X - corner.X);
         TIOParams saved;
         ASSERT_TRUE(saved.Read(document, ioPSD));
-        EXPECT_EQ(saved.Width, 60);
+        EXPECT_EQ(saved.Width, width);
     }
 }
 
@@ -483,6 +487,12 @@ TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {
                 EXPECT_EQ(other.GetLayer(2).Bitmap()->Pixels(3, 3).ToColor(), clRed);
             }
         }
+    TPixolanView framed;
+    framed.Assign(TPXBitmap(20, 10, px8g, 90));
+    framed.LayersAdd(4, 4, px8g);
+    framed.LayersSetProperties(0, {"PXLP_BorderColor=clRed", "PXLP_BorderWidth=2"});
+    framed.IO().SaveToFile(name, 0);
+    EXPECT_EQ(TPXBitmap(name).Pixels(10, 0).ToColor(), clRed);
 }
 
 TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {

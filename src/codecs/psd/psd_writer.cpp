@@ -33,6 +33,7 @@ public:
 
 private:
     void PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner);
+    TPoint PlaceOfGround() const;
     int64_t CountRows() const;
     void WritePalette();
     bool WriteLayerSection(TRowProgress& progress);
@@ -115,6 +116,14 @@ void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corn
     }
     if (fLayers.size() > INT16_MAX)
         throw EImageDataError("PSD", FormatTextDot("a document holds at most %d layers", INT16_MAX));
+}
+
+// A background that leaves room on a canvas of just the size of all layers stays the background by this.
+TPoint TPsdWriter::PlaceOfGround() const {
+    TRect all;
+    for (const TWrittenLayer& layer : fLayers)
+        all = BoxAround(all, layer.Image.Bounds());
+    return all == Bounds(0, 0, fMerged.Width(), fMerged.Height()) ? fLayers.front().Image.Position : TPoint{};
 }
 
 void TPsdWriter::WriteRectangle(const TRect& bounds) {
@@ -254,7 +263,7 @@ void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TPro
         fParams.PSD_HasMergedImage = true;
     fHeader.Write(fStream);
     WritePalette();
-    WritePsdResources(fStream, fParams, fMerged, {-corner.X, -corner.Y});
+    WritePsdResources(fStream, fParams, fMerged, PlaceOfGround());
     fStream.Seek(-8, soCurrent);
     TPsdLengthField rest(fStream, 8);
     TRowProgress rows(progress, CountRows());
