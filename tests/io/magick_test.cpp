@@ -6,9 +6,12 @@
 #include <gtest/gtest.h>
 
 #include "foundation/pxsettings.h"
+#include "io/editing/fineness.h"
+#include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
+#include "processing/pixolanproc.h"
 #include "support/numbered_films.h"
 #include "support/printing.h"
 #include "tiny_format.h"
@@ -119,6 +122,28 @@ TEST_F(Magick, CostsNoMetadataWhereTheLibraryHasACodec) {
             ASSERT_TRUE(pixels ? io.LoadFromFile(name, true) : io.ParamsFromFile(name, true)) << extension;
             EXPECT_EQ(io.Params().EXIF_Artist, "Somebody") << extension << pixels;
         }
+    }
+}
+
+// As without the plug-in, which knows nothing of what stands beside the pixels.
+TEST_F(Magick, LeavesPhotographsTheirWayBack) {
+    const QStringList types = BuildFileDialogFilter(true, pxsfImagesOnly, -1, 0, {}).split('|');
+    for (const QString extension : {"webp", "heic", "avif"}) {
+        SCOPED_TRACE(qPrintable(extension));
+        EXPECT_FALSE(types.filter("." + extension, Qt::CaseInsensitive).isEmpty());
+        const QString name = fFolder.filePath("photo." + extension);
+        fIO.PXBitmap()->Allocate(64, 48, clRed);
+        fIO.Params().SetImageQuality(0.95);
+        fIO.SaveToFile(name, 0);
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(name, true));
+        EXPECT_EQ(WayBackInto(name, io), TWayBack::TurnedFile);
+        TPixolanProc(*io.PXBitmap()).Negative();
+        EXPECT_EQ(WayBackInto(name, io), TWayBack::WholeFile);
+        io.Params().SetImageQuality(0.1);
+        KeepQualityOfFile(name, io.Params());
+        EXPECT_GT(io.Params().ImageQuality(), 0.8);
+        EXPECT_EQ(TypeToPropose(io), GetFileTypeByFileName(name));
     }
 }
 

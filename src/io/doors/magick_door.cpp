@@ -1,5 +1,6 @@
 // The formats of the ImageMagick plug-in in the registry.
 #include "codecs/bridges/magick.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "io/doors/door.h"
@@ -32,6 +33,11 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
         info->WriteFunction = [&format](TStream& stream, TPXBitmap& bitmap, TIOParams& params,
                                         TProgressRec& progress) {
             MagickWriteStream(stream, bitmap, params, progress, format);
+        };
+    else if (format.Typ == ioPlugInHEIF) // which the library can do
+        info->WriteFunction = [](TStream& stream, TPXBitmap& bitmap, TIOParams& params,
+                                 TProgressRec& progress) {
+            WicWriteStream(stream, ioHEIF, bitmap, params, progress);
         };
     return info;
 }

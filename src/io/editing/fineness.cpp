@@ -194,8 +194,12 @@ TFineness FinenessOfFile(const QString& fileName, int page) try {
     return {};
 }
 
+static TIOFileType TypeOfName(const QString& fileName) {
+    return ServingType(GetBuiltinFileTypeByExtension(fileName, elWithRegistry));
+}
+
 void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded) {
-    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    const TIOFileType type = TypeOfName(fileName);
     const bool isFile = CheckFileExists(fileName) && !IsArchiveName(fileName);
     const TFineness fineness = isFile ? FinenessOfFile(fileName, params.ImageIndex()) : asLoaded;
     if (type == ioJP2 || type == ioJ2K)
@@ -212,7 +216,7 @@ void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFinene
 }
 
 void KeepSizeOfFile(const QString& fileName, TIOParams& params) {
-    if (GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioHEIF || !CheckFileExists(fileName))
+    if (TypeOfName(fileName) != ioHEIF || !CheckFileExists(fileName))
         return;
     if (const int quality = FinenessOfFile(fileName, 0).Quality; quality > 0)
         params.HDP_ImageQuality() = quality / 100.0;

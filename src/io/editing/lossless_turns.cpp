@@ -19,6 +19,7 @@
 #include "io/editing/metadata_injection.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/picture_number.h"
@@ -196,7 +197,7 @@ bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
     if (fileName != source.Holder.Name || !io.PXBitmap() ||
         (io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1) || hasLook())
         return false;
-    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    const TIOFileType type = ServingType(DetectFileFormat(fileName, dmContent));
     const TPXTurns turn = TurnSinceHeld(io);
     const bool canFollow = type == ioJPEG || type == ioHEIF || (type == ioWEBP && turn.IsAsLoaded());
     if (!canFollow || type != TypeToWrite(fileName, io) || !IsPictureOfFile(io, turn))

@@ -199,7 +199,7 @@ void RefuseToChange(const QString& fileName) {
 }
 
 bool HoldsPagesToTurn(const QString& fileName) {
-    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    const TIOFileType type = ServingType(DetectFileFormat(fileName, dmContent));
     return (type == ioTIFF || type == ioHEIF || type == ioGIF) && GetFileImageCount(fileName) > 1;
 }
 
@@ -225,7 +225,7 @@ void TurnKnowingly(TPixolanProc& proc, const TPXTurns& turn) {
 }
 
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright, const TGoesOn& goesOn) {
-    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    const TIOFileType type = ServingType(DetectFileFormat(fileName, dmContent));
     const bool hasPages = HoldsPagesToTurn(fileName);
     if (hasPages && type == ioTIFF) {
         TurnPages(fileName, turn, goesOn);

@@ -285,9 +285,14 @@ static bool HasCompanions(const QString& fileName) {
     return false;
 }
 
-TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
+// As the list of formats has it: a plug-in may have a row of its own for what the library writes.
+static TIOFileType ListedType(const QString& fileName, TPixolanIO& io) {
     const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     return named != 0 ? named : io.Params().FileType;
+}
+
+TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io) {
+    return ServingType(ListedType(fileName, io));
 }
 
 bool CanOnlyBeRead(TIOFileType type) {
@@ -329,7 +334,7 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
         return {};
-    if (CanOnlyBeRead(TypeToWrite(fileName, io)) || io.Params().FileType == ioRAW)
+    if (CanOnlyBeRead(ListedType(fileName, io)) || io.Params().FileType == ioRAW)
         return {TWayBack::None, "such files can only be read"};
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
@@ -443,7 +448,7 @@ TIOFileType TypeToPropose(TPixolanIO& io) {
     const QString& name = io.Params().Filename;
     if (LosesTransparency(name, io) || LosesTranslucentParts(name, io))
         return ioPNG;
-    const TIOFileType own = TypeToWrite(name, io);
+    const TIOFileType own = ListedType(name, io);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);
     const bool isFilm = !format && CanReadFileExtension(name, true); // films stand in no list of formats
     const bool isOfDrawing = own == ioSVG && io.PictureSource.IsFlat;
