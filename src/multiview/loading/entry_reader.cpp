@@ -156,7 +156,8 @@ TEntryRead TEntryReader::Read(const TEntryRequest& request) {
     } catch (const std::exception&) {
         // The entry shows its icon.
     }
-    if (!read.Params || read.Params->ImageCount() < 2)
+    // What a frame was drawn on takes the room of two pictures. Only the next frame needs it.
+    if (!read.Params || read.Params->ImageCount() < 2 || !SplitFileNameAndIndex(request.FileName).Index)
         fIO.reset();
     return read;
 }
