@@ -1,4 +1,6 @@
 // Photoshop documents with their layers in a view.
+#include <ctime>
+
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -564,4 +566,18 @@ TEST(PsdLayers, LeaveTheInksBesideThemAsTheyAre) {
     const char* row = merged.PXBitmap()->Row<char>(10);
     EXPECT_EQ(QByteArray(row + 4 * 15, 4), inks);
     EXPECT_NE(QByteArray(row + 4 * 5, 4), inks);
+}
+
+TEST(PsdLayers, ThousandsOnALargePictureAreSavedInAMoment) {
+    const QTemporaryDir folder;
+    TPixolanView view;
+    view.PXBitmap()->Assign(TPXBitmap(4000, 4000, clBlue));
+    TPXBitmap dot(4, 4, clRed);
+    for (int i = 1; i <= 2000; ++i) {
+        view.LayersAdd(dot, 2 * i, i);
+        view.GetLayer(i).SetCropped(true);
+    }
+    const std::clock_t start = std::clock();
+    ASSERT_TRUE(SavePicture(view, folder.filePath("a.psd")));
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC); // 10 seconds where each looks at all that lies below
 }

@@ -48,6 +48,7 @@ private:
     TIOParams& fParams;
     TPSDHeader fHeader;
     std::vector<TWrittenLayer> fLayers;
+    std::optional<bool> fShowsWholeBox; // the background
 };
 
 }
@@ -159,9 +160,14 @@ bool TPsdWriter::IsClipped(const TWrittenLayer& layer) {
     const TWrittenLayer &background = fLayers.front(), *base = &layer;
     while (base != &background && IsCropped(*base->Source) && IsCroppedInFiles(*base->Source))
         --base;
-    return base != &layer && base == &background && base->Source->Visible() && !base->Mask.Bitmap &&
-           CoveredRect(*base->Source) == base->Source->LayerRect() && base->Source->CombinedOpacity() >= 1 &&
-           base->Image.Bitmap->AlphaChannel()->SyncFull();
+    if (base == &layer || base != &background)
+        return false;
+    if (!fShowsWholeBox) // looks at each of its pixels
+        fShowsWholeBox = base->Source->Visible() && !base->Mask.Bitmap &&
+                         CoveredRect(*base->Source) == base->Source->LayerRect() &&
+                         base->Source->CombinedOpacity() >= 1 &&
+                         base->Image.Bitmap->AlphaChannel()->SyncFull();
+    return *fShowsWholeBox;
 }
 
 void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
