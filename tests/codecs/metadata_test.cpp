@@ -385,3 +385,13 @@ TEST(Metadata, AHEIFTableWithoutOffsetsHasRoomForNewData) {
     EXPECT_TRUE(changed.contains("MM old"));
     EXPECT_FALSE(WithHeifMetadata(changed, "MM new", {}).contains("MM old")) << "it stands elsewhere";
 }
+
+TEST(Metadata, AHEIFPictureThatNamesItsFileMovesAsOthersDo) {
+    QByteArray file = FileBytes("heif/gain_map.heic");
+    const qsizetype number = file.indexOf("iloc") + 17; // of the file in which the first item lies
+    TPXTurns right;
+    right.Turn(1);
+    QByteArray turned = TurnHeif(file, right);
+    file[number] = turned[number] = 1;
+    EXPECT_EQ(TurnHeif(file, right), turned);
+}

@@ -322,7 +322,8 @@ struct TItemPlace {
     uint64_t Id = 0, Method = 0, OtherFile = 0, Base = 0;
     std::vector<TExtent> Extents;
 
-    bool IsInFile() const { return (Method & 15) == 0 && OtherFile == 0 && !Extents.empty(); }
+    // Whatever other file it names: a 1 may well stand for this one, and readers look nowhere else.
+    bool IsInFile() const { return (Method & 15) == 0 && !Extents.empty(); }
 };
 
 // Where in the file each item lies.
