@@ -193,6 +193,7 @@ TEST_F(MetadataRoads, WhatCouldNotBeWrittenIntoAFileIsTold) {
     const QString page = Path("a.tif"), photo = Path("a.jpg"), noFolder = Path("none/a");
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, clRed);
+    io.Params().TIFF_Compression = ioTIFF_JPEG;
     for (const QString& file : {page, photo})
         io.SaveToFile(file, 0);
     const std::pair<const char*, std::function<bool()>> cases[] = {
@@ -201,6 +202,8 @@ TEST_F(MetadataRoads, WhatCouldNotBeWrittenIntoAFileIsTold) {
         {"TIFF, no such folder", [&] { return io.InjectTIFFEXIF(page, noFolder, 0); }},
         {"JPEG, no such folder", [&] { return io.InjectJpegEXIF(photo, noFolder); }},
         {"no DICOM file", [&] { return io.InjectDICOMTags(page); }},
+        {"no JPEG file, though one stands in it", [&] { return io.InjectJpegEXIF(page); }},
+        {"nor for captions", [&] { return io.InjectJpegIPTC(page); }},
     };
     for (const auto& [what, inject] : cases) {
         ASSERT_TRUE(io.InjectTIFFEXIF(page, 0));

@@ -80,7 +80,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         for stack in pile*.tif; do head -c 512 /dev/zero >> $stack; done
         perl -pe 's/\x0e\x01\x02\0/\x5d\x83\x02\0/' plane.tif > metamorph.stk
         perl -pe 's/\x0e\x01\x02\0/\x6c\x86\x02\0/' plane.tif > zeiss.lsm
-        perl -0777 -pe 'substr($_, 8, 4) = "\x90\xc7\x43\x03"' plane.tif > manager.tif)");
+        perl -0777 -pe 'substr($_, 8, 4) = "\x90\xc7\x43\x03"' plane.tif > manager.tif
+        perl -0777 -pe 'substr($_, 8, 4) = "CR\2\0"' plane.tif > camera.tif)");
     TPixolanIO layered;
     layered.PXBitmap()->Allocate(16, 16, clRed);
     layered.Params().SetTIFF_PhotoshopImageSourceData(
@@ -147,6 +148,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         EXPECT_EQ(WayBackInto(name, io), TWayBack::WholeFile) << "the picture alone, out of " << stack;
         EXPECT_FALSE(io.InjectTIFFEXIF(folder.path() + stack, 0)) << stack;
     }
+    EXPECT_FALSE(TPixolanIO().InjectTIFFEXIF(folder.filePath("camera.tif"), 0));
 
     TPXMultiBitmap list;
     ASSERT_TRUE(list.Read(folder.filePath("damaged.jpg")));

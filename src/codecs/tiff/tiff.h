@@ -61,8 +61,8 @@ bool IsTIFFCameraRaw(TStream& stream);
 bool IsTIFFPreview(TStream& stream);
 // Whether an image editor keeps its layers beside the first page.
 bool HasTIFFLayers(TStream& stream);
-// Whether a microscope's program keeps further planes, or records of all of them, where no page tells of
-// them.
+// Whether a microscope's program keeps further planes, or records of all of them, or a camera what its file
+// is known by, where no page tells of them.
 bool HasMoreThanTIFFPages(TStream& stream);
 bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);

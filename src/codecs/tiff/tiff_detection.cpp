@@ -129,12 +129,14 @@ static bool HasImageJPlanes(const TPXTIFFIFDReader& page, int64_t firstIFD) {
 bool HasMoreThanTIFFPages(TStream& stream) {
     return PeekStream(stream, false, [&] {
         constexpr uint16_t MetaMorphPlanes = 33629, LSMRecords = 34412;
-        constexpr uint32_t MicroManagerIndex = 54773648; // stands right behind the header
+        constexpr uint32_t MicroManagerIndex = 54773648;
         const int64_t start = stream.Position();
         const auto layout = ReadTIFFHeader(stream);
         if (!layout)
             return false;
-        if (stream.ReadBytes(4) == TiffBytes(MicroManagerIndex, layout->LittleEndian))
+        const QByteArray behindHeader = stream.ReadBytes(4);
+        if (behindHeader == TiffBytes(MicroManagerIndex, layout->LittleEndian) ||
+            behindHeader.startsWith("CR")) // by which a camera's file is known
             return true;
         TPXTIFFIFDReader reader;
         if (!ReadFirstIFD(stream, *layout, start, reader))

@@ -18,6 +18,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/progress.h"
 #include "io/doors/jpeg_metadata.h"
+#include "io/formats/detection.h"
 #include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
@@ -118,8 +119,22 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
 
 // JPEG
 
+// One stands in many other files, too, such as those of cameras, which would be unreadable afterwards.
+static bool IsJpeg(TStream& input) {
+    const bool isJpeg = DetectStreamFormat(input) == ioJPEG;
+    if (!isJpeg)
+        ReportFailureReason("JPEG: the file is of another type");
+    return isJpeg;
+}
+
+static bool InjectIPTC(TPixolanIO& io, TStream& input, TStream& output, TProgressRec& progress) {
+    return IsJpeg(input) && InjectIPTCIntoJpeg(input, output, io.Params().IPTC_Info(), progress);
+}
+
 static bool InjectIntoJpeg(TPixolanIO& io, TStream& input, TStream& output, TProgressRec& progress,
                            const QString& inputFileName = {}) {
+    if (!IsJpeg(input))
+        return false;
     return InjectFitted(input, ioJPEG, 0, io.Params(), WhatGoesAlong(io.Params(), inputFileName),
                         [&](TIOParams& written, const TBesideEXIF& beside) {
                             return InjectMetadataIntoJpeg(input, output, written, beside, progress);
@@ -138,7 +153,7 @@ static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, con
 bool TPixolanIO::InjectJpegIPTC(const QString& inputFileName, const QString& outputFileName) {
     return InjectIntoJpegFile(*this, inputFileName, outputFileName, [this](TStream& input, TStream& output) {
         TProgressRec progress = ProgressRecord();
-        return InjectIPTCIntoJpeg(input, output, Params().IPTC_Info(), progress);
+        return InjectIPTC(*this, input, output, progress);
     });
 }
 
@@ -148,7 +163,7 @@ bool TPixolanIO::InjectJpegIPTC(const QString& fileName) {
 
 bool TPixolanIO::InjectJpegIPTC(TStream& input, TStream& output) {
     TProgressRec progress;
-    return InjectIPTCIntoJpeg(input, output, Params().IPTC_Info(), progress);
+    return InjectIPTC(*this, input, output, progress);
 }
 
 bool TPixolanIO::InjectJpegEXIF(const QString& inputFileName, const QString& outputFileName) {
