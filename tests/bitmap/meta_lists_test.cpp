@@ -114,6 +114,16 @@ TEST(IPTCInfoList, SaysInWhichLettersItsTextsAre) {
               "d\xC5\xBA"_qba);
 }
 
+// All pages of a file may have the same ones.
+TEST(IPTCInfoList, TakesNoMoreThanAJpegHasRoomFor) {
+    const QByteArray keyword("\x1c\2\x19\0\1k", 6);
+    TPXIPTCInfoList list;
+    ASSERT_TRUE(list.LoadFromStandardBuffer(keyword.repeated(10'000)));
+    EXPECT_EQ(list.Count(), 10'000);
+    ASSERT_TRUE(list.LoadFromStandardBuffer(keyword.repeated(1'000'000)));
+    EXPECT_LT(list.Count(), 20'000);
+}
+
 TEST(IPTCInfoList, StopsAtDamage) {
     const QByteArray title("\x1C\x02\x05\0\x02hi", 7);
     static const struct {

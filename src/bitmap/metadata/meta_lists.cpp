@@ -341,7 +341,10 @@ bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
     qsizetype position = std::max<qsizetype>(data.indexOf(TagMarker), 0);
     while (position + 1 < data.size() && data[position] == TagMarker && data[position + 1] == TagMarker)
         ++position;
-    while (position + 5 <= data.size() && data[position] == TagMarker) {
+    // As many have room in a segment of a JPEG. Thousands of pages may name the same bytes, and each has a
+    // list of its own.
+    constexpr size_t mostItems = 13'000;
+    while (position + 5 <= data.size() && data[position] == TagMarker && fItems.size() < mostItems) {
         const char* header = data.constData() + position;
         int64_t length = qFromBigEndian<uint16_t>(header + 3);
         int headerSize = 5;
