@@ -6,6 +6,7 @@
 
 #include "bitmap/pixels/turns.h"
 #include "io/editing/unopened_files.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
@@ -198,6 +199,29 @@ TEST(Saving, InTheBackgroundGoesOnWhenTheNextPictureIsOpened) {
     OpenPicture(view, {next});
     EXPECT_TRUE(WaitUntil([&] { return outcome.has_value(); }));
     EXPECT_EQ(outcome, TPXWorkOutcome::Done);
+}
+
+// Who saves a copy and goes on with the old file must not write that over the copy.
+TEST(Saving, APictureThatIsOpenedAtItsEndKeepsItsName) {
+    const QTemporaryDir folder;
+    const QString old = folder.filePath("old.png"), copy = folder.filePath("copy.png");
+    TPXBitmap blue(5, 5, clBlue);
+    for (const bool hasLayers : {false, true})
+        for (const QString& next : {old, copy}) {
+            TPixolanView view;
+            view.Assign(TPXBitmap(20, 10, clRed));
+            ASSERT_TRUE(SavePicture(view, old));
+            if (hasLayers)
+                view.LayersAdd(blue, 0, 0);
+            view.SetOnFinishWork([&](void*) {
+                view.SetOnFinishWork({});
+                OpenPicture(view, {next});
+            });
+            ASSERT_TRUE(SavePicture(view, copy));
+            EXPECT_EQ(view.IO().Params().Filename, next);
+            EXPECT_EQ(view.PXBitmap()->Pixels(1, 1).r, hasLayers && next == copy ? 0 : 255);
+            EXPECT_EQ(WayBackInto(next, view.IO()), TWayBack::WholeFile);
+        }
 }
 
 // Without an `Update`, at which the view would hear of it.
