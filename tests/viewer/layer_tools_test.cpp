@@ -7,6 +7,7 @@
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
+#include "platform/controls/application.h"
 #include "support/tool_driver.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/layer_creation.h"
@@ -310,6 +311,37 @@ TEST_F(LayerTools, NoUndoStepHoldsARuler) {
             while (view.Proc().UndoCount() > 1)
                 view.Proc().Undo();
             EXPECT_EQ(view.LayersCount(), 2) << ruler << ' ' << &deed - deeds;
+        }
+}
+
+// The first who hear of a figure that is begun are those who follow what is selected.
+TEST_F(LayerTools, AFigureThatAHandlerRefusesAtOnceLeavesNothing) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    SetExceptionViewer([](const QString& text) { EXPECT_EQ(text, "Refused"); });
+    const std::function<void()> refusals[] = {[] { throw EPXException("Refused"); },
+                                              [&] { view.CancelTools(); }};
+    const std::pair<TPXMouseInteract, TPXMouseInteractLayers> modes[] = {{{miMeasureLength}, {}},
+                                                                         {{miMeasureRect}, {}},
+                                                                         {{}, {mlCreateShapeLayers}},
+                                                                         {{}, {mlCreateLineLayers}}};
+    for (const auto& mode : modes)
+        for (const auto& refuse : refusals) {
+            SCOPED_TRACE(testing::Message() << &mode - modes << ' ' << &refuse - refusals);
+            view.SetMouseInteractGeneral(mode.first);
+            view.SetMouseInteractLayers(mode.second);
+            bool isAsked = false;
+            view.OnLayerSelectionChange = [&](auto&&...) {
+                if (!std::exchange(isAsked, true))
+                    refuse();
+            };
+            Press({200, 200});
+            Move({100, 120});
+            Key(Qt::Key_Escape);
+            Release({100, 120});
+            QCoreApplication::processEvents();
+            EXPECT_TRUE(isAsked);
+            EXPECT_EQ(view.LayersCount(), 1);
+            EXPECT_FALSE(view.Proc().CanUndo());
         }
 }
 

@@ -76,24 +76,35 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
     const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
     fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
     fSelectedBefore = fView.SaveSelected();
-    fExists = true;
-    // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
-    const int index =
+    TLayerRef inserted;
+    bool isRefused = true;
+    {
+        // Handlers of the insertion may raise, and may have given it up already.
+        const TControlScope end = fView.AtEnd([&] {
+            fLayer = inserted;
+            fExists = true;
+            if (isRefused)
+                Remove();
+        });
+        fExists = true;
+        // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
         fView.InsertLayer(fView.LayersCount(), {kind, 0, 0, box.width, box.height, nullptr, true, savesUndo},
                           [&](TPXLayer& layer) {
+                              fLayer = inserted = {fView, layer};
                               layer.SetPosX(box.x);
                               layer.SetPosY(box.y);
                           });
-    // Handlers of the insertion may have given it up already.
-    fExists = true;
-    fLayer = {fView, index};
+        isRefused = false;
+    }
+    if (!Layer())
+        return;
     if (kind == pxlkImage)
         Layer()->Bitmap()->Clear();
     if (isRuler) {
         DressAsRuler(fView, *Layer());
         return;
     }
-    fView.DoNewLayer(index, kind);
+    fView.DoNewLayer(Index(), kind);
     if (Layer())
         fView.DoLayerNotify(Index(), pxlNewLayer);
 }

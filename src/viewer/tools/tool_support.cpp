@@ -30,7 +30,9 @@ void TakeBackUndoStep(TPixolanView& view, TPXOperation operation) {
 
 // The layer that is being worked on
 
-TLayerRef::TLayerRef(TPixolanView& view, int index) : fView(&view), fGuid(view.GetLayer(index).Guid()) {}
+TLayerRef::TLayerRef(TPixolanView& view, int index) : TLayerRef(view, view.GetLayer(index)) {}
+
+TLayerRef::TLayerRef(TPixolanView& view, const TPXLayer& layer) : fView(&view), fGuid(layer.Guid()) {}
 
 int TLayerRef::Index() const {
     // A file may have given several layers one identity.

@@ -47,6 +47,7 @@ class TLayerRef {
 public:
     TLayerRef() = default;
     TLayerRef(TPixolanView& view, int index);
+    TLayerRef(TPixolanView& view, const TPXLayer& layer); // that may be on its way into the stack
 
     int Index() const; // -1: it is gone, or there never was one
     bool IsCurrent() const;
