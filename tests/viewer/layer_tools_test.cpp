@@ -100,6 +100,20 @@ TEST_F(LayerTools, AFigureThatIsBeingDrawnLeavesNothingBelowWhatIsDoneMeanwhile)
     }
 }
 
+TEST_F(LayerTools, AProgramThatPaintsWhileAPictureIsDraggedOutCanUndoThat) {
+    view.SetMouseInteractLayers({mlCreateImageLayers});
+    const QByteArray before = Hash();
+    Press({50, 50});
+    Move({150, 120});
+    view.Proc().SaveUndo("Paint", pxuImage);
+    Picture().FillRect(10, 10, 30, 30, clRed);
+    view.Update();
+    Release({150, 120});
+    ASSERT_NE(Hash(), before);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), before);
+}
+
 TEST_F(LayerTools, AFigureThatIsGivenUpLeavesTheStepBeforeItAndWhatWasSelected) {
     view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
     view.SetLayersCurrent(0);

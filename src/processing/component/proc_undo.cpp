@@ -42,12 +42,17 @@ TPXUndoStep TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPX
     return step;
 }
 
-TPXUndoStep TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBitmap* bitmap,
+TPXUndoStep TPixolanProc::SaveStep(const TPXUndoInfo& asked, bool clearRedo, const TPXBitmap* bitmap,
                                    std::shared_ptr<TImagePatch> parts) {
     if (!bitmap)
-        CheckPicturesFree(info);
+        CheckPicturesFree(asked);
     if (fView)
         fView->StepBegins();
+    // The current layer may have been one that was only begun. A stroke keeps to its layer.
+    const auto infoOfNow = [&] {
+        return bitmap || parts ? asked : UndoInfo(asked.Source, asked.Operation, asked.Caption);
+    };
+    const TPXUndoInfo info = infoOfNow();
     const TPXUndoStep saved = Store(fUndoList, info, bitmap, parts);
     if (!saved)
         return nullptr;
@@ -65,8 +70,8 @@ TPXUndoStep TPixolanProc::SaveStep(const TPXUndoInfo& info, bool clearRedo, cons
         fView->StepBegins(); // the mouse may have begun another drag
     isAccepted = true;
     // Whoever has saved or undone steps, or chosen another layer, has moved what the change begins with: the
-    // step is saved anew. A stroke keeps to its layer.
-    const TPXUndoInfo now = parts ? info : UndoInfo(info.Source, info.Operation, info.Caption);
+    // step is saved anew.
+    const TPXUndoInfo now = infoOfNow();
     if (bitmap || (fLastUndoId == saved->Info.Id && now.Layer == info.Layer))
         return saved;
     TakeBack(saved);
