@@ -274,6 +274,8 @@ TEST_F(JpegEditing, AFailureLeavesTheFile) {
     } cases[] = {
         {"turn of a cut file", whole.chopped(500),
          [&] { return JpegTransformFileInPlace(fFile, {jtRotate90}, true, true); }},
+        {"turn of a file that only holds a JPEG", "PIXOLANLAYERS" + whole,
+         [&] { return JpegTransformFileInPlace(fFile, {jtRotate90}, true, true); }},
         {"IPTC into a cut file", whole.chopped(500), [&] { return fIO.InjectJpegIPTC(fFile); }},
         {"EXIF into text", "no picture", [&] { return fIO.InjectJpegEXIF(fFile); }},
         {"crop outside", whole,

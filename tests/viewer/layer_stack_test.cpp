@@ -654,7 +654,7 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
         EXPECT_EQ(other.PXBitmap()->Pixels(20, 15), Stored) << road;
         EXPECT_EQ(other.PXBitmap()->ColorProfile().Raw(), profile) << road;
     };
-    for (const int compression : {-1, -2, int(ioPNG)}) {
+    for (const int compression : {-1, -2, int(ioPNG), int(ioCUR)}) { // as a damaged file may name it
         view.LayersSaveToFile(name, compression);
         TPixolanView other;
         ASSERT_TRUE(other.IO().LoadFromFile(name, true));

@@ -10,6 +10,7 @@
 #include "codecs/metadata_blocks.h"
 #include "foundation/tasks/progress.h"
 #include "io/doors/jpeg_metadata.h"
+#include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 
@@ -170,6 +171,8 @@ static bool TransformFile(const QString& inFileName, const QString& outFileName,
                           TWriteProtection protection) {
     try {
         TFileStream input(inFileName, fmOpenRead);
+        if (!IsJpegItself(input))
+            return false;
         TFileReplacement output(outFileName, protection);
         if (!JpegTransformStream(input, output.Stream(), options, updateEXIF))
             return false;

@@ -119,21 +119,13 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
 
 // JPEG
 
-// One stands in many other files, too, such as those of cameras, which would be unreadable afterwards.
-static bool IsJpeg(TStream& input) {
-    const bool isJpeg = DetectStreamFormat(input) == ioJPEG;
-    if (!isJpeg)
-        ReportFailureReason("JPEG: the file is of another type");
-    return isJpeg;
-}
-
 static bool InjectIPTC(TPixolanIO& io, TStream& input, TStream& output, TProgressRec& progress) {
-    return IsJpeg(input) && InjectIPTCIntoJpeg(input, output, io.Params().IPTC_Info(), progress);
+    return IsJpegItself(input) && InjectIPTCIntoJpeg(input, output, io.Params().IPTC_Info(), progress);
 }
 
 static bool InjectIntoJpeg(TPixolanIO& io, TStream& input, TStream& output, TProgressRec& progress,
                            const QString& inputFileName = {}) {
-    if (!IsJpeg(input))
+    if (!IsJpegItself(input))
         return false;
     return InjectFitted(input, ioJPEG, 0, io.Params(), WhatGoesAlong(io.Params(), inputFileName),
                         [&](TIOParams& written, const TBesideEXIF& beside) {

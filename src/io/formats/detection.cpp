@@ -10,6 +10,7 @@
 #include "codecs/bridges/webp.h"
 #include "codecs/camera_raw/camera_raw.h"
 #include "codecs/dicom/dicom.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
@@ -192,6 +193,13 @@ TIOFileType DetectStreamFormat(TStream& stream) {
     }
     stream.SetPosition(start);
     return fileType;
+}
+
+bool IsJpegItself(TStream& stream) {
+    const bool isJpeg = DetectStreamFormat(stream) == ioJPEG;
+    if (!isJpeg)
+        ReportFailureReason("JPEG: the file is of another type");
+    return isJpeg;
 }
 
 static bool IsIconOrCursor(TIOFileType fileType) {

@@ -14,6 +14,9 @@ class TStream;
 
 // By the bytes from the stream's position on, which is the same afterwards. 0 when nothing matches.
 TIOFileType DetectStreamFormat(TStream& stream);
+// False, with the reason in the log, also for a file that only holds a JPEG, as those of cameras do: changed
+// like one, it would be unreadable, or nothing but that JPEG.
+bool IsJpegItself(TStream& stream);
 
 enum TDetectionMode : uint8_t {
     dmContent,              // the content decides; a plug-in registered for the extension still wins

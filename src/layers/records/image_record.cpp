@@ -37,9 +37,10 @@ TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
     const bool isOpaque = IsOpaque(bitmap);
     if (asked >= JpegOr + RawPlain)
         asked = isOpaque ? ioJPEG : asked - JpegOr;
-    // Never what the reader would refuse, or what would cover the layers below.
+    // Never what the reader would refuse, what has no writer, or what would cover the layers below.
+    const TFormatRow& row = FormatRow(asked);
     const bool isHeld =
-        IsEmbeddablePictureType(asked) && (isOpaque || FormatRow(asked).Alpha == TAlphaKept::All);
+        IsEmbeddablePictureType(asked) && !row.Pixels.IsEmpty() && (isOpaque || row.Alpha == TAlphaKept::All);
     return asked == RawPlain || isHeld ? asked : RawDeflated;
 }
 
