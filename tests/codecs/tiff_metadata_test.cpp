@@ -50,6 +50,19 @@ TEST(TiffMetadata, OfAPage) {
     EXPECT_TRUE(params.XMP_Info().contains("<rdf:li>me</rdf:li>"));
 }
 
+TEST(TiffMetadata, GoesIntoNoPageWithoutSize) {
+    QByteArray file = TFileStream(TestData("tiff/metadata.tif"), fmOpenRead).ReadBytes(1 << 20);
+    const qsizetype width = file.indexOf("\x00\x01\x03\x00\x01\x00"_qba);
+    ASSERT_GT(width, 0);
+    for (const bool hasWidth : {true, false}) {
+        file[width + 1] = hasWidth ? 1 : 0;
+        TMemoryStream source(file), target;
+        TIOParams params;
+        params.EXIF_HasEXIFData = true;
+        EXPECT_EQ(InjectMetadataIntoTIFF(source, target, params, {}, 0), hasWidth);
+    }
+}
+
 TEST(TiffMetadata, OfAnExifBlock) {
     const QByteArray block =
         TFileStream(TestData("tiff/exif_with_thumbnail.bin"), fmOpenRead).ReadBytes(1 << 20);

@@ -162,10 +162,17 @@ void PutMetadataIntoPage(TTIFFDirectory& page, TIOParams& params, const TBesideE
         put(EditorsResources, tdByte, WithoutIPTCResource(resources->Values));
 }
 
+// Of a damaged one without, readers may still find a JPEG among what would be left out.
+static bool HasSize(const TTIFFDirectory& page) {
+    constexpr uint16_t Width = 256, Height = 257, HDPhotoHeight = 48257;
+    return (page.Find(Width) && page.Find(Height)) || page.Find(HDPhotoHeight);
+}
+
 static bool CopyWithMetadata(TStream& source, TStream& target, TIOParams& params, const TBesideEXIF& beside,
                              int pageIndex) {
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
-    if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size())) {
+    if (!tree || !tree->IsWhole() || pageIndex < 0 || pageIndex >= int(tree->Pages.size()) ||
+        !HasSize(tree->Pages[size_t(pageIndex)])) {
         ReportFailureReason("TIFF: the file is damaged, has no such page, or holds more than its pages");
         return false;
     }
