@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <new>
 #include <thread>
 
@@ -56,6 +57,18 @@ TEST(Storage, LargeImagesLieInAFileAndBehaveTheSame) {
     inFile.SetSize(5, 5);
     EXPECT_EQ(inFile.Location(), pxMemory);
     EXPECT_EQ(memcmp(inFile.Scanline(4), inMemory.Scanline(4), 15), 0);
+}
+
+// Each step of undo begins so. With a call of the system for every row it takes ten times as long.
+TEST(Storage, ManyShortRowsAreSoonCopiedIntoAFile) {
+    const TPXBitmap tall(2, 4'000'000, clRed);
+    TPXBitmap inFile;
+    inFile.SetMinFileSize(0);
+    const std::clock_t start = std::clock();
+    inFile.AssignEx(tall, false);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    EXPECT_EQ(inFile.Location(), pxFile);
+    EXPECT_TRUE(inFile.Equals(tall));
 }
 
 TEST(Storage, ResizingKeepsPixelsPaletteAndAlphaAndClearsTheRest) {

@@ -130,9 +130,12 @@ bool TPixelStore::AllocateFile(int64_t rowLen, int height, TRowOrder order) {
 
 void TPixelStore::WriteRow(int row, const uint8_t* data, int64_t length) {
     uint8_t* target = Row(row);
-    // A mapped page that was never written to costs a fault, which takes longer than the whole copying.
-    bool isWritten = fFile && pwrite(fFile->Handle(), data, size_t(length),
-                                     target - static_cast<uint8_t*>(fMapped)) == length;
+    // A mapped page that was never written to costs a fault, which takes longer than the whole copying. Of
+    // short rows it has many, and each call for them takes as long as the fault.
+    constexpr int64_t ShortRow = 512;
+    bool isWritten =
+        fFile && length > ShortRow &&
+        pwrite(fFile->Handle(), data, size_t(length), target - static_cast<uint8_t*>(fMapped)) == length;
     if (!isWritten)
         memcpy(target, data, size_t(length));
 }
