@@ -359,6 +359,27 @@ TEST_F(LayerTools, AFigureThatAHandlerRefusesAtOnceLeavesNothing) {
         }
 }
 
+TEST_F(LayerTools, AFigureThatIsGivenUpGoesThoughAProgramProtectsItsLayers) {
+    SetExceptionViewer([](const QString& text) { EXPECT_EQ(text, "Protected"); });
+    view.OnLayerNotifyEx = [](TPixolanView&, int, TPXLayerEvent event) {
+        if (event == pxlBeforeRemove)
+            throw EPXException("Protected");
+    };
+    for (const bool isRuler : {false, true}) {
+        view.SetMouseInteractGeneral(isRuler ? TPXMouseInteract{miMeasureRect} : TPXMouseInteract{});
+        view.SetMouseInteractLayers(isRuler ? TPXMouseInteractLayers{}
+                                            : TPXMouseInteractLayers{mlCreateShapeLayers});
+        view.SetModified(false);
+        Press({50, 50});
+        Move({150, 120});
+        Key(Qt::Key_Escape);
+        Release({150, 120});
+        QCoreApplication::processEvents();
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
+    }
+}
+
 TEST_F(LayerTools, WhatFindsNothingButARulerChangesNothing) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     const std::function<void()> deeds[] = {

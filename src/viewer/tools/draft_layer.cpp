@@ -121,16 +121,24 @@ void TDraftLayer::Keep() {
 
 void TDraftLayer::Remove() {
     const TControlScope end = fView.AtEnd([this] { fExists = false; });
-    const int index = std::exchange(fLayer, {}).Index();
-    if (index < 1)
+    const TLayerRef draft = std::exchange(fLayer, {});
+    if (draft.Index() < 1)
         return;
     if (fUndoStep)
         TakeBackUndoStep(fView, *fUndoStep);
-    fView.LayersRemoveEx(index, false, true, false, false);
-    fView.LoadSelected(std::exchange(fSelectedBefore, {}));
-    fView.UpdateLayers(); // while it is known that nothing else has changed
-    if (fUndoStep)
-        fView.UpdateChanged(pxicUndone);
+    const auto remove = [&](bool tells) {
+        if (const int index = draft.Index(); index > 0)
+            fView.LayersRemoveEx(index, false, tells, false, false);
+    };
+    // Whoever hears of it can't keep it by raising.
+    const TControlScope anyway = fView.AtEnd([&] {
+        remove(false);
+        fView.LoadSelected(std::exchange(fSelectedBefore, {}));
+        fView.UpdateLayers(); // while it is known that nothing else has changed
+        if (fUndoStep)
+            fView.UpdateChanged(pxicUndone);
+    });
+    remove(true);
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {
