@@ -24,7 +24,7 @@ TEST(ButtonImages, TheProgramsGoBeforeTheLibrarysOwn) {
     ASSERT_TRUE(images);
     ASSERT_EQ(images->size(), 143u);
     for (int place = 0; place < 143; ++place)
-        EXPECT_EQ(images->at(place).size(), place == 87 || place > 114 ? QSize(0, 0) : QSize(22, 22))
+        EXPECT_EQ(images->at(place).size(), place == 87 || place > 132 ? QSize(0, 0) : QSize(22, 22))
             << place;
     EXPECT_EQ(images->at(1).size(), QSize(22, 22));
     EXPECT_EQ(images->at(1).pixel(11, 11), qRgb(255, 0, 0));
