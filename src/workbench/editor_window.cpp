@@ -100,6 +100,7 @@ TEditorWindow::TEditorWindow() {
 }
 
 TEditorWindow::~TEditorWindow() {
+    disconnect(qApp, nullptr, this, nullptr); // the keys go elsewhere while its parts go
     TActionList::Instance().OnUpdate = TActionList::Instance().OnExecute = {};
 }
 

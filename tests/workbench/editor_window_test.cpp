@@ -1,4 +1,5 @@
 // What a hand expects of the workbench, without a screen.
+#include <algorithm>
 #include <cmath>
 #include <set>
 
@@ -604,8 +605,13 @@ TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
 }
 
 TEST_F(EditorWindow, ATextIsFinishedWhenAListGetsTheKeys) {
-    QWidget* const lists[] = {&window.Folder(), window.findChild<TPixolanLayerMView*>()};
-    for (QWidget* list : lists) {
+    const auto isLayers = [](QWidget* widget) {
+        return dynamic_cast<TPixolanLayerMView*>(widget) != nullptr;
+    };
+    const QList<QWidget*> widgets = window.findChildren<QWidget*>();
+    const auto layers = std::find_if(widgets.begin(), widgets.end(), isLayers);
+    ASSERT_NE(layers, widgets.end());
+    for (QWidget* list : {static_cast<QWidget*>(&window.Folder()), *layers}) {
         const int layer = view.LayersAdd(pxlkText);
         view.LayersActivateTextEditor(layer);
         QWidget* const editor = QApplication::focusWidget();
