@@ -62,7 +62,9 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 gradient: -depth 32 deeper.tif
         convert -size 16x16 gradient: -depth 16 -define quantum:format=signed signed.tif
         convert -size 16x16 gradient:gray20-gray70 -depth 32 -compress zip \
-            -define quantum:format=floating-point heights.tif
+            -define quantum:format=floating-point tones.tif
+        cp tones.tif heights.tif
+        tiffset -u 341 heights.tif # which number is white
         convert -size 16x16 gradient: -depth 32 -compress zip -define quantum:format=floating-point shares.tif
         convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif
         convert -size 16x16 xc:red -depth 8 -alpha set -compress none infrared.tif
@@ -170,7 +172,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     scan.FillRect(0, 0, 4, 4, clBlack);
     scan.FillRect(8, 8, 12, 12, clWhite);
     ASSERT_TRUE(scan.Write(folder.filePath("own.dcm")));
-    for (const char* name : {"/deep.png", "/inks.tif", "/shares.tif", "/own.dcm"})
+    for (const char* name : {"/deep.png", "/inks.tif", "/shares.tif", "/tones.tif", "/own.dcm"})
         expectNatively(folder.path() + name, TWayBack::WholeFile);
     // Measured values would become others: with fewer bits, moved, stretched or seen through a window.
     for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif", "/pale.dcm"})

@@ -407,3 +407,21 @@ TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
             " inks.jpg saved.jpg");
     EXPECT_EQ(look, QByteArray("CMYK 300x300 PixelsPerInch 0 1\n").repeated(2));
 }
+
+// Measured values are stretched to be seen, but a part of such a picture doesn't become brighter.
+TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightness) {
+    const QString name = fFolder->filePath("numbers.tif");
+    struct TCase {
+        float Dark, Light;
+        int Shown;
+    };
+    for (const auto& [dark, light, shown] : {TCase{0.2f, 0.4f, 102}, {200, 400, 255}}) {
+        TPixolanIO io, again;
+        io.PXBitmap()->Allocate(2, 1, px32f);
+        io.PXBitmap()->SetPixels_px32f(0, 0, dark);
+        io.PXBitmap()->SetPixels_px32f(1, 0, light);
+        io.SaveToFile(name, 0);
+        ASSERT_TRUE(again.LoadFromFile(name, true));
+        EXPECT_EQ(again.PXBitmap()->Pixels(1, 0).g, shown);
+    }
+}

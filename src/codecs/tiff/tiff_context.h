@@ -57,6 +57,7 @@ struct TTIFFReaderContext {
     int BitsPerSample = 1;      // 0 when they differ or can't be
     int BitsPerSampleCount = 0; // values in the tag: old files of the library have one for many samples
     int SampleFormat = tsUnsigned;
+    bool IsShownFrom0To1 = false; // greys with a fraction, as the file says itself
     int RowsPerStrip = 0;
     int TileWidth = -1; // -1 in strips
     int TileLength = -1;

@@ -120,7 +120,7 @@ static void ReadBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
     // Whoever saves the page back is asked first, as with a damaged JPEG.
     if (ReadTIFFBlocks(page, target, progress) > 0 && !options.IsExifThumb)
         params.JPEG_WarningTot = 1;
-    if (format == px32f && params.TIFF_Normalize32fImages)
+    if (format == px32f && params.TIFF_Normalize32fImages && !page.IsShownFrom0To1)
         target.Normalize();
     if (isFloatToColor) {
         AllocateImage(bitmap, "TIFF", page.ImageWidth, page.ImageHeight, px24RGB, data);

@@ -1,5 +1,6 @@
 // Tags of a page, and of the EXIF, GPS and interoperability directories that hang on it.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numeric>
 
@@ -115,6 +116,8 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
     if (page.RowsPerStrip <= 0)
         page.RowsPerStrip = page.ImageHeight;
     page.SampleFormat = ReadInt(ifd, 339, tsUnsigned);
+    page.IsShownFrom0To1 =
+        ifd.ReadInteger(340, 0, -1) == 0 && ifd.ReadInteger(341, 0, 0) == std::bit_cast<int32_t>(1.0f);
     page.PhotometricInterpretation = ReadInt(ifd, 262, page.SamplesPerPixel == 1 ? tpBlackIsZero : tpRGB);
     page.PlanarConfiguration = ReadInt(ifd, 284, 1);
     page.Orientation = ReadInt(ifd, 274, 1);

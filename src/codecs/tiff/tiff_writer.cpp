@@ -1,5 +1,6 @@
 // The tags of a page that is written, and its place in the file.
 #include <functional>
+#include <span>
 #include <unordered_set>
 
 #include "bitmap/metadata/imaging_annot.h"
@@ -87,6 +88,17 @@ std::vector<uint16_t> ColorMapValues(const std::vector<TRGB>& palette) {
     return values;
 }
 
+// Where greys with a fraction show black and white. Without it, readers go by the darkest and the lightest
+// one of them.
+void WriteGreyRange(TPXTIFFIFDWriter& directory, TStream& stream, const TPXBitmap& greys) {
+    for (int y = 0; y < greys.Height(); ++y)
+        for (const float grey : std::span(greys.Row<float>(y), size_t(greys.Width())))
+            if (!(grey >= 0 && grey <= 1))
+                return;
+    directory.WriteValues(stream, 340, tdFloat, TiffBytes(0.0f, true));
+    directory.WriteValues(stream, 341, tdFloat, TiffBytes(1.0f, true));
+}
+
 void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page) {
     directory.WriteSingleLong(256, uint32_t(page.Image().Width()));
     directory.WriteSingleLong(257, uint32_t(page.Image().Height()));
@@ -97,8 +109,10 @@ void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
     directory.WriteSingleShort(277, uint16_t(page.SamplesPerPixel));
     if (page.HasAlpha())
         directory.WriteSingleShort(338, teUnassociatedAlpha);
-    if (page.BitsPerSample == 32)
+    if (page.BitsPerSample == 32) {
         directory.WriteSingleShort(339, tsFloat);
+        WriteGreyRange(directory, stream, page.Image());
+    }
     if (page.Predictor != 1)
         directory.WriteSingleShort(317, uint16_t(page.Predictor));
     if (page.Photometric == tpPalette)

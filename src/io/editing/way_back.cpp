@@ -173,7 +173,7 @@ bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesF
     ReadTIFFTags(page);
     if (page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
         return true;
-    if (page.SampleFormat != tsFloat || !stretchesFloats)
+    if (page.SampleFormat != tsFloat || !stretchesFloats || page.IsShownFrom0To1)
         return page.SampleFormat == tsSigned && page.SamplesPerPixel == 1;
     TPXBitmap numbers;
     untouched.NativePixelFormat = true;
