@@ -440,6 +440,22 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
               stood->Bitmap()->GetHash(QCryptographicHash::Md5, 0, false));
 }
 
+TEST(PsdLayers, ThatShowEveryOtherRowShowTheSameOnesAgain) {
+    QTemporaryDir folder;
+    TPixolanView view, other;
+    view.PXBitmap()->Allocate(20, 12, clBlue);
+    TPXBitmap red(20, 12, clRed), white(20, 6, clWhite);
+    view.GetLayer(view.LayersAdd(red, 0, -3)).SetOperation(pxlStereoEven); // begins the document
+    view.GetLayer(view.LayersAdd(white, 0, 2)).SetOperation(pxlStereoOdd);
+    const auto rowsOf = [](TPixolanView& stack) {
+        return stack.MergedStack(clWhite)->Bitmap()->GetHash(QCryptographicHash::Md5, 0, false);
+    };
+    view.IO().SaveToFile(folder.filePath("stereo.psd"), 0);
+    ASSERT_TRUE(OpenPicture(other, {.FileName = folder.filePath("stereo.psd"), .AsLayers = true}));
+    EXPECT_EQ(other.LayersCount(), 3);
+    EXPECT_EQ(rowsOf(other), rowsOf(view));
+}
+
 TEST(PsdLayers, TurnedOnesKeepTheirSoftPixels) {
     QTemporaryDir folder;
     const QString name = folder.filePath("turned.psd");

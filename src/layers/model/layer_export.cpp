@@ -99,7 +99,11 @@ void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer) {
     std::vector<TPXLayer*> below;
     for (int i = 0; i < layer.LayerIndex(); ++i)
         below.push_back(&view.GetLayer(i));
-    const auto stack = MergedLayer(nullptr, PairWithMasks(below), true, {.Cropped = view.LayersCropped()});
+    // Some modes show every other row of the document, which this layer may begin.
+    const TPXRectangle document = view.LayersRect(false, false);
+    const auto stack = MergedLayer(nullptr, PairWithMasks(below), true,
+                                   {.Cropped = view.LayersCropped(),
+                                    .Room = Bounds(document.x, document.y, document.width, document.height)});
     TPXBitmap& bitmap = look.Change();
     const TPXBitmap& lower = *stack->Bitmap();
     const TRect place = stack->LayerRect(), whole = look.Rect(), both = Intersection(whole, place);

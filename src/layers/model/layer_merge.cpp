@@ -241,7 +241,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     how.Cropped = settings.Cropped && firstIsBackground;
 
     // The picture has room for all layers from the start: one that grew with each would be copied as often.
-    TRect room;
+    TRect room = settings.Room;
     for (const TMaskedLayer& each : layers) {
         const bool isBackground = firstIsBackground && each.Layer == &first;
         const TRect covered =

@@ -22,6 +22,7 @@ struct TMergeSettings {
     TResampleFilter Filter = rfLanczos3;
     TPXAntialiasMode RotationFilter = pxrFast;
     bool Cropped = false; // to the background layer
+    TRect Room = {};      // is covered by the result as well, when that has the background
 };
 
 // What is laid over something else, or under it.
