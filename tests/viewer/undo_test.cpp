@@ -850,6 +850,22 @@ TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
         }
 }
 
+TEST_F(UndoSteps, TheResolutionComesBackAlsoWhereThePictureIsGone) {
+    view.Assign(TPXBitmap(200, 150, clWhite));
+    view.SetDPI(300, 300);
+    view.LayersAdd(pxsRectangle, TRect{20, 20, 90, 90}, clBlue, 1, clBlue);
+    view.LayersRemove(0);
+    view.Update();
+    const QString before = Content();
+    view.ChangeResolution(150, rfLinear);
+    ASSERT_NE(Content(), before);
+    view.Proc().Undo();
+    EXPECT_EQ(Content(), before);
+    EXPECT_EQ(view.DpiX(), 300);
+    view.Proc().Redo();
+    EXPECT_EQ(view.DpiX(), 150);
+}
+
 // Its box is as before, but not what it is drawn like.
 TEST_F(UndoSteps, ATurnedFigureThatWasPulledOutAndBackHasItsProportionsAgain) {
     view.Assign(TPXBitmap(300, 200, clWhite));

@@ -222,9 +222,11 @@ public:
         const TSize before = PictureSize();
         if (!LoadLayersKeepingParams(fView, stream, false))
             TPXLayerRecord::RaiseCorrupt();
-        // A resolution goes with the pixels that it counts. That of an X-ray does so by itself.
+        // A resolution goes with the pixels that it counts: those of all layers where the picture is gone.
+        // That of an X-ray does so by itself.
+        const bool countsOthers = PictureSize() != before || IsEmptyBackground(fView.GetLayer(0));
         if (TIOParams* params = PictureParams();
-            params && dpi != TDPoint() && PictureSize() != before && !params->HasDICOM_PixelSpacing()) {
+            params && dpi != TDPoint() && countsOthers && !params->HasDICOM_PixelSpacing()) {
             params->SetExactDpi(dpi.X, dpi.Y);
             params->EXIF_ResolutionUnit = unit;
         }
