@@ -2,6 +2,8 @@
 // moves.
 #include <set>
 
+#include <QTemporaryDir>
+
 #include "bitmap/mask/mask.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/angle_layer.h"
@@ -14,6 +16,7 @@
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/input/selection_mouse.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/fill_tool.h"
 #include "viewer/tools/rotate_tool.h"
@@ -399,6 +402,24 @@ TEST_F(Points, WhatWasDoneWithASelectionOnATurnedLayerStaysWhenItIsGivenUp) {
     EXPECT_TRUE(view.Selected());
 }
 
+TEST_F(Points, WhoHasSavedATurnedLayerWhileHeSelectedOnItIsNotAskedAgain) {
+    const QTemporaryDir folder;
+    AddPatch(clRed, Bounds(100, 100, 120, 60));
+    view.SetMouseInteractGeneral({miSelect});
+    for (const auto& [name, holdsTurns] :
+         {std::pair("picture.png", false), {"layers.psd", false}, {"own.qzn", true}}) {
+        Layer().SetRotate(30);
+        view.SetLayersCurrent(1);
+        Drag({{140, 110}, {180, 140}});
+        ASSERT_EQ(Layer().Rotate(), 0);
+        ASSERT_TRUE(SavePicture(view, folder.filePath(name)));
+        EXPECT_FALSE(view.Modified());
+        TSelectionMouse::GiveUpSelection(view);
+        EXPECT_EQ(Layer().Rotate(), 30);
+        EXPECT_EQ(view.Modified(), holdsTurns) << name;
+    }
+}
+
 TEST_F(Points, ASelectionStaysWhereItIsSeenWhenAnotherLayerIsChosen) {
     AddPatch(clRed, Bounds(100, 80, 200, 100));
     Layer().SetBounds(100, 80, 100, 50);
@@ -445,6 +466,31 @@ TEST_F(Points, ALayerStaysWhereItIsSeenWhenItsTurnIsMadePermanent) {
         const TDPoint after = MiddleOfRed(Shown());
         EXPECT_NEAR(after.X, before.X, 0.6) << angle;
         EXPECT_NEAR(after.Y, before.Y, 0.6) << angle;
+    }
+}
+
+TEST_F(Points, ATurnedDrawingOfFewColorsStaysSmoothWhenItsTurnIsMadePermanent) {
+    const auto countSoft = [&] {
+        const QImage shown = Shown();
+        int soft = 0;
+        for (int y = 0; y < shown.height(); ++y)
+            for (int x = 0; x < shown.width(); ++x)
+                soft += std::abs(qGray(shown.pixel(x, y)) - 128) < 100;
+        return soft;
+    };
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    for (const TPXPixelFormat format : {px1g, px8p}) {
+        TPXBitmap drawing(160, 60, clBlack);
+        drawing.SetPixelFormat(format);
+        view.LayersAdd(drawing, 100, 100);
+        Layer().SetRotate(30);
+        view.Update();
+        const int before = countSoft();
+        ASSERT_GT(before, 100);
+        view.LayersFixRotations(1);
+        view.Update();
+        EXPECT_NEAR(countSoft(), before, before / 5) << format;
+        view.LayersRemove(1);
     }
 }
 

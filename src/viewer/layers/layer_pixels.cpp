@@ -7,6 +7,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_border.h"
+#include "processing/geometry/turning.h"
 
 namespace pixolan {
 
@@ -72,6 +73,8 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
                         layer.BorderWidth());
         layer.SetBorderWidth(0);
     }
+    if (QuarterTurnsOf(angle) < 0 && TPXPixelFormats{px1g, px8p}.Has(bitmap.PixelFormat()))
+        bitmap.SetPixelFormat(px24RGB); // has the colours of smooth edges
     // The box stays while the bitmap takes another size: it says where the layer's middle goes.
     layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.Width(), layer.Height());
     // Shearing doesn't keep a picture in the middle of its result.

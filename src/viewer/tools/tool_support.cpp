@@ -4,7 +4,10 @@
 
 #include <QCoreApplication>
 
+#include "io/editing/way_back.h"
+#include "io/pixolanio.h"
 #include "layers/records/layer_record.h"
+#include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -93,6 +96,8 @@ void TUprightLayer::TakeBack(TPixolanView& view) {
     TPXLayer* layer = before ? before->Layer.Layer() : nullptr;
     if (!layer)
         return;
+    // What was saved meanwhile looks the same. Only files that keep turns have another layer now.
+    const bool isSaved = !view.Modified() && LayersKeptIn(view.IO().Params().Filename) < TKeptLayers::All;
     TMemoryStream record(before->Record);
     {
         const TControlScope lock = view.LockedUpdate();
@@ -102,6 +107,10 @@ void TUprightLayer::TakeBack(TPixolanView& view) {
     }
     if (before->UndoStep != 0 && view.Proc().GetUndoInfo(0).Id == before->UndoStep)
         view.Proc().TakeBackUndo();
+    if (isSaved) {
+        view.SetModified(false);
+        view.RememberSaved();
+    }
     view.UpdateChanged(pxicUndone);
 }
 
