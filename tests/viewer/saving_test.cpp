@@ -267,3 +267,31 @@ TEST(Saving, SoftPixelsOfALayerFadeAsInTheWindow) {
                 << name << ' ' << x;
     }
 }
+
+// All of it would be a picture of 900 megapixels. What is cropped to a small one is seen there only.
+TEST(Saving, AHugeFigureIsDrawnAsFarAsItIsSeen) {
+    const QTemporaryDir folder;
+    TPixolanView view;
+    view.Assign(TPXBitmap(100, 80, clRed));
+    view.IO().Params().EXIF_Artist = "Ada";
+    TPXLayer& figure =
+        view.GetLayer(view.LayersAdd(pxsRectangle, TRect{50, -9000, 30'050, 21'000}, clBlue, 1, clBlue));
+    for (const bool isCropped : {true, false}) {
+        figure.SetCropped(isCropped);
+        std::optional<TPXWorkOutcome> outcome; // a failure would be told to the user
+        const QString picture = folder.filePath("a.png"), layers = folder.filePath("a.qzn");
+        EXPECT_EQ(SavePicture(view, picture, true, [&](TPXWorkOutcome ended) { outcome = ended; }),
+                  isCropped);
+        TPXBitmap saved;
+        ASSERT_TRUE(saved.Read(picture)); // the old one where it can't be written
+        EXPECT_TRUE(saved.IsSize(100, 80));
+        EXPECT_EQ(saved.Pixels(40, 40).ToColor(), clRed);
+        EXPECT_EQ(saved.Pixels(60, 40).ToColor(), clBlue);
+
+        ASSERT_TRUE(SavePicture(view, layers));
+        TPixolanView other;
+        ASSERT_TRUE(OpenPicture(other, {.FileName = layers}));
+        EXPECT_EQ(other.IO().Params().EXIF_Artist, "Ada");
+        EXPECT_EQ(other.GetLayer(1).Width(), 30'000);
+    }
+}

@@ -12,6 +12,7 @@
 #include "foundation/colors/compositing.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/tasks/thread_pool.h"
+#include "layers/model/layer_work.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
@@ -127,30 +128,63 @@ private:
 
 }
 
+// Of what is far larger than the part of it that can be seen: drawn with fewer pixels, of which those in
+// `area` are stretched.
+static TPlacedBitmap PartOfLook(const TMaskedLayer& layer, double detail, const TLookOptions& how,
+                                const TRect& area) {
+    const TPlacedBitmap look = LookOf(*layer.Layer, layer.Mask, {detail, detail}, how);
+    TPXRectangle place = DRectToRectangle(look.Extent());
+    place.x -= area.Left;
+    place.y -= area.Top;
+    const TShownPart part =
+        ShownPart({look->Width(), look->Height()}, {area.Width(), area.Height()}, place, rfFastLinear);
+    if (part.To.width < 1 || part.To.height < 1)
+        return {std::make_unique<TPXBitmap>(1, 1, clWhite, 0), Bounds(area.Left, area.Top, 1, 1)};
+    return {PixelsShown(*look, part, true),
+            Bounds(area.Left + part.To.x, area.Top + part.To.y, part.To.width, part.To.height)};
+}
+
 TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& settings, bool castsShadow,
                        const std::optional<TRect>& background) {
     TPXLayer& layer = *masked.Layer;
     if (layer.Owner())
         layer.Owner()->WaitForImageReady();
     const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
-    const bool isNothing = !layer.Visible() || (bitmap && bitmap->IsEmpty());
-    TMergePart part{isNothing ? TPlacedBitmap(NewBitmap(layer.Width(), layer.Height(), px24RGB, clWhite, 0),
-                                              layer.LayerRect())
-                              : LookOf(layer, masked.Mask, {1, 1},
-                                       {.Filter = settings.Filter,
-                                        .RotationFilter = settings.RotationFilter,
-                                        .CastsShadow = castsShadow}),
-                    layer.Transparency(), layer.Opacity(), layer.Operation()};
-    if (background && (layer.Cropped() || settings.Cropped))
+    const bool isNothing = !layer.Visible() || (bitmap && bitmap->IsEmpty()),
+               isCropped = background && (layer.Cropped() || settings.Cropped);
+    const TLookOptions how{
+        .Filter = settings.Filter, .RotationFilter = settings.RotationFilter, .CastsShadow = castsShadow};
+    const auto look = [&]() -> TPlacedBitmap {
+        if (isNothing) {
+            TRect place = isCropped ? Intersection(layer.LayerRect(), *background) : layer.LayerRect();
+            if (place.IsEmpty())
+                place = Bounds(background->Left, background->Top, 1, 1);
+            return {NewBitmap(place.Width(), place.Height(), px24RGB, clWhite, 0), place};
+        }
+        const double own = double(layer.Width()) * layer.Height(),
+                     seen = isCropped ? std::max(double(background->Area()), StoredPixels(layer)) : own,
+                     most = std::max(MostRenderedPixels, 4 * seen);
+        return own > most ? PartOfLook(masked, std::sqrt(most / own), how, *background)
+                          : LookOf(layer, masked.Mask, {1, 1}, how);
+    };
+    TMergePart part{look(), layer.Transparency(), layer.Opacity(), layer.Operation()};
+    if (isCropped)
         part.Look.Crop(*background);
     return part;
 }
 
-void CheckMergedArea(const TRect& all, double coveredPixels) {
-    constexpr double large = 1 << 28, mostEmpty = 16;
+ELayersTooLarge::ELayersTooLarge()
+    : EPXException("The layers are too large for one picture, or lie too far apart") {}
+
+void CheckMergedArea(const TRect& all, double storedPixels) {
+    constexpr double large = 150e6, mostEmpty = 16; // a sheet of A0 with 300 dots per inch passes
     const double area = (double(all.Right) - all.Left) * (double(all.Bottom) - all.Top);
-    if (area > large && area > mostEmpty * coveredPixels)
-        throw EPXException("The layers lie too far apart for one picture");
+    if (area > large && area > mostEmpty * storedPixels)
+        throw ELayersTooLarge();
+}
+
+double StoredPixels(const TPXLayer& layer) {
+    return layer.Kind() == pxlkImage ? double(layer.OriginalWidth()) * layer.OriginalHeight() : 0;
 }
 
 TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest,
@@ -242,14 +276,14 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
 
     // The picture has room for all layers from the start: one that grew with each would be copied as often.
     TRect room = settings.Room;
+    double stored = 0;
     for (const TMaskedLayer& each : layers) {
         const bool isBackground = firstIsBackground && each.Layer == &first;
-        const TRect covered =
-            isBackground ? CoveredRect(first) : CoveredRect(*each.Layer, background, how.Cropped);
-        const TRect all = BoxAround(room, covered);
-        CheckMergedArea(all, double(room.Area()) + double(covered.Area()));
-        room = all;
+        room = BoxAround(room, isBackground ? CoveredRect(first)
+                                            : CoveredRect(*each.Layer, background, how.Cropped));
+        stored += StoredPixels(*each.Layer);
     }
+    CheckMergedArea(room, stored);
     if (room.IsEmpty()) // all of them are cropped away
         room = Bounds(first.PosX(), first.PosY(), 1, 1);
     TRect seen;

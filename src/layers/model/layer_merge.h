@@ -66,8 +66,14 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
 // nothing.
 std::unique_ptr<TPXBitmap> MaskOver(const TRect& area, TPXLayer& mask);
 
-// Raises when a picture of this area would be next to empty, and larger than anybody could want: one layer
-// lies far away, or a file gives it a damaged place.
-void CheckMergedArea(const TRect& all, double coveredPixels);
+// The layers can't be one picture: it would be next to empty, and larger than anybody could want. One lies
+// far away, or is a figure whose size is all that there is of it.
+class ELayersTooLarge : public EPXException {
+public:
+    ELayersTooLarge();
+};
+// Raises it for a picture of this area. `storedPixels` is what there is to fill it with: a figure has none.
+void CheckMergedArea(const TRect& all, double storedPixels);
+double StoredPixels(const TPXLayer& layer);
 
 }

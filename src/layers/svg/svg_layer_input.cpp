@@ -139,7 +139,8 @@ void TPXImageLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     RequireSize(box.width(), box.height());
     const TSVGScale scale = image.Box.Scale();
     bitmap.Flip(scale.X < 0 ? fdHorizontal : scale.Y < 0 ? fdVertical : fdNone);
-    SetBitmapEx(bitmap);
+    bitmap.SwitchTo(*fBitmap);
+    LayerChanged(true, true);
     SetOpacity(image.Opacity);
     SetRotateCenterX(0.5);
     SetRotateCenterY(0.5);

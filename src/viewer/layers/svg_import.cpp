@@ -114,6 +114,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
                                .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
             figures = collector.Release();
         } catch (const ESVGBeyondLayers&) {
+            collector.Release(); // the picture needs the room
             figures.push_back(PictureOf(*view, content));
             isWhole = figures.front() != nullptr;
         }

@@ -9,6 +9,7 @@
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
 #include "io/pixolanio.h"
+#include "layers/model/layer_merge.h"
 #include "layers/pxxSVG.h"
 #include "layers/records/layer_record.h"
 #include "params/io_params.h"
@@ -54,10 +55,14 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     std::unique_ptr<TPXBitmap> picture;
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
         picture = std::make_unique<TPXBitmap>();
-        if (excludeLayer0 && saved.size() == 1)
-            picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
-        else
-            LayersSaveMergedTo(*picture, side < 1000);
+        try {
+            if (excludeLayer0 && saved.size() == 1)
+                picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
+            else
+                LayersSaveMergedTo(*picture, side < 1000);
+        } catch (const ELayersTooLarge&) {
+            picture->AssignEx(*LayerAt(0).Bitmap(), false); // the file shows its background, and holds all
+        }
         if (fPixolanIO) {
             header.Metadata = std::make_shared<TIOParams>();
             header.Metadata->AssignWithPicture(fPixolanIO->Params());

@@ -165,10 +165,10 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     Settle();
     const TPXRectangle all = LayersRect(false, false);
     if (adjustBitmap) {
-        double covered = 0;
+        double stored = 0;
         for (const std::shared_ptr<TPXLayer>& layer : fLayers)
-            covered += double(layer->Width()) * layer->Height();
-        CheckMergedArea(RectangleToRect(all), covered);
+            stored += StoredPixels(*layer);
+        CheckMergedArea(RectangleToRect(all), stored);
     }
     if (destination.IsEmpty() && adjustBitmap)
         destination.Allocate(all.width, all.height, ColorToRGB(fBackground));
