@@ -170,6 +170,17 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     }
 }
 
+TEST_F(MetadataRoads, AGifFileCarriesAnXmpPacket) {
+    TPixolanIO io, again;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.SaveToFile(Path("a.gif"), 0);
+    EXPECT_EQ(Tag(Path("a.gif"), "XMP:Title"), "title");
+    Exiftool({"-overwrite_original", "-XMP:Title=another", Path("a.gif")});
+    ASSERT_TRUE(again.LoadFromFile(Path("a.gif"), false));
+    again.SaveToFile(Path("back.jpg"), ioJPEG);
+    EXPECT_EQ(Tag(Path("back.jpg"), "XMP:Title"), "another");
+}
+
 TEST_F(MetadataRoads, AFormatSaysWhatItsFilesCarry) {
     const TPXMetaInfoItems kinds = {pxrEXIF, pxrICC, pxrIPTC, pxrXMP};
     TPixolanIO io;

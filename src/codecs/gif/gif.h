@@ -27,7 +27,12 @@ struct TGifBookmark {
     int FrameCount = 0;
     int LoopCount = -1; // as TIOParams::GIF_LoopCount
     QStringList Comments;
+    QByteArray Xmp;
 };
+
+// What stands in front of an XMP packet. That is no chain of blocks; who takes it for one, and its bytes for
+// their lengths, comes to the end all the same: behind it stand 1 and all lengths down to 0.
+inline constexpr QByteArrayView GifXmpName("XMP DataXMP"), GifXmpEnd("\x01\xFF\xFE\xFD");
 
 // Reads frame GIF_ImageIndex as it stands in the file, smaller than the screen where the file says so.
 // `imageCount` receives the number of frames.

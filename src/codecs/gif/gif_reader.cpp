@@ -53,6 +53,7 @@ private:
     QByteArray ReadDataBlock();
     void SkipDataBlocks();
     void ReadExtension();
+    void ReadXmp();
     void ReadFrame();
     void DescribeFrame(const TFrame& frame, const TColorTable& table);
     void ReadPixels(const TFrame& frame, const TColorTable& table);
@@ -132,6 +133,15 @@ void TGifReader::SkipDataBlocks() {
         fStream.Seek(size, soCurrent);
 }
 
+void TGifReader::ReadXmp() {
+    QByteArray packet;
+    uint8_t length = 0;
+    while (fStream.TryReadValue(length) && length > 0)
+        packet += char(length) + fStream.ReadBytes(length);
+    if (const qsizetype end = packet.lastIndexOf(GifXmpEnd); end > 0)
+        fParams.SetXMP_Info(packet.left(end));
+}
+
 void TGifReader::ReadExtension() {
     const auto type = fStream.ReadValue<uint8_t>();
     if (type == etGraphicControl) {
@@ -151,6 +161,8 @@ void TGifReader::ReadExtension() {
         return;
     } else if (type == etApplication) {
         const QByteArray name = ReadDataBlock(), data = name == "NETSCAPE2.0" ? ReadDataBlock() : name;
+        if (name == GifXmpName && fParams.GetMetaData)
+            return ReadXmp();
         if (data.size() == 3 && data[0] == 1)
             fBookmark.LoopCount = qFromLittleEndian<uint16_t>(data.constData() + 1);
         if (data.isEmpty())
@@ -280,9 +292,11 @@ void TGifReader::Read() {
     if (goesOn) {
         fFrameCount = fBookmark.FrameCount;
         fParams.GIF_Comments = fBookmark.Comments;
+        fParams.SetXMP_Info(fBookmark.Xmp);
     } else {
         fBookmark.FrameCount = fFrameCount;
         fBookmark.Comments = fParams.GIF_Comments;
+        fBookmark.Xmp = fParams.XMP_Info();
     }
     fParams.SetImageCount(fFrameCount);
     fParams.GIF_LoopCount = fFrameCount > 1 ? fBookmark.LoopCount : 0;

@@ -5,6 +5,7 @@
 #include "codecs/gif/gif_lzw.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
+#include "codecs/metadata_blocks.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
@@ -175,6 +176,15 @@ static void WriteComments(TStream& stream, const QStringList& comments) {
     stream.WriteValue(uint8_t(0));
 }
 
+static void WriteXmp(TStream& stream, const QByteArray& packet) {
+    if (packet.isEmpty() || packet.contains('\0')) // a zero would end it
+        return;
+    stream.WriteBytes("\x21\xFF\x0B" + GifXmpName.toByteArray() + packet + '\1');
+    for (int length = 255; length >= 0; --length)
+        stream.WriteValue(uint8_t(length));
+    stream.WriteValue(uint8_t(0));
+}
+
 TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, int bitsOfOthers) {
     const bool hasTooManyColors = params.BitsPerSample == 1 && bitmap.PixelFormat() != px1g &&
                                   !bitmap.IsEmpty() && !ConvertTwoColorTo1Bit(bitmap).Bitmap;
@@ -202,6 +212,7 @@ static void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
         WriteImage(stream, bitmap, picture, params, false,
                    [&](int percent) { return NotifyProgress(progress, 70 + percent * 3 / 10); });
         WriteComments(stream, params.GIF_Comments);
+        WriteXmp(stream, WholeXmpPacket(params));
         stream.WriteValue(uint8_t(0x3B));
         NotifyProgress(progress, 100);
     });
