@@ -250,6 +250,11 @@ QByteArray WholeXmpPacket(const TIOParams& params) {
     return whole.insert(whole.indexOf(Start) + Start.size(), declarations);
 }
 
+QByteArray RightsToWrite(const TIOParams& params) {
+    const QByteArray ofJpeg = RightsResources(params.JPEG_MarkerList().DataOfAll(jmAPP13));
+    return ofJpeg.isEmpty() ? RightsResources(params.TIFF_PhotoshopImageResources) : ofJpeg;
+}
+
 static QByteArray FirstPacket(const QList<QByteArray>& markers) {
     for (const QByteArray& marker : markers)
         if (const QByteArray packet = FindXmpPacket(marker); !packet.isEmpty()) {

@@ -75,6 +75,8 @@ void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest);
 // The parameters' packet for formats that have room for all of it: with the rest that a JPEG file keeps in
 // markers of its own.
 QByteArray WholeXmpPacket(const TIOParams& params);
+// As an image editor has it in a JPEG or TIFF file: see `RightsResources`.
+QByteArray RightsToWrite(const TIOParams& params);
 // Where the packet tells one.
 void SetXmpOrientation(QByteArray& packet, int orientation);
 // The packet with what it says of the picture made true: its size, and its orientation where one is given. A

@@ -139,7 +139,8 @@ TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
 }
 
 TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
-    Exiftool({"-overwrite_original", "-IFD0:Rating=3", fPhoto});
+    const QString address = "http://example.org/photographs";
+    Exiftool({"-overwrite_original", "-IFD0:Rating=3", "-Photoshop:URL=" + address, fPhoto});
     QByteArray photo = ReadFile(fPhoto);
     // Some programs write a long number where a short one is usual.
     const QByteArray rating = QByteArray::fromHex("4647 0300 0100 0000 0300 0000");
@@ -154,7 +155,13 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.Params().InputICCProfile().Assign_AdobeRGB1998();
     const TPXICC& profile = io.Params().InputICCProfile();
-    for (const char* name : {"a.png", "a.tif", "a.webp", "a.jp2", "a.jxr", "a.avif", "a.psd"}) {
+    for (const auto& [name, hasAddress] : {std::pair("a.png", true),
+                                           {"a.tif", true},
+                                           {"a.psd", true},
+                                           {"a.webp", false},
+                                           {"a.jp2", false},
+                                           {"a.jxr", false},
+                                           {"a.avif", false}}) {
         SCOPED_TRACE(name);
         io.SaveToFile(Path(name), 0);
         ASSERT_FALSE(io.Aborting());
@@ -167,6 +174,7 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
         EXPECT_EQ(Tag(Path("back.jpg"), "LensInfo"), "24 70 2.8 4");
         EXPECT_EQ(Tag(Path("back.jpg"), "HostComputer"), "host");
         EXPECT_EQ(Tag(Path("back.jpg"), "XMP:Title"), "title");
+        EXPECT_EQ(Tag(Path("back.jpg"), "Photoshop:URL"), hasAddress ? address : "");
     }
 }
 

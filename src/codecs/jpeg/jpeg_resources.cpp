@@ -90,6 +90,18 @@ QByteArray WithoutIPTCResource(const QByteArray& resources) {
     return kept.join();
 }
 
+QByteArray RightsResources(const QByteArray& resources) {
+    QList<QByteArray> kept = SplitResources(resources);
+    kept.removeIf([](const QByteArray& resource) {
+        return !resource.startsWith("8BIM\x04\x0A") && !resource.startsWith("8BIM\x04\x0B");
+    });
+    return kept.join();
+}
+
+QByteArray RightsResources(const QList<QByteArray>& segments) {
+    return RightsResources(JoinedResources(segments));
+}
+
 bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc) {
     for (const QByteArray& resource : SplitResources(JoinedResources(segments)))
         if (IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource))
@@ -100,14 +112,14 @@ bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc) 
 }
 
 std::optional<QList<QByteArray>> ReplaceIPTCResource(const QList<QByteArray>& segments,
-                                                     const TPXIPTCInfoList& iptc) {
+                                                     const TPXIPTCInfoList& iptc, const QByteArray& more) {
     const QByteArray alone = iptc.SaveToStandardBuffer(true);
     if (alone.size() > LongestMarkerData)
         return std::nullopt;
     QList<QByteArray> others = SplitResources(JoinedResources(segments));
     others.removeIf(IsIPTCResource);
     // In front it lies in one segment, and nothing damaged hides it.
-    QList<QByteArray> result = SplitIntoSegments(alone.mid(SegmentHeader.size()) + others.join());
+    QList<QByteArray> result = SplitIntoSegments(alone.mid(SegmentHeader.size()) + others.join() + more);
     for (const QByteArray& segment : segments)
         if (!segment.startsWith(SegmentHeader) && !TPXIPTCInfoList().LoadFromStandardBuffer(segment))
             result << segment;

@@ -8,6 +8,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/guard.h"
+#include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/png/png_metadata.h"
 #include "params/io_params.h"
@@ -130,12 +131,14 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
     }
     if (!params.XMP_Info().isEmpty())
         texts.push_back({XmpKey, XmpText(WholeXmpPacket(params))});
+    QByteArray resources = RightsToWrite(params);
     if (params.IPTC_Info().Count() > 0) {
         // As in a JPEG file, without the name of the program that began it.
         constexpr int NameSize = 14;
-        const QByteArray records = params.IPTC_Info().SaveToStandardBuffer(true).mid(NameSize);
-        texts.push_back({QString(RawProfileKey) + "iptc", EncodeRawProfile(records, "iptc")});
+        resources.prepend(params.IPTC_Info().SaveToStandardBuffer(true).mid(NameSize));
     }
+    if (!resources.isEmpty())
+        texts.push_back({QString(RawProfileKey) + "iptc", EncodeRawProfile(resources, "iptc")});
     return texts;
 }
 
@@ -143,14 +146,16 @@ void TMetadataReader::TakeRawProfile(const QByteArray& kind, const QByteArray& b
     if (block.isEmpty())
         return;
     // A JPEG file has EXIF data in such a marker, or an XMP packet.
-    if (kind == "exif" || (kind == "APP1" && IsExifMarker(block)))
+    if (kind == "exif" || (kind == "APP1" && IsExifMarker(block))) {
         ParseExifBlock(block, fParams, IsExifMarker(block));
-    else if (kind == "APP1")
+    } else if (kind == "APP1") {
         ReadXmpMarkers({block}, fParams);
-    else if (kind == "xmp")
+    } else if (kind == "xmp") {
         fParams.SetXMP_Info(block);
-    else if (kind == "iptc")
+    } else if (kind == "iptc") {
         fParams.IPTC_Info().LoadFromStandardBuffer(block);
+        fParams.TIFF_PhotoshopImageResources = RightsResources(block);
+    }
 }
 
 void TMetadataReader::TakeText(const TText& text) {

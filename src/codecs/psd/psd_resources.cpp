@@ -19,6 +19,8 @@ namespace {
 enum TResourceId : uint16_t {
     ridResolution = 1005,
     ridIPTC = 1028,
+    ridIsProtected = 1034, // by copyright
+    ridWebAddress = 1035,
     ridThumbnail = 1036,
     ridProfile = 1039,
     ridTransparentIndex = 1047,
@@ -32,6 +34,18 @@ enum TResourceId : uint16_t {
 constexpr int ThumbnailHeaderSize = 28;
 constexpr QByteArrayView GroundMark = "PixolanGround";
 
+}
+
+static void WriteResource(TStream& stream, TResourceId id, const QByteArray& data) {
+    if (data.isEmpty())
+        return;
+    stream.WriteBytes("8BIM");
+    WriteBigEndian<uint16_t>(stream, id);
+    WriteBigEndian<uint16_t>(stream, 0); // no name
+    WritePsdLength(stream, 4, data.size());
+    stream.WriteBytes(data);
+    if (data.size() % 2 == 1)
+        stream.WriteValue(uint8_t(0));
 }
 
 // ---- Reading ----
@@ -107,6 +121,13 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
         if (params.GetMetaData)
             params.SetXMP_Info(data);
         break;
+    case ridIsProtected:
+    case ridWebAddress:
+        if (TMemoryStream resource; params.GetMetaData) {
+            WriteResource(resource, TResourceId(id), data);
+            params.TIFF_PhotoshopImageResources += resource.Bytes();
+        }
+        break;
     case ridGround:
         if (data.startsWith(GroundMark) && data.size() == GroundMark.size() + 8) {
             const char* numbers = data.constData() + GroundMark.size();
@@ -119,8 +140,10 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
 TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
     constexpr int SmallestBlock = 12;
     const int64_t length = ReadPsdLength(stream, 4), end = stream.Position() + length;
-    std::vector<int> wanted = {ridResolution, ridIPTC, ridThumbnail, ridProfile, ridTransparentIndex,
-                               ridVersion,    ridEXIF, ridXMP,       ridGround};
+    std::vector<int> wanted = {ridResolution,       ridIPTC,        ridThumbnail, ridProfile,
+                               ridTransparentIndex, ridVersion,     ridEXIF,      ridXMP,
+                               ridGround,           ridIsProtected, ridWebAddress};
+    params.TIFF_PhotoshopImageResources.clear();
     // Other programs mark theirs with letters of their own, and count them by themselves.
     const QByteArrayList known = {"8BIM", "PHUT", "AgHg", "DCSR", "MeSa"};
     TPsdResources found;
@@ -142,18 +165,6 @@ TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
 }
 
 // ---- Writing ----
-
-static void WriteResource(TStream& stream, TResourceId id, const QByteArray& data) {
-    if (data.isEmpty())
-        return;
-    stream.WriteBytes("8BIM");
-    WriteBigEndian<uint16_t>(stream, id);
-    WriteBigEndian<uint16_t>(stream, 0); // no name
-    WritePsdLength(stream, 4, data.size());
-    stream.WriteBytes(data);
-    if (data.size() % 2 == 1)
-        stream.WriteValue(uint8_t(0));
-}
 
 // Empty where nobody has told any, and where it has no room for them, as for those of a microscope. The EXIF
 // data tells them then.
@@ -228,6 +239,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridTransparentIndex, TransparentIndexBlock(merged));
     if (params.IPTC_Info().Count() > 0)
         WriteResource(stream, ridIPTC, params.IPTC_Info().SaveToStandardBuffer(false));
+    stream.WriteBytes(RightsToWrite(params));
     WriteResource(stream, ridProfile, metadata.Profile);
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));

@@ -159,7 +159,8 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
                          : page.Photometric <= tpBlackIsZero ? "GRAY"
                                                              : "RGB ";
     write(34675, tdUndefined, ProfileToWrite(params, colors));
-    write(34377, tdByte, WithoutIPTCResource(params.TIFF_PhotoshopImageResources));
+    const QByteArray resources = WithoutIPTCResource(params.TIFF_PhotoshopImageResources);
+    write(34377, tdByte, resources.isEmpty() ? RightsToWrite(params) : resources);
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 

@@ -68,9 +68,11 @@ static int FindAPP1(const TPXMarkerList& markers, bool (*holds)(const QByteArray
 static void UpdateIPTC(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const TPXIPTCInfoList& info = params.IPTC_Info();
-    if (!info.UserChanged() && (info.Count() == 0 || markers.Count() > 0))
+    const QList<QByteArray> old = markers.DataOfAll(jmAPP13);
+    const QByteArray rights = old.isEmpty() ? RightsToWrite(params) : QByteArray(); // of another format
+    if (rights.isEmpty() && !info.UserChanged() && (info.Count() == 0 || markers.Count() > 0))
         return;
-    const std::optional<QList<QByteArray>> segments = ReplaceIPTCResource(markers.DataOfAll(jmAPP13), info);
+    const std::optional<QList<QByteArray>> segments = ReplaceIPTCResource(old, info, rights);
     if (!segments)
         throw EImageDataError("JPEG", "the IPTC data is more than a marker holds");
     markers.DeleteMarkerInstances(jmAPP13);
