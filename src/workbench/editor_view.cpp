@@ -315,7 +315,8 @@ void TEditorWindow::SetUpMouse() {
         DressNewLayer(next, Unit());
         fLooks.Dress(next, Unit());
         const double zoom = fView.Zoom() / 100, letter = std::abs(next.Font()->Height()) * zoom;
-        const double width = std::min(10 * letter, fView.GetLayer(0).Width() * zoom);
+        const std::optional<TRect> picture = CroppingRect(fView.GetLayer(0));
+        const double width = picture ? std::min(10 * letter, picture->Width() * zoom) : 10 * letter;
         tool.MouseMoveExclusive(shift, x + RoundCoordinate(width), y + RoundCoordinate(1.5 * letter), true);
     };
     // The ruler goes when the button is released, and whoever has measured wants to write it down.

@@ -322,9 +322,17 @@ void TEditorWindow::AddMenus() {
     connect(&fFullScreen, &QAction::triggered, this, &TEditorWindow::ShowOnlyPicture);
     fQuit.setShortcut(QKeySequence("Ctrl+Q"));
     connect(&fQuit, &QAction::triggered, this, &QWidget::close);
-    auto* saveAs = new TPixolanViewLayersPromptToSave(this);
-    saveAs->BindTo(&fView);
-    saveAs->setShortcut(QKeySequence("Ctrl+Shift+S")); // as in most programs, beside that of the library
+    // As in most programs, beside the key of the library, which has a command for documents and one for
+    // layers.
+    auto* saveAs = new QAction(this);
+    saveAs->setShortcut(QKeySequence("Ctrl+Shift+S"));
+    connect(saveAs, &QAction::triggered, [this] {
+        TPixolanViewPromptToSave document;
+        TPixolanViewLayersPromptToSave layers;
+        TPXAction& command = fView.IsPdfViewerEnabled() ? static_cast<TPXAction&>(document) : layers;
+        command.BindTo(&fView);
+        command.Execute();
+    });
     addActions({&fFullScreen, &fQuit, saveAs});
 }
 

@@ -205,6 +205,24 @@ TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
     view.PdfViewer().SetEnabled(false);
 }
 
+TEST_F(EditorWindow, TheUsualKeySavesPicturesAndDocumentsUnderAnotherName) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("book.pdf"));
+    for (const char* name : {"2.png", "book.pdf"}) {
+        window.GoTo(folder.filePath(name));
+        bool asked = false;
+        QTimer::singleShot(0, &window, [&] {
+            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            asked = dialog;
+            if (dialog)
+                dialog->reject();
+        });
+        const QList<QAction*> commands = window.actions();
+        (*std::ranges::find(commands, QKeySequence("Ctrl+Shift+S"), &QAction::shortcut))->trigger();
+        EXPECT_TRUE(asked) << name;
+    }
+    view.PdfViewer().SetEnabled(false);
+}
+
 TEST_F(EditorWindow, WhoCallsOffThePasswordMayChooseTheDocumentAgain) {
     QFile::copy(TestData("pdf/protected.pdf"), folder.filePath("book.pdf"));
     window.Folder().RefreshFileList();
@@ -346,6 +364,13 @@ TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
         EXPECT_EQ(Intersection(words, picture), words);
         EXPECT_LE(text.LayerRect().Right, picture.Right) << "its handles can be reached";
     }
+}
+
+TEST_F(EditorWindow, ADrawingWithoutAPictureGetsTextsByAClick) {
+    view.ResetState();
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Click({300, 200});
+    EXPECT_EQ(view.TextEditingLayer(), 1);
 }
 
 TEST_F(EditorWindow, NoLineIsLongerThanASmallPicture) {
@@ -1007,6 +1032,23 @@ TEST_F(EditorWindow, ACopyLooksLikeTheFigureThatItWasDraggedFrom) {
     ASSERT_EQ(view.LayersCount(), 3);
     EXPECT_EQ(view.GetLayer(2).FillColor(), clNavy);
     EXPECT_EQ(view.GetLayer(2).BorderWidth(), 1);
+}
+
+TEST_F(EditorWindow, AFrameThatIsDraggedOverThePictureSelectsFiguresAndWholeGroups) {
+    for (const int x : {300, 900, 1500})
+        view.LayersAdd(pxlkShape, x, 300, 200, 200);
+    view.SetLayersSelectedList({1, 3});
+    view.LayersGroup(true);
+    view.SetMouseInteractGeneral({});
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
+    Rest();
+    const auto frame = [&](int left, int right) {
+        hand.Drag({{view.XBmp2Scr(left), view.YBmp2Scr(100)}, {view.XBmp2Scr(right), view.YBmp2Scr(400)}});
+        return view.LayersSelectedList();
+    };
+    EXPECT_EQ(frame(700, 1000), (TPXArrayOfInteger{2}));
+    EXPECT_EQ(frame(100, 400), (TPXArrayOfInteger{1, 3}));
+    EXPECT_EQ(frame(2000, 2500), TPXArrayOfInteger{});
 }
 
 TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {

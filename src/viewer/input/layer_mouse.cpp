@@ -140,7 +140,9 @@ void TLayerMouse::BeginMoving(TShiftState shift, TPoint point) {
         else if (fView.SetLayersCurrentEx(0, true, true, true))
             fView.DoLayerNotify(0, pxlSelected);
     }
-    if (fView.SelectLayerByUser(layer, shift) < 0) {
+    // Over a background that stays where it is, a drag selects what lies upon it.
+    const bool isHeld = layer == 0 && Wants(loProtectBackground) && fView.GetLayer(0).Locked();
+    if (fView.SelectLayerByUser(layer, shift) < 0 || isHeld) {
         fDragSelectingLayers =
             Wants(loAllowMultiSelect) && Wants(loDragSelection) && !shift.Has(ssCtrl) && !shift.Has(ssShift);
         return;

@@ -1,5 +1,6 @@
 // Selecting, grouping and finding layers.
 #include <algorithm>
+#include <set>
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
@@ -106,17 +107,22 @@ void TPixolanView::LayersSelectRange(const TRect& screenRect) {
     const TRect range = OrderRect(screenRect);
     if (range.Width() < 20 && range.Height() < 20)
         return;
-    for (int i = 0; i < LayersCount(); ++i) {
-        TPXLayer& layer = LayerAt(i);
-        const bool touched =
-            layer.IsRotatedImageLayer()
-                ? PolygonIntersectsRect(range, static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts())
-                : RectIntersectsRect(range, layer.ClientAreaBox());
-        const bool isProtected = i == 0 && fLayerOptions.Has(loProtectBackground);
-        MarkLayer(
-            i, touched && !isProtected && layer.Visible() && (layer.Selectable() || !LayersSelectConstrains),
-            true);
-    }
+    const auto isTouched = [&](int index) {
+        TPXLayer& layer = LayerAt(index);
+        if (!layer.Visible() || (LayersSelectConstrains && !layer.Selectable()) ||
+            (index == 0 && fLayerOptions.Has(loProtectBackground)))
+            return false;
+        return layer.IsRotatedImageLayer()
+                   ? PolygonIntersectsRect(range, static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts())
+                   : RectIntersectsRect(range, layer.ClientAreaBox());
+    };
+    std::set<int> groups; // each is selected as a whole
+    for (int i = 0; i < LayersCount(); ++i)
+        if (isTouched(i))
+            groups.insert(LayerAt(i).GroupIndex());
+    groups.erase(0); // of those that have none
+    for (int i = 0; i < LayersCount(); ++i)
+        MarkLayer(i, isTouched(i) || groups.contains(LayerAt(i).GroupIndex()), true);
     if (const std::vector<int> selected = LayersOf(pxliSelected);
         !selected.empty() && !CurrentLayer()->Selected()) {
         SetLayersCurrentEx(selected.back(), true, false, false);
