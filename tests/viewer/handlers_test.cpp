@@ -1202,6 +1202,23 @@ TEST(Handlers, MayAddAndRemoveLayersDuringACutOrRemoval) {
         }
 }
 
+TEST(Handlers, MayAddLayersBelowThoseThatAreMerged) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(60, 40, clRed));
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.Proc().SetUndoLimit(9);
+    AddTile(view, 20, clLime);
+    AddTile(view, 30, clYellow);
+    bool isDone = false;
+    view.SetOnSaveUndo([&](auto&&...) {
+        if (!std::exchange(isDone, true))
+            view.LayersInsert(1, pxlkShape, 5, 5, 9, 9);
+    });
+    view.LayersMerge(1, 2, true);
+    ASSERT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(view.GetLayer(1).Kind(), pxlkShape);
+}
+
 TEST(Handlers, ThatAddStepsEndAnUndo) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

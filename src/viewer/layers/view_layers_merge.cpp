@@ -37,15 +37,23 @@ static std::vector<TPXUse> OccupyPictures(std::span<const TMaskedLayer> layers) 
 void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll) {
     WaitForImageReady();
     LayersCancelEditor(true);
+    TLayers chosen;
+    for (const int index : indexes)
+        if (!GetLayer(index).IsMask() && !std::ranges::count(chosen, fLayers[size_t(index)]))
+            chosen.push_back(fLayers[size_t(index)]);
+    if (chosen.empty())
+        return;
     TPixolanProc::TUnfinished merge =
         BeginLayersChange(*this, WantsLayersUndo(loAutoUndoChangesByCode), PXMsg_MergeLayers,
                           pxuObjectsAndLayers, pxopMergeLayers);
+    // Handlers have been called.
     std::vector<int> merged;
-    for (const int index : indexes)
-        if (!GetLayer(index).IsMask() && std::find(merged.begin(), merged.end(), index) == merged.end())
-            merged.push_back(index);
-    if (merged.empty())
-        return;
+    for (const std::shared_ptr<TPXLayer>& layer : chosen) {
+        const auto found = std::ranges::find(fLayers, layer);
+        if (found == fLayers.end())
+            throw LayersChangedMeanwhile();
+        merged.push_back(int(found - fLayers.begin()));
+    }
     std::vector<TMaskedLayer> sources;
     for (const int index : merged)
         sources.push_back({&LayerAt(index), LayerAt(index).GetLayerMask()});
