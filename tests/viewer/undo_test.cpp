@@ -312,6 +312,7 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
     const std::pair<const char*, std::function<void()>> changes[] = {
         {"negative", [&] { view.Proc().Negative(); }},
         {"rotate", [&] { view.Proc().Rotate(30); }},
+        {"merge", [&] { view.LayersMerge(1, 2, true); }},
         {"paint",
          [&] {
              view.SetMouseInteractGeneral({miBrushTool});
@@ -372,6 +373,20 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
             EXPECT_EQ(view.Proc().UndoCount(), steps);
             EXPECT_EQ(Content().toStdString(), before.toStdString());
         }
+}
+
+TEST_F(UndoSteps, AreNeverMoreThanTheLimit) {
+    AddText("Words");
+    view.Proc().SetUndoLimit(1);
+    bool isDone = false;
+    view.SetOnSaveUndo([&](auto&&...) {
+        if (!std::exchange(isDone, true))
+            view.LayersInsert(1, pxlkShape, 5, 5, 50, 50);
+    });
+    view.LayersActivateTextEditor(1);
+    Type("a");
+    EXPECT_TRUE(isDone);
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
 }
 
 TEST_F(UndoSteps, ColoursThatStandForGreysComeBack) {

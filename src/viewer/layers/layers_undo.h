@@ -1,8 +1,6 @@
 // How commands on layers begin, and the undo steps that the view saves for itself.
 #pragma once
 
-#include <climits>
-
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -40,21 +38,16 @@ TPXLayer* FindLayer(TPixolanView& view, const QUuid& guid);
 QByteArray SaveLayerRecords(TPixolanView& view);
 void LoadLayerRecords(TPixolanView& view, const QByteArray& records);
 
-// A step for what may still be called off: a dialog, or text that is being typed. Until it is kept it pushes
-// no older step out of the list, and what can be redone stays.
+// A step for what may still be called off: a dialog, or text that is being typed. What can be redone stays
+// until it is kept.
 class TTentativeUndo {
 public:
     TTentativeUndo(TPixolanView& view, bool wanted, TMsgLanguageWords caption, TPXUndoSource source,
                    int operation)
         : fView(&view) {
-        TPixolanProc& proc = view.Proc();
-        const int limit = proc.UndoLimit();
-        if (!wanted || limit == 0)
-            return;
-        const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
-        proc.SetUndoLimit(INT_MAX);
-        fStep = view.Fire(
-            std::function([&] { return proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
+        if (wanted)
+            fStep = view.Fire(std::function(
+                [&] { return view.Proc().SaveUndo(LookupMsgWord(caption), source, false, operation); }));
     }
     ~TTentativeUndo() {
         if (fStep && fView)
@@ -64,12 +57,8 @@ public:
     TTentativeUndo& operator=(const TTentativeUndo&) = delete;
 
     void Keep() {
-        if (!std::exchange(fStep, nullptr) || !fView)
-            return;
-        TPixolanProc& proc = fView->Proc();
-        proc.ClearAllRedo();
-        for (int oldest = proc.UndoCount() - 1; oldest >= proc.UndoLimit(); --oldest)
-            proc.ClearUndoAt(oldest);
+        if (std::exchange(fStep, nullptr) && fView)
+            fView->Proc().ClearAllRedo();
     }
 
 private:
