@@ -1,4 +1,7 @@
 #include "viewer/pxxUserInteractions.h"
+
+#include <climits>
+
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -22,8 +25,8 @@ void TPXUserInteraction::Leave() {
         Cancel();
 }
 
-void TPXUserInteraction::ImageChanged(int) {
-    if (!fOwnChanges)
+void TPXUserInteraction::ImageChanged(int changeSource) {
+    if (!IsOwnChange(changeSource))
         Reset();
 }
 
@@ -44,7 +47,15 @@ void TPXUserInteraction::RestoreCursor() {
 }
 
 TControlScope TPXUserInteraction::OwnChanges() {
-    return fParent.Temporarily(fOwnChanges, true);
+    return fParent.Temporarily(fOwnDepth, HandlerDepth());
+}
+
+TControlScope TPXUserInteraction::JointChanges() {
+    return fParent.Temporarily(fOwnDepth, INT_MAX);
+}
+
+bool TPXUserInteraction::IsOwnChange(int changeSource) const {
+    return HandlerDepth() <= fOwnDepth || (fOwnDepth >= 0 && changeSource == pxicLayers);
 }
 
 TDPoint TPXUserInteraction::ToBitmap(TDPoint point) const {

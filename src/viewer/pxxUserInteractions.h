@@ -60,7 +60,7 @@ public:
     virtual bool PaintRectExclusive(const TRect& /*updateRect*/) { return false; }
     virtual void PaintRect(const TRect& /*updateRect*/) {}
 
-    // Starts anew, unless the tool changed the picture itself.
+    // Starts anew, unless the change is the tool's own.
     virtual void ImageChanged(int changeSource);
     virtual bool ImageChangedExclusive(int /*changeSource*/) { return false; }
     virtual void ImageZoomed(bool /*resetViewY*/) {}
@@ -90,8 +90,12 @@ protected:
     void DoUserInteraction(TPXUserInteractionEvent event, int info);
     void SetTempCursor(TCursor cursor);
     void RestoreCursor();
-    // Until the end of the scope, changes of the picture are the tool's own.
+    // Until the end of the scope, changes of the picture are the tool's own, but not those of handlers.
     [[nodiscard]] TControlScope OwnChanges();
+    // The same where handlers may go on with what the tool does.
+    [[nodiscard]] TControlScope JointChanges();
+    // Whose a change at this moment is. Handlers may always go on moving captions.
+    bool IsOwnChange(int changeSource = pxicPixels) const;
 
     // Client pixels to pixels of the current layer's own bitmap and back.
     TDPoint ToBitmap(TDPoint point) const;
@@ -99,7 +103,7 @@ protected:
 
     TPixolanView& fParent;
     bool fEnabled = false;
-    bool fOwnChanges = false; // set while the tool changes the picture
+    int fOwnDepth = -1; // of handlers, while the tool changes the picture: deeper ones are somebody else's
     bool fCancelOnModeChange = false;
 };
 

@@ -442,6 +442,21 @@ TEST_F(Brushes, AStrokeThatIsGivenUpWhileItsStepIsSavedLeavesNoStep) {
     }
 }
 
+TEST_F(Brushes, APictureThatAHandlerChangesBetweenTwoDabsComesBack) {
+    const QByteArray before = Hash();
+    brush.PaintMode = pxpmDiscrete;
+    int heard = 0;
+    view.OnImageChange = [&](auto&&...) {
+        if (++heard == 1)
+            view.Proc().Negative();
+    };
+    Drag({{50, 50}, {90, 50}, {130, 50}});
+    ASSERT_GT(heard, 1);
+    while (view.Proc().CanUndo())
+        view.Proc().Undo();
+    EXPECT_EQ(Hash(), before);
+}
+
 TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {
     view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) {};
     view.SetMouseInteractGeneral({miBrushTool, miDblClickZoom});

@@ -380,6 +380,42 @@ TEST_F(LayerTools, AFigureThatIsGivenUpGoesThoughAProgramProtectsItsLayers) {
     }
 }
 
+// Nor is there a step for what a handler has painted on it.
+TEST_F(LayerTools, AFigureThatIsGivenUpIsInNoStepOfThoseWhoHearOfIt) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode} -
+                         TPXLayerOptions{loAutoPromptForImage});
+    const std::function<void()> add = [&] { view.LayersInsert(1, pxlkText, 5, 5, 50, 50); },
+                                save = [&] { view.Proc().SaveUndo("Own", pxuObjectsAndLayers); },
+                                paint = [&] { view.Proc().Negative(); };
+    struct {
+        TPXMouseInteractLayerItem Mode;
+        TPXLayerEvent Event;
+        const std::function<void()>& Deed;
+        int Steps;
+    } const cases[] = {{mlCreateShapeLayers, pxlBeforeRemove, add, 1},
+                       {mlCreateShapeLayers, pxlBeforeRemove, save, 1},
+                       {mlClickCreateLineLayers, pxlBeforeRemove, add, 1},
+                       {mlCreateImageLayers, pxlNewLayer, paint, 0}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        view.SetMouseInteractLayers({each.Mode});
+        int heard = 0, removed = 0;
+        view.OnLayerNotifyEx = [&](TPixolanView&, int, TPXLayerEvent event) {
+            removed += event == pxlRemoved;
+            if (event == each.Event && ++heard == 1)
+                each.Deed();
+        };
+        Press({50, 50});
+        Move({150, 120});
+        Key(Qt::Key_Escape);
+        Release({150, 120});
+        EXPECT_TRUE(heard == 1 && removed == 1);
+        EXPECT_EQ(view.Proc().UndoCount(), each.Steps);
+        view.Proc().Undo();
+        EXPECT_EQ(view.LayersCount(), 1);
+    }
+}
+
 TEST_F(LayerTools, WhatFindsNothingButARulerChangesNothing) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     const std::function<void()> deeds[] = {

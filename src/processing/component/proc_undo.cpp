@@ -493,9 +493,8 @@ void TPixolanProc::ClearUndoOfLayer(int layerIndex) {
         return info.Source == pxuImage &&
                (layer.isNull() ? info.LayerIndex == layerIndex : info.Layer == layer);
     };
-    fListsBefore = {};
-    fUndoList.Clear(isOfLayer);
-    fRedoList.Clear(isOfLayer);
+    for (TPXUndoStore* list : {&fUndoList, &fRedoList, &fListsBefore.Undo, &fListsBefore.Redo})
+        list->Clear(isOfLayer);
 }
 
 }

@@ -58,7 +58,8 @@ void TPXCloneToolInteraction::Cancel() {
 // An undo or a filter leaves it where it is. Another picture doesn't, nor does one of another size.
 void TPXCloneToolInteraction::ImageChanged(int changeSource) {
     TPXCursorToolInteraction::ImageChanged(changeSource);
-    if (!fOwnChanges && (changeSource == pxicReplaced || changeSource == pxicPixels || !HasItsSource()))
+    if (!IsOwnChange(changeSource) &&
+        (changeSource == pxicReplaced || changeSource == pxicPixels || !HasItsSource()))
         Cancel();
 }
 

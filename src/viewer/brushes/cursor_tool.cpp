@@ -134,7 +134,7 @@ void TPXCursorToolInteraction::Cancel() {
 
 // Its own step begins in the middle of it.
 void TPXCursorToolInteraction::MakeWay() {
-    if (fPressed && !fOwnChanges && fStroke && (fUndoPending || fStroke->UndoStep))
+    if (fPressed && !IsOwnChange() && fStroke && (fUndoPending || fStroke->UndoStep))
         StrokeMouseUp();
 }
 
@@ -145,16 +145,15 @@ void TPXCursorToolInteraction::Reset() {
 
 void TPXCursorToolInteraction::ImageChanged(int changeSource) {
     // The next update of the view tells of a layer that has changed, and that may be by the stroke itself.
-    if (changeSource == pxicLayers && StrokeHasItsPicture())
+    if (IsOwnChange(changeSource) || (changeSource == pxicLayers && StrokeHasItsPicture()))
         return;
-    // What was kept of the old pixels doesn't belong on new ones.
-    if (fStroke && !fOwnChanges && changeSource != pxicLayers)
-        fStroke->Before = {};
-    if (fStroke && !fOwnChanges)
+    fStep.reset();
+    if (fStroke)
         fStroke->UndoStep.reset();
-    if (!fOwnChanges)
-        fStep.reset();
-    TPXUserInteraction::ImageChanged(changeSource);
+    // What was kept of the old pixels doesn't belong on new ones.
+    if (fStroke && changeSource != pxicLayers)
+        fStroke->Before = {};
+    Reset();
 }
 
 // The mouse

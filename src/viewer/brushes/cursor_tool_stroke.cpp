@@ -178,7 +178,8 @@ void TPXCursorToolInteraction::SaveUndoStep() {
         if (!isAccepted)
             DropStroke();
     });
-    // A handler may do anything.
+    // A handler may do anything, also prepare the picture.
+    const TControlScope before = JointChanges();
     fParent.Fire(
         std::function([&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
     isAccepted = true;

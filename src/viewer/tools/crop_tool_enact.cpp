@@ -47,7 +47,7 @@ bool TPXCropToolInteraction::Enact() {
         return false;
     RequireImageLayer(fParent, "Cropping");
     {
-        const TControlScope own = OwnChanges();
+        const TControlScope own = JointChanges();
         if (!CutBitmap())
             return false;
     }

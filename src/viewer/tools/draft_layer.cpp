@@ -121,24 +121,31 @@ void TDraftLayer::Keep() {
 
 void TDraftLayer::Remove() {
     const TControlScope end = fView.AtEnd([this] { fExists = false; });
+    const TControlScope anyway = fView.AtEnd([this] { TakeAway(); }); // whoever hears of it may raise
+    const int index = Index();
+    if (index < 1 || std::exchange(fIsLeaving, true))
+        return;
+    if (fUndoStep) {
+        fView.Proc().ClearUndoOfLayer(index); // steps of handlers that have painted on it
+        TakeBackUndoStep(fView, *fUndoStep);
+    }
+    fView.DoLayerNotify(index, pxlBeforeRemove);
+    TakeAway();
+    fView.DoLayerNotify(index, pxlRemoved);
+}
+
+void TDraftLayer::TakeAway() {
+    fIsLeaving = false;
     const TLayerRef draft = std::exchange(fLayer, {});
     if (draft.Index() < 1)
         return;
-    if (fUndoStep)
-        TakeBackUndoStep(fView, *fUndoStep);
-    const auto remove = [&](bool tells) {
-        if (const int index = draft.Index(); index > 0)
-            fView.LayersRemoveEx(index, false, tells, false, false);
-    };
-    // Whoever hears of it can't keep it by raising.
-    const TControlScope anyway = fView.AtEnd([&] {
-        remove(false);
+    const TControlScope anyway = fView.AtEnd([this] {
         fView.LoadSelected(std::exchange(fSelectedBefore, {}));
         fView.UpdateLayers(); // while it is known that nothing else has changed
         if (fUndoStep)
             fView.UpdateChanged(pxicUndone);
     });
-    remove(true);
+    fView.LayersRemoveEx(draft.Index(), false, false, false, false);
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {

@@ -34,17 +34,20 @@ public:
     void Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler);
     // Hands it over to the view, or merges it into the picture where the view's options say so.
     void Keep();
-    // With its undo step. After a ruler the same layers are selected as before.
+    // With its undo steps, and the same layers are selected as before. A handler that hears of it may call
+    // this, too: then the layer is gone at once.
     void Remove();
 
 private:
     using TChanges = std::vector<std::pair<QUuid, QDateTime>>;
     TChanges ChangesOfOthers() const;
+    void TakeAway();
 
     TPixolanView& fView;
     TChanges fOthers;
     TLayerRef fLayer;
     bool fExists = false;
+    bool fIsLeaving = false; // those who hear of it are being told
     std::optional<TPXOperation> fUndoStep;
     QByteArray fSelectedBefore;
 };

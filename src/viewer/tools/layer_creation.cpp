@@ -84,7 +84,7 @@ bool TPXLayerCreateInteraction::MouseDownExclusive(TMouseButton button, TShiftSt
     if (IsForLayerHandling({x, y}) ||
         (limits && !PointInRectIncl(fParent.XScr2Bmp(x), fParent.YScr2Bmp(y), *limits)))
         return false;
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     fCreatingLayer = true;
     fPreviousLayer = LayerToReturnTo(fParent);
     fScreenPt1 = fScreenPt2 = fLastMousePos = {x, y};
@@ -159,7 +159,7 @@ TDRect TPXLayerCreateInteraction::TargetBox(const TPXLayer& layer) const {
 
 // After each event the layer is looked up anew: its handler may have removed it.
 void TPXLayerCreateInteraction::Step() {
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     fScreenPt1 = fAnchor.Client();
     if (LockAspectRatio <= 0)
         ApplyLocks();
@@ -240,7 +240,7 @@ bool TPXLayerCreateInteraction::Enact() {
         return false;
     }
     const TPXLayerKind kind = fDraft.Layer()->Kind();
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     fCreatingLayer = false;
     if (kind == pxlkImage && Wants(loAutoPromptForImage) && !LoadChosenImage()) {
         Cancel();
@@ -326,8 +326,10 @@ void TPXLayerCreateInteraction::Reset() {
 }
 
 void TPXLayerCreateInteraction::MakeWay() {
-    if (!fOwnChanges)
-        Reset();
+    if (IsOwnChange())
+        return;
+    Reset();
+    fDraft.Remove(); // whose leaving may just be told
 }
 
 void TPXLayerCreateInteraction::SetEnabled(bool enabled) {

@@ -51,7 +51,7 @@ bool TPXLayerPointsInteraction::MouseDownExclusive(TMouseButton button, TShiftSt
         Cancel();
     if (button != mbLeft)
         return fTakesMenu;
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     if (fTask == TTask::Creating && fDraft.Layer()) {
         FixPoint({x, y});
         return true;
@@ -73,7 +73,7 @@ bool TPXLayerPointsInteraction::MouseMoveExclusive(TShiftState shift, int x, int
     const TPoint point{x, y};
     if (fTask == TTask::None || std::exchange(fLastMousePos, point) == point)
         return false;
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     if (fTask != TTask::Creating || !IsRuler)
         Refresh();
     if (fTask != TTask::Bending)
@@ -138,7 +138,7 @@ void TPXLayerPointsInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool 
     TPXUserInteraction::VirtualKey(key, keyData, keyDown, handled);
     if (!keyDown || key != VK_DELETE || !fParent.KeyInteract().Has(vkiLayerEditing))
         return;
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     DeletePoint();
     SetTempCursor(TPixolanView::DefaultCursor);
     fParent.Update();
@@ -272,8 +272,7 @@ void TPXLayerPointsInteraction::StopPoints() {
     fEdited = {};
     fEditingLayerPt = -1;
     fBeforeEditing.reset();
-    if (fDraft.Exists())
-        fDraft.Remove();
+    fDraft.Remove();
     fParent.SetInteractionHint({}, {});
     fParent.UpdateRect(fParent.ClientRect(), false);
     RestoreCursor();
@@ -291,8 +290,11 @@ void TPXLayerPointsInteraction::Cancel() {
 }
 
 void TPXLayerPointsInteraction::MakeWay() {
-    if (!fOwnChanges && fTask == TTask::Creating)
+    if (IsOwnChange())
+        return;
+    if (fTask == TTask::Creating)
         HasFigure() ? void(Enact()) : Cancel();
+    fDraft.Remove(); // whose leaving may just be told
 }
 
 void TPXLayerPointsInteraction::Leave() {

@@ -171,7 +171,7 @@ bool TPXLayerPointsInteraction::HasFigure() const {
 bool TPXLayerPointsInteraction::FinishCreating() {
     if (!IsWholeFigure())
         return false;
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     TPXLayer* layer = fDraft.Layer();
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer)) {
         if (!fCreatingPtConfirmed)

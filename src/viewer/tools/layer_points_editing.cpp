@@ -185,7 +185,7 @@ void TPXLayerPointsInteraction::MovePolylinePoint(TPXPolylineLayer& polyline, TS
 // Ending
 
 bool TPXLayerPointsInteraction::EndEditing() {
-    const TControlScope own = OwnChanges();
+    const TControlScope own = JointChanges();
     if (!fHasChanged) { // a mere click
         UndoEditing();
         StopPoints();

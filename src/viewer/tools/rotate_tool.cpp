@@ -171,7 +171,7 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     if (!fParent.IsPXBitmapValid(true) || fParent.PXBitmap()->IsEmpty())
         return Forget();
     const TControlScope hourglass = WithHourglass();
-    const TControlScope own = fParent.Temporarily(fOwnDepth, HandlerDepth());
+    const TControlScope own = OwnChanges();
     const auto isTurned = [this] { return fCurrentRotation != 0 || fFlipped; };
     if (!fOriginalBitmap && !isTurned())
         return;                        // the mouse is back before anything was shown
@@ -277,7 +277,7 @@ void TPXRotateToolInteraction::FinishDraft() {
 }
 
 void TPXRotateToolInteraction::MakeWay() {
-    if (HasDraft() && HandlerDepth() > fOwnDepth && !IsRefused(fParent.PXBitmap()))
+    if (HasDraft() && !IsOwnChange() && !IsRefused(fParent.PXBitmap()))
         Reset();
 }
 
@@ -325,8 +325,7 @@ void TPXRotateToolInteraction::Reset() {
 }
 
 void TPXRotateToolInteraction::ImageChanged(int changeSource) {
-    // While the picture turns, handlers may go on moving captions.
-    if (HandlerDepth() <= fOwnDepth || (fOwnDepth >= 0 && changeSource == pxicLayers))
+    if (IsOwnChange(changeSource))
         return;
     LeaveLayer();
     if (changeSource == pxicLayers && fOriginalBitmap && fIsDraft) {

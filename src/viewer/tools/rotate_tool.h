@@ -77,7 +77,6 @@ private:
     int fCurrentRotation = 0;
     bool fFlipped = false;
     TTimer fUpdateTimer;
-    int fOwnDepth = -1; // of handlers, while it turns: what deeper ones change is somebody else's
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;

@@ -198,6 +198,7 @@ void TPXTransformToolInteraction::ApplyWarp() {
     RequireImageLayer(fParent, "Warp Transformation");
     const TControlScope own = OwnChanges();
     if (!fOriginalBitmap || !fLayer.IsCurrent()) {
+        const TControlScope before = JointChanges(); // who hears of the step may prepare the picture
         fParent.RememberSaved();
         const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
         fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_Warp, pxuImage, pxopWarp);
@@ -216,15 +217,8 @@ void TPXTransformToolInteraction::ApplyWarp() {
         Cancel();
         throw;
     }
-    const TControlScope depth = fParent.Temporarily(fOwnDepth, HandlerDepth());
     fParent.UpdateChanged(pxicPixels);
     DoUserInteraction(pxiTransforming, 0);
-}
-
-void TPXTransformToolInteraction::ImageChanged(int changeSource) {
-    // A handler may go on moving captions meanwhile.
-    if (!fOwnChanges || (HandlerDepth() > fOwnDepth && changeSource != pxicLayers))
-        Reset();
 }
 
 bool TPXTransformToolInteraction::Enact() {

@@ -2,7 +2,6 @@
 // vision library.
 #pragma once
 
-#include <climits>
 #include <memory>
 #include <vector>
 
@@ -48,7 +47,6 @@ public:
     void Cancel() override; // the old one comes back
     void Leave() override;
     void Reset() override;
-    void ImageChanged(int changeSource) override;
     TPXInteractionState InteractionState() const override {
         return fState != pxctisUNSELECTED ? pxisTransforming : pxisNone;
     }
@@ -74,7 +72,6 @@ private:
     // Every warp starts from the picture as it was before the first.
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     bool fSavedUndo = false;
-    int fOwnDepth = INT_MAX; // of handlers: what deeper ones change is somebody else's
     TLayerRef fLayer;
     TUprightLayer fUpright;
     TKeptRendering fRendering;
