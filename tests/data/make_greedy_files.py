@@ -179,7 +179,8 @@ table = b'mft2\0\0\0\0\3\3\xff\0' + matrix + struct.pack('>HH', 2, 2) + b'\x55' 
 header = (struct.pack('>I4sI', 156 + len(white) + len(table), b'lcms', 0x2100000) + b'scnrRGB Lab ').ljust(36, b'\0')
 header = (header + b'acsp').ljust(68, b'\0') + white[8:]
 tags = struct.pack('>I4sII4sII', 2, b'wtpt', 156, len(white), b'A2B0', 156 + len(white), len(table))
-write('png/bad/large_table.png', png_with(b'iCCP', b'a\0\0' + zlib.compress(header.ljust(128, b'\0') + tags + white + table)))
+profile = header.ljust(128, b'\0') + tags + white + table
+write('png/bad/large_table.png', png_with(b'iCCP', b'a\0\0' + zlib.compress(profile)))
 
 # What follows is long, though it says little: it stands packed in one archive.
 packed = zipfile.ZipFile('greedy.zip', 'w', zipfile.ZIP_DEFLATED, compresslevel=9)
@@ -249,4 +250,11 @@ with tarfile.open(fileobj=icons, mode='w', format=tarfile.USTAR_FORMAT) as archi
         entry.size = len(png)
         archive.addfile(entry, io.BytesIO(png))
 pack('icons.tar', icons.getvalue())
+
+# TIFF: a thousand pages that name the same keywords, and the same profile with much behind its tables.
+keywords = b'\x1c\x02\x19\0\3abc' * 13000
+profile = struct.pack('>I', 800000) + profile[4:].ljust(799996, b'\0')
+start = 8 + len(pixels)
+pack('shared_records.tif', tiff(1000, 16, pixels, [(33723, 1, len(keywords), start),
+                                                   (34675, 7, len(profile), start + len(keywords))], keywords + profile))
 packed.close()

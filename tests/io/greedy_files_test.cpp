@@ -5,6 +5,8 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/icon_directory.h"
@@ -209,6 +211,21 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     EXPECT_EQ(GetFileImageCount(file("shared_metadata.tif")), 3000);
     // Decoding all pages takes minutes; the sanitizers need 30 to 65 seconds without that.
     EXPECT_LT(std::clock() - start, 100 * CLOCKS_PER_SEC);
+}
+
+TEST(GreedyFiles, PagesShareTheirKeywordsAndProfile) {
+    const TPackedFiles file;
+    const std::clock_t start = std::clock();
+    TIOMultiParams pages;
+    ASSERT_TRUE(pages.Read(file("shared_records.tif"), ioTIFF));
+    EXPECT_LT(std::clock() - start, 12 * CLOCKS_PER_SEC);
+    ASSERT_EQ(pages.Count(), 1000);
+    TIOParams &first = *pages.GetParams(0), &last = *pages.GetParams(999);
+    EXPECT_EQ(last.InputICCProfile().Raw().constData(), first.InputICCProfile().Raw().constData());
+    EXPECT_TRUE(last.InputICCProfile().IsValid());
+    last.IPTC_Info().SetStrings(0, "other");
+    EXPECT_EQ(first.IPTC_Info().Strings(0), "abc");
+    EXPECT_EQ(last.IPTC_Info().Strings(12'999), "abc");
 }
 
 TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {

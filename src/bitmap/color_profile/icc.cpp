@@ -48,9 +48,21 @@ void TPXICC::Clear() {
 
 // A copy that goes with converted pixels doesn't describe them either.
 void TPXICC::Assign(const TPXICC& source) {
-    const bool isApplied = source.fApplied;
-    LoadFromBuffer(source.fRaw);
-    fApplied = isApplied;
+    if (&source == this)
+        return fTransform.reset();
+    fRaw = source.fRaw;
+    fProfile = source.fProfile; // it takes as much memory again, and time
+    fWithColors.reset();
+    if (source.fWithColors) {
+        fWithColors = std::make_unique<TPXICC>();
+        fWithColors->Assign(*source.fWithColors);
+    }
+    fTransform.reset();
+    fApplied = source.fApplied;
+    fCopyright = source.fCopyright;
+    fDescription = source.fDescription;
+    fInputColorSpace = source.fInputColorSpace;
+    fOutputColorSpace = source.fOutputColorSpace;
 }
 
 void TPXICC::LoadFromBuffer(const QByteArray& bytes) {

@@ -13,7 +13,7 @@ namespace pixolan {
 
 template <typename List>
 static auto& At(List& list, int index) {
-    if (index < 0 || size_t(index) >= list.size())
+    if (index < 0 || index >= std::ssize(list))
         throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
     return list[size_t(index)];
 }
@@ -255,7 +255,7 @@ bool TPXIPTCInfoList::LoadFromStream(TStream& stream) {
     int32_t version, count;
     if (!stream.TryReadValue(version) || !stream.TryReadValue(count) || count < 0)
         return false;
-    std::vector<TItem> items;
+    QList<TItem> items;
     for (int i = 0; i < count; ++i) {
         int32_t recordNumber, dataSet, length;
         if (!stream.TryReadValue(recordNumber) || !stream.TryReadValue(dataSet) ||
@@ -297,8 +297,8 @@ static void AppendDataset(QByteArray& datasets, int record, int dataSet, const Q
 QByteArray TPXIPTCInfoList::SaveToStandardBuffer(bool writeHeader) const {
     if (fItems.empty())
         return {};
-    std::vector<TItem> items = fItems;
-    std::erase_if(items, [](const TItem& item) { return item.Value.isEmpty(); });
+    QList<TItem> items = fItems;
+    items.removeIf([](const TItem& item) { return item.Value.isEmpty(); });
     if (IndexOf(2, 0) < 0 && std::ranges::count(items, 2, &TItem::RecordNumber) > 0)
         items.push_back({2, 0, QByteArray("\0\2", 2)});
     // Record by record; the version comes first in its own.
@@ -343,7 +343,7 @@ bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
         ++position;
     // As many have room in a segment of a JPEG. Thousands of pages may name the same bytes, and each has a
     // list of its own.
-    constexpr size_t mostItems = 13'000;
+    constexpr qsizetype mostItems = 13'000;
     while (position + 5 <= data.size() && data[position] == TagMarker && fItems.size() < mostItems) {
         const char* header = data.constData() + position;
         int64_t length = qFromBigEndian<uint16_t>(header + 3);

@@ -69,6 +69,7 @@ public:
     void DeleteItem(int index);
     void Clear();
     void Assign(const TPXIPTCInfoList& source);
+    bool HasItemsOf(const TPXIPTCInfoList& other) const { return fItems == other.fItems; }
 
     // The library's own form.
     void SaveToStream(TStream& stream) const;
@@ -88,12 +89,14 @@ private:
         int RecordNumber;
         int DataSet;
         QByteArray Value;
+
+        friend bool operator==(const TItem&, const TItem&) = default;
     };
     // As the list's texts are written. One outside Latin 1 makes UTF-8 of them all.
     QByteArray Encode(const QString& text);
     void UseUtf8();
 
-    std::vector<TItem> fItems;
+    QList<TItem> fItems; // shared by copies until one changes
     bool fUserChanged = false;
 };
 

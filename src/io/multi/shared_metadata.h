@@ -3,6 +3,7 @@
 #pragma once
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -24,12 +25,9 @@ public:
         for (const auto text : Texts)
             if (IsKnown(page.*text, fExif.*text))
                 page.*text = fExif.*text;
-        if (page.InputICCProfile_Assigned() && IsKnown(page.InputICCProfile().Raw(), fProfile)) {
-            TPXICC& profile = page.InputICCProfile();
-            const bool isApplied = profile.IsApplied();
-            profile.LoadFromBuffer(fProfile);
-            profile.SetApplied(isApplied);
-        }
+        if (page.InputICCProfile_Assigned())
+            ShareProfile(page.InputICCProfile());
+        ShareRecords(page.IPTC_Info());
         page.TakeTextsOfFile();
     }
 
@@ -50,7 +48,25 @@ private:
         return isKnown;
     }
 
-    QByteArray fXmp, fResources, fProfile;
+    void ShareProfile(TPXICC& profile) {
+        if (profile.Raw() != fProfile.Raw())
+            return fProfile.Assign(profile);
+        const bool isApplied = profile.IsApplied();
+        profile.Assign(fProfile);
+        profile.SetApplied(isApplied);
+    }
+
+    void ShareRecords(TPXIPTCInfoList& records) {
+        if (!records.HasItemsOf(fRecords))
+            return fRecords.Assign(records);
+        const bool isChanged = records.UserChanged();
+        records.Assign(fRecords);
+        records.SetUserChanged(isChanged);
+    }
+
+    QByteArray fXmp, fResources;
+    TPXICC fProfile;
+    TPXIPTCInfoList fRecords;
     TIOExifFields fExif;
 };
 

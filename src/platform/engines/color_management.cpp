@@ -61,8 +61,10 @@ void SetDescription(cmsHPROFILE profile, const char* text) {
 
 class TColorProfile {
 public:
-    explicit TColorProfile(cmsHPROFILE handle) : Handle(handle, cmsCloseProfile) {}
+    TColorProfile(cmsHPROFILE handle, const QByteArray& bytes)
+        : Handle(handle, cmsCloseProfile), Bytes(bytes) {}
     TProfileHandle Handle;
+    const QByteArray Bytes; // which it was opened from
     mutable std::once_flag IsCompared;
     mutable bool IsSRGB = false;
 };
@@ -73,9 +75,25 @@ public:
     std::unique_ptr<void, decltype(&cmsDeleteTransform)> Handle;
 };
 
+// The pages of a document mostly have the same one, which may be megabytes long.
 std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes) {
-    cmsHPROFILE handle = bytes.isEmpty() ? nullptr : cmsOpenProfileFromMem(bytes.constData(), bytes.size());
-    return handle ? std::make_shared<TColorProfile>(handle) : nullptr;
+    if (bytes.isEmpty())
+        return nullptr;
+    static std::mutex lock;
+    static std::weak_ptr<const TColorProfile> last;
+    const auto known = [] {
+        const std::lock_guard guard(lock);
+        return last.lock();
+    }();
+    if (known && known->Bytes == bytes)
+        return known;
+    const cmsHPROFILE handle = cmsOpenProfileFromMem(bytes.constData(), bytes.size());
+    if (!handle)
+        return nullptr;
+    const auto profile = std::make_shared<const TColorProfile>(handle, bytes);
+    const std::lock_guard guard(lock);
+    last = profile;
+    return profile;
 }
 
 QByteArray SRGBProfile() {
