@@ -8,6 +8,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "support/missing_block.h"
 #include "support/pictures.h"
 #include "support/test_data.h"
 
@@ -372,3 +373,17 @@ TEST(Canvas, EachEndOfALineHasItsOwnCap) {
         EXPECT_EQ(sheet.At(27, 60), clWhite) << int(c.Cap);
     }
 }
+
+#ifdef PIXOLAN_MISSING_BLOCK
+// Smooth figures are drawn aside, where there is room for that.
+TEST(Canvas, FiguresLieInPlaceWhenMemoryIsShort) {
+    TSheet usual(400, 400), tight(400, 400);
+    const auto draw = [](TSheet& sheet) { sheet.Canvas.Ellipse(150, 120, 370, 360); };
+    draw(usual);
+    {
+        const TMissingBlock memory(0, 100'000, INT_MAX);
+        draw(tight);
+    }
+    EXPECT_EQ(tight.Ink(), usual.Ink());
+}
+#endif

@@ -16,6 +16,8 @@
 
 #include "platform/controls/application.h"
 #include "platform/controls/timer.h"
+#include "platform/graphics/bitmap.h"
+#include "support/missing_block.h"
 
 using namespace pixolan;
 using ::testing::ElementsAre;
@@ -329,3 +331,16 @@ TEST(Control, SurvivesAHandlerThatDestroysIt) {
     while (timer)
         RunEvents();
 }
+
+#ifdef PIXOLAN_MISSING_BLOCK
+TEST(Control, SaysThatThereIsNoRoomForItsPicture) {
+    TRecorder control;
+    const TBitmap picture(200, 100, pf24bit);
+    const auto show = [&] { control.CopyFrom(picture, {0, 0, 200, 100}); };
+    {
+        const TMissingBlock memory(0, 50'000);
+        EXPECT_THROW(show(), std::bad_alloc);
+    }
+    EXPECT_NO_THROW(show());
+}
+#endif

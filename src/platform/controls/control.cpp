@@ -170,6 +170,8 @@ public:
         const TSize size = fControl.ClientSize();
         if (fImage.width() != size.Width || fImage.height() != size.Height) {
             QImage image(std::max(size.Width, 1), std::max(size.Height, 1), QImage::Format_RGB32);
+            if (image.isNull())
+                throw std::bad_alloc();
             PreferLargePages(image.bits(), image.sizeInBytes());
             image.fill(Qt::white);
             if (!fImage.isNull()) {

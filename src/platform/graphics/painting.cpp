@@ -52,7 +52,8 @@ TPainting::TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect&
             fAside = QImage(1, 1, QImage::Format_ARGB32_Premultiplied);
         } else if (way == TWay::Blended && !area.isNull() && IsSlowWhenSmooth(fImage.format())) {
             fAside = QImage(fChanged.size(), QImage::Format_ARGB32_Premultiplied);
-            origin = fChanged.topLeft();
+            if (!fAside.isNull()) // else there is no room for it: the surface itself is slower
+                origin = fChanged.topLeft();
         }
         if (!fAside.isNull())
             fAside.fill(Qt::transparent);
