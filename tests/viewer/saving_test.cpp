@@ -11,6 +11,7 @@
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/allocation.h"
 #include "support/read_file.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -294,4 +295,24 @@ TEST(Saving, AHugeFigureIsDrawnAsFarAsItIsSeen) {
         EXPECT_EQ(other.IO().Params().EXIF_Artist, "Ada");
         EXPECT_EQ(other.GetLayer(1).Width(), 30'000);
     }
+}
+
+// The poster is larger than figures alone could be.
+TEST(Saving, FiguresFarApartOnAPosterAreMergedAndCopied) {
+    TPixolanView view;
+    view.Assign(*NewBitmap(16'500, 16'400, px1g, clWhite));
+    view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 60}, clRed, 1, clRed);
+    view.LayersAdd(pxsRectangle, TRect{16'400, 16'300, 16'490, 16'390}, clBlue, 1, clBlue);
+    view.LayersMerge({1, 2});
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(view.GetLayer(1).Width(), 16'480);
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(16'430, 16'330).ToColor(), clBlue);
+
+    // A frame around everything, where there is nothing below it, is no picture for other programs.
+    TPixolanView empty;
+    empty.LayersAdd(pxsRectangle, TRect{0, 0, 30'000, 20'000}, clBlue, 40, clNone);
+    empty.SetLayersCurrentEx(1, false, true, true);
+    ASSERT_TRUE(empty.Proc().CopyToClipboard(pxcpLayer));
+    EXPECT_EQ(empty.Proc().PasteLayersFromClipboard(), 2);
+    EXPECT_EQ(empty.GetLayer(2).Width(), 30'000);
 }

@@ -177,7 +177,7 @@ ELayersTooLarge::ELayersTooLarge()
     : EPXException("The layers are too large for one picture, or lie too far apart") {}
 
 void CheckMergedArea(const TRect& all, double storedPixels) {
-    constexpr double large = 150e6, mostEmpty = 16; // a sheet of A0 with 300 dots per inch passes
+    constexpr double large = 1 << 28, mostEmpty = 16; // a sheet of A0 with 400 dots per inch passes
     const double area = (double(all.Right) - all.Left) * (double(all.Bottom) - all.Top);
     if (area > large && area > mostEmpty * storedPixels)
         throw ELayersTooLarge();
@@ -191,7 +191,6 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
                  const TRect& document) {
     const TRect below = lower.Look.Seen(), above = upper.Look.Seen();
     const TRect result = BoxAround(BoxAround(below, above), document);
-    CheckMergedArea(BoxAround(below, above), double(below.Area()) + double(above.Area()));
     for (TMergePart* part : {&lower, &upper})
         if (&*part->Look == &dest)
             part->Look.Change();
@@ -266,17 +265,20 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
                                            const std::function<void(int)>& onProgress) {
     TPXLayer& first = *layers.front().Layer;
     std::optional<TRect> background;
-    if (firstIsBackground)
+    double stored = 0;
+    if (firstIsBackground) {
         background = CroppingRect(first);
-    else if (first.Owner())
-        background = CroppingRect(first.Owner()->GetLayer(0));
+    } else if (first.Owner()) {
+        const TPXLayer& picture = first.Owner()->GetLayer(0);
+        background = CroppingRect(picture);
+        stored = StoredPixels(picture); // figures may be as large as what they lie on
+    }
 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
 
     // The picture has room for all layers from the start: one that grew with each would be copied as often.
     TRect room = settings.Room;
-    double stored = 0;
     for (const TMaskedLayer& each : layers) {
         const bool isBackground = firstIsBackground && each.Layer == &first;
         room = BoxAround(room, isBackground ? CoveredRect(first)
@@ -346,6 +348,8 @@ TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower
         below.Opacity = 0;
     if (cropToLower || (upper.Cropped() && !lowerIsNotBackground))
         above.Look.Crop(below.Look.Rect());
+    const TRect lowerSeen = below.Look.Seen(), upperSeen = above.Look.Seen();
+    CheckMergedArea(BoxAround(lowerSeen, upperSeen), double(lowerSeen.Area()) + double(upperSeen.Area()));
     return MergeParts(std::move(below), std::move(above), backgroundColor, dest);
 }
 

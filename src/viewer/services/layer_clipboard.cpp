@@ -16,6 +16,7 @@
 #include "io/component/bitmap_clipboard.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
+#include "layers/model/layer_merge.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layers_file.h"
@@ -40,8 +41,11 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     const std::optional<QString> text = textLayer ? std::optional(textLayer->Text()) : std::nullopt;
     TClipboardCopy copy{PXGlobalSettings().ClipboardCopyFormats(), dpi};
     copy.Formats.Include(pxfPixolan);
-    std::unique_ptr<QMimeData> data =
-        CreateClipboardData(*view.MergedAlone(view.LayersCurrent())->Bitmap(), copy);
+    std::unique_ptr<QMimeData> data;
+    try {
+        data = CreateClipboardData(*view.MergedAlone(view.LayersCurrent())->Bitmap(), copy);
+    } catch (const ELayersTooLarge&) { // for a picture, and none is needed here
+    }
     if (!data)
         data = std::make_unique<QMimeData>();
     data->setData(LayerFormat, layers.Bytes());
