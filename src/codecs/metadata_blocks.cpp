@@ -7,6 +7,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/xmp_properties.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/exif/exif_block.h"
@@ -15,7 +16,6 @@
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/repeated_texts.h"
 #include "codecs/tiff/tiff.h"
-#include "codecs/xmp_properties.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
 #include "params/exif/resolution_unit.h"
@@ -73,13 +73,11 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
 }
 
 static void TellUpright(TIOParams& params, TSize picture, int orientation) {
-    constexpr int FirstOnItsSide = 5, Last = 8;
+    params.FollowOrientation(orientation, {params.OriginalWidth, params.OriginalHeight});
     params.SetEXIF_Orientation(1);
     params.EXIF_OrientationIsOpen = true;
     params.Width = picture.Width;
     params.Height = picture.Height;
-    if (orientation >= FirstOnItsSide && orientation <= Last)
-        params.SwapResolutions();
 }
 
 void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params) {

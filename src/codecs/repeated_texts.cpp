@@ -4,8 +4,8 @@
 
 #include <QRegularExpression>
 
+#include "bitmap/metadata/xmp_properties.h"
 #include "codecs/metadata_blocks.h"
-#include "codecs/xmp_properties.h"
 #include "params/io_params.h"
 #include "params/metadata_texts.h"
 #include "platform/text/text.h"

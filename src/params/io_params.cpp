@@ -161,6 +161,15 @@ void TIOParams::SwapResolutions() {
     std::swap(fXResolution, fYResolution);
 }
 
+void TIOParams::FollowOrientation(int orientation, TSize before) {
+    constexpr int FirstOnItsSide = 5, Last = 8;
+    const bool wasOnItsSide = orientation >= FirstOnItsSide && orientation <= Last;
+    if (wasOnItsSide)
+        SwapResolutions();
+    MoveFrames(before, TXmpFrames::WayOfOrientation(orientation, before),
+               wasOnItsSide ? TSize{before.Height, before.Width} : before);
+}
+
 // How many times as many pixels show the same length, where a resize has told the resolution nothing. Who
 // stretches a picture wants to see it stretched: the side that has changed less has the scale of both then.
 static TDPoint UntoldGrowth(const TPXTurns& turns) {
@@ -176,9 +185,14 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
     if (!fPictureOfDpi)
         return TieResolutions(picture);
     TPXTurns& before = *fPictureOfDpi;
-    if (before.Place != now.Place)
-        fImagingAnnot->Move(std::exchange(before.Place, now.Place).inverted() * now.Place,
-                            {picture.Width(), picture.Height()});
+    if (before.Place != now.Place) {
+        const QTransform way = std::exchange(before.Place, now.Place).inverted() * now.Place;
+        const TSize size{picture.Width(), picture.Height()};
+        fImagingAnnot->Move(way, size);
+        const TSize sizeBefore = std::exchange(fPictureSize, size);
+        // That of a picture that wasn't loaded yet stands in its file.
+        MoveFrames(sizeBefore.Width > 0 ? sizeBefore : TSize{Width, Height}, way, size);
+    }
     if ((before.Quarters - now.Quarters) % 2 != 0) {
         SwapResolutions();
         before.Turn(1);
@@ -206,6 +220,7 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
 
 void TIOParams::TieResolutions(const TPXBitmap& picture) {
     fPictureOfDpi = picture.Turns();
+    fPictureSize = {picture.Width(), picture.Height()};
 }
 
 void TIOParams::SetEXIF_XResolution(double value) {

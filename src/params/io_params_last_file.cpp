@@ -44,6 +44,8 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
 }
 
 void TIOParams::TakePictureFacts(const TIOParams& loaded) {
+    if (loaded.fOrientation <= 1 && loaded.EXIF_OrientationIsOpen) // it was turned upright
+        FollowOrientation(fOrientation, {OriginalWidth, OriginalHeight});
     Width = loaded.Width;
     Height = loaded.Height;
     OriginalWidth = loaded.OriginalWidth;

@@ -77,6 +77,18 @@ void TIOParams::SetXMP_Info(const QByteArray& packet) {
         fDict->Insert("XMP", TPXDictionary());
 }
 
+void TIOParams::MoveFrames(TSize before, const QTransform& way, TSize now) {
+    QByteArray packet = fXMPInfo;
+    fXmpFrames.Move(packet, {before, fOrientation}, way, now);
+    SetXMP_Info(packet);
+}
+
+void TIOParams::KeepFramesOf(const TIOParams& file) {
+    QByteArray packet = fXMPInfo;
+    fXmpFrames.KeepThoseOf(file.fXMPInfo, packet);
+    SetXMP_Info(packet);
+}
+
 TPXDictionary& TIOParams::Dict() {
     if (fXMPWaits) {
         fXMPWaits = false;

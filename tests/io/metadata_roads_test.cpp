@@ -17,6 +17,7 @@
 #include "codecs/tiff/tiff_tags_reader.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/editing/lossless_turns.h"
 #include "io/editing/unopened_files.h"
 #include "io/editing/way_back.h"
 #include "io/fake_mview.h"
@@ -1654,6 +1655,68 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
     io.PXBitmap()->Rotate(270);
     EXPECT_EQ(io.ReplaceFileTIFF(Path("pages.tif")), 1);
     expect("pages.tif", "1");
+}
+
+// Photo managers write them, in parts of the picture as it is stored.
+TEST_F(MetadataRoads, TheFrameOfANamedFaceStaysOnItOnEveryRoad) {
+    TPixolanIO photo;
+    photo.PXBitmap()->Allocate(96, 64, clWhite);
+    photo.PXBitmap()->FillRect(16, 8, 31, 23, clRed);
+    photo.Params().SetEXIF_Orientation(6);
+    photo.SaveToFile(fPhoto, ioJPEG);
+    Exiftool({"-overwrite_original",
+              "-RegionInfo={AppliedToDimensions={W=96,H=64,Unit=pixel},RegionList=[{Name=Ann,Type=Face,"
+              "Area={X=0.25,Y=0.25,W=0.1667,H=0.25,Unit=normalized}}]}",
+              fPhoto});
+    const auto expectOnFace = [&](const QString& name) {
+        const QStringList frame =
+            Exiftool({"-s3", "-n", "-RegionAreaX", "-RegionAreaY", "-RegionAppliedToDimensionsW", Path(name)})
+                .split('\n');
+        TPixolanIO io;
+        io.Params().SetEnableAdjustOrientation(false);
+        ASSERT_TRUE(frame.size() > 2 && io.LoadFromFile(Path(name), true)) << name.toStdString();
+        const TPXBitmap& picture = *io.PXBitmap();
+        const TRGB color = picture.Pixels(int(frame[0].toDouble() * picture.Width()),
+                                          int(frame[1].toDouble() * picture.Height()));
+        EXPECT_TRUE(color.r > 200 && color.g < 60) << name.toStdString() << frame.join(' ').toStdString();
+        EXPECT_EQ(frame[2].toInt(), picture.Width());
+    };
+    for (const bool isUpright : {false, true}) {
+        SCOPED_TRACE(isUpright);
+        TPixolanIO io;
+        io.Params().SetEnableAdjustOrientation(isUpright);
+        ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+        TPixolanProc proc(*io.PXBitmap());
+        proc.SetAutoUndo(true);
+        proc.SetUndoLimit(3);
+        proc.Rotate(90);
+        proc.Flip(fdHorizontal);
+        for (const char* name : {"a.jpg", "a.png", "a.tif", "a.webp"}) {
+            io.SaveToFile(Path(name), 0);
+            expectOnFace(name);
+        }
+        const TSize size{io.PXBitmap()->Width(), io.PXBitmap()->Height()};
+        proc.Crop(size.Width / 2, size.Height / 2, size.Width - 1, size.Height - 1);
+        io.SaveToFile(Path("cut.jpg"), 0);
+        proc.Undo();
+        io.SaveToFile(Path("whole.jpg"), 0);
+        expectOnFace("whole.jpg");
+
+        // Without coding the picture anew, alone and with another change.
+        for (const char* artist : {"", "Ada"}) {
+            QFile::remove(Path("own.jpg"));
+            QFile::copy(fPhoto, Path("own.jpg"));
+            ASSERT_TRUE(io.LoadFromFile(Path("own.jpg"), ioJPEG));
+            io.PXBitmap()->Rotate(90);
+            io.Params().EXIF_Artist = artist;
+            ASSERT_TRUE(IsOnlyTurned(Path("own.jpg"), io));
+            SaveByTurning(Path("own.jpg"), io);
+            expectOnFace("own.jpg");
+        }
+    }
+    EXPECT_TRUE(
+        JpegTransformFile(fPhoto, Path("part.jpg"), {.Transform = jtCrop, .CutRect = {9, 3, 60, 40}}, true));
+    expectOnFace("part.jpg");
 }
 
 static void AnnounceFilm(TIOParams& params) {

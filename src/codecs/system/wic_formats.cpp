@@ -20,6 +20,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "processing/geometry/exif_orientation.h"
 
 namespace pixolan {
 
@@ -155,16 +156,20 @@ static void ReadMetadata(const TFrameFacts& facts, TIOParams& params) {
     TMetadataBlocks blocks{facts.Exif, facts.Xmp};
     if (params.GetMetaData && params.FileType == ioHDP)
         blocks = MetadataOfFile(facts.Exif);
+    if (params.GetMetaData && !blocks.Xmp.isEmpty())
+        params.SetXMP_Info(blocks.Xmp);
     if (params.GetMetaData && !blocks.Exif.isEmpty() && ParseExifBlock(blocks.Exif, params, false)) {
         params.SetFileDpi(0, 0);
         params.RAW_Camera = params.EXIF_Model.trimmed();
-        if (facts.IsUpright)
+        if (facts.IsUpright) {
+            const int orientation = params.EXIF_Orientation();
+            params.FollowOrientation(orientation,
+                                     SizeTurnedUpright({params.Width, params.Height}, orientation));
             params.SetEXIF_Orientation(1);
+        }
     }
     if (facts.DpiX > 0 && facts.DpiY > 0)
         params.SetFileDpi(facts.DpiX, facts.DpiY);
-    if (params.GetMetaData && !blocks.Xmp.isEmpty())
-        params.SetXMP_Info(blocks.Xmp);
     if (!facts.Profile.isEmpty())
         params.InputICCProfile().LoadFromBuffer(facts.Profile);
 }

@@ -13,6 +13,7 @@
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
+#include "processing/geometry/exif_orientation.h"
 
 namespace pixolan {
 
@@ -27,14 +28,23 @@ static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
             std::max(scale(cut.Bottom + 1, photo.Height, picture.Height) - 1, top)};
 }
 
+// A cut grows to whole blocks, 8 to 32 pixels wide. Where it begins then, if so much of a side is left.
+static int BeginOfCut(int first, int last, int side, int left) {
+    for (const int block : {8, 16, 32})
+        if (const int begin = first / block * block;
+            std::min((last / block + 1) * block, side) - begin == left)
+            return begin;
+    return first;
+}
+
 // What the metadata says of the picture itself.
 static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform) {
     std::optional<int> orientation;
-    if (transform != jtCrop)
+    if (transform != jtCrop) {
+        const int turn = OrientationOf(transform);
+        params.FollowOrientation(turn, SizeTurnedUpright(size, turn));
         params.SetEXIF_Orientation(orientation.emplace(1));
-    constexpr int FirstOnItsSide = 5;
-    if (OrientationOf(transform) >= FirstOnItsSide)
-        params.SwapResolutions();
+    }
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
     if (params.EXIF_ExifImageWidth() > 0 || PictureFactsOfExif(params.EXIF_Block).HasSize) {
         params.SetEXIF_ExifImageWidth(size.Width);
@@ -42,8 +52,10 @@ static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform)
     }
 }
 
-// A preview or a gain map needs no thumbnail, for which it may have no room.
-static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform, bool isPhotograph) {
+// `photo` is the size that the photograph had; nothing for a preview or a gain map. These need no thumbnail,
+// for which they may have no room.
+static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& options,
+                           std::optional<TSize> photo) {
     TPixolanIO io;
     TIOParams& params = io.Params();
     params.OptimizeLoadingParams(ThumbnailSide, ThumbnailSide, false);
@@ -52,13 +64,21 @@ static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform, bool i
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
     TProgressRec progress;
-    if (transform == jtCrop) {
+    const TSize size{params.OriginalWidth, params.OriginalHeight};
+    if (options.Transform == jtCrop) {
         DropOldPictures(params);
         jpeg.SetPosition(0);
         if (!DropPreviews(jpeg, jpeg, progress))
             return false;
+        const TRect& cut = options.CutRect;
+        if (photo)
+            params.MoveFrames(
+                *photo,
+                QTransform::fromTranslate(-BeginOfCut(cut.Left, cut.Right, photo->Width, size.Width),
+                                          -BeginOfCut(cut.Top, cut.Bottom, photo->Height, size.Height)),
+                size);
     }
-    FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
+    FitMetadata(params, size, options.Transform);
     if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
         jpeg.SetPosition(0);
         if (!DropEditorsThumbnail(jpeg, jpeg, progress))
@@ -71,7 +91,7 @@ static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform, bool i
     }
     if (!params.EXIF_HasEXIFData)
         return true;
-    if (isPhotograph)
+    if (photo)
         params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
     else
         params.SetEXIF_Bitmap(nullptr);
@@ -88,7 +108,7 @@ static QByteArray TurnedLossless(const QByteArray& picture, TJpegTransform trans
         const TJpegTransformOptions options{
             .Transform = transform, .KeepsWholePicture = true, .Packing = packing};
         if (TransformJpegCoefficients(input, turned, options, progress) &&
-            (!updateEXIF || UpdateMetadata(turned, transform, false)) && turned.Size() <= picture.size())
+            (!updateEXIF || UpdateMetadata(turned, options, std::nullopt)) && turned.Size() <= picture.size())
             return turned.Bytes();
     }
     return {};
@@ -136,6 +156,7 @@ void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
     RunCodec(progress, [&] {
         const int64_t start = FindJpegStart(input);
         TMemoryStream result;
+        TSize photoSize;
         if (!TransformJpegCoefficients(input, result, options, progress))
             return;
         if (options.CopyMarkers == jcAll) {
@@ -144,15 +165,15 @@ void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
             TIOParams params;
             TMemoryStream photo(original);
             params.Read(photo, ioJPEG);
+            photoSize = {params.OriginalWidth, params.OriginalHeight};
             const QByteArray whole =
                 WithWhatFollowsJpeg(original, result.Bytes(), [&](const QByteArray& picture) {
-                    return Transformed(picture, options, {params.OriginalWidth, params.OriginalHeight},
-                                       updateEXIF);
+                    return Transformed(picture, options, photoSize, updateEXIF);
                 });
             result.Clear();
             result.WriteBytes(whole);
         }
-        if (updateEXIF && !UpdateMetadata(result, options.Transform, true))
+        if (updateEXIF && !UpdateMetadata(result, options, photoSize))
             throw EImageDataError("JPEG", "the metadata can't be renewed");
         output.WriteBytes(result.Bytes());
     });

@@ -69,8 +69,23 @@ void TurnPixels(TPXBitmap& picture, const TPXTurns& turn) {
     ApplyExifOrientation(picture, OrientationOf(TransformOf(turn)));
 }
 
+// The frames around faces count from the picture as its EXIF data describe it, which don't know of the turn.
+QByteArray WithFramesTurned(const QByteArray& turned, const QByteArray& original, const TPXTurns& turn) {
+    TMemoryStream file(original);
+    TIOParams params;
+    if (!params.Read(file, ioHEIF))
+        return turned;
+    const QByteArray packet = params.XMP_Info();
+    params.FollowOrientation(OrientationOf(TransformOf(turn)), {params.OriginalWidth, params.OriginalHeight});
+    if (params.XMP_Info() == packet)
+        return turned;
+    const TMetadataBlocks blocks = MetadataToWrite(params, "RGB ");
+    return WithHeifMetadata(turned, blocks.Exif, blocks.Xmp);
+}
+
 bool TurnHeifStream(TStream& input, TStream& output, const TPXTurns& turn) try {
-    const QByteArray turned = TurnHeif(input.ReadBytes(BytesLeft(input)), turn);
+    const QByteArray original = input.ReadBytes(BytesLeft(input)),
+                     turned = WithFramesTurned(TurnHeif(original, turn), original, turn);
     // Usual readers can't mirror a picture of more than 8 bits a sample.
     TMemoryStream trial(turned);
     if (turn.IsMirrored && !TPXBitmap().Read(trial, ioHEIF))
@@ -182,6 +197,7 @@ bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
         return true;
     TIOParams now;
     now.Assign(params); // may be put in order for that
+    now.KeepFramesOf(file);
     const TMetadataBlocks wanted = MetadataToWrite(now, "RGB "), found = MetadataToWrite(file, "RGB ");
     return wanted.Exif != found.Exif || wanted.Xmp != found.Xmp;
 }

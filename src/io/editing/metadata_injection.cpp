@@ -70,6 +70,7 @@ static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOPar
         written.SetXMP_Info(packet);
     }
     written.SetEXIF_Orientation(orientation);
+    written.KeepFramesOf(file);
 
     TIOParams asRead; // or as saved last, with another picture
     if (!params.EXIF_Block.isEmpty())

@@ -1,6 +1,8 @@
 // The turns and flips that cameras note down instead of doing them.
 #pragma once
 
+#include "platform/geometry.h"
+
 namespace pixolan {
 
 class TPXBitmap;
@@ -10,5 +12,10 @@ class TPXBitmap;
 void ApplyExifOrientation(TPXBitmap& bitmap, int orientation);
 // From upright back to how a file of that orientation stores it.
 void UndoExifOrientation(TPXBitmap& bitmap, int orientation);
+// The size that a picture has after either.
+constexpr TSize SizeTurnedUpright(TSize size, int orientation) {
+    constexpr int FirstOnItsSide = 5, Last = 8;
+    return orientation >= FirstOnItsSide && orientation <= Last ? TSize{size.Height, size.Width} : size;
+}
 
 }

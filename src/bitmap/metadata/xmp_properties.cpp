@@ -1,4 +1,4 @@
-#include "codecs/xmp_properties.h"
+#include "bitmap/metadata/xmp_properties.h"
 
 #include <array>
 #include <optional>
@@ -10,30 +10,29 @@ namespace pixolan {
 
 namespace {
 
-constexpr std::array<std::array<const char*, 2>, 6> Namespaces{{
+constexpr std::array<std::array<const char*, 2>, 8> Namespaces{{
     {"dc", "http://purl.org/dc/elements/1.1/"},
     {"exif", "http://ns.adobe.com/exif/1.0/"},
     {"MicrosoftPhoto", "http://ns.microsoft.com/photo/1.0/"},
+    {"MP", "http://ns.microsoft.com/photo/1.2/"},
+    {"mwg-rs", "http://www.metadataworkinggroup.com/schemas/regions/"},
     {"photoshop", "http://ns.adobe.com/photoshop/1.0/"},
     {"tiff", "http://ns.adobe.com/tiff/1.0/"},
     {"xmp", "http://ns.adobe.com/xap/1.0/"},
 }};
 
-struct TPlace {
-    qsizetype Start, End;         // an attribute with the space before it, or an element
-    qsizetype TextStart, TextEnd; // within its quotes or tags
-    bool IsAttribute;
-};
-
-// One after the other, as a text between quotes can look like a further one.
-std::optional<TPlace> FindAttribute(const QString& packet, qsizetype tag, QStringView name) {
+// Those of a tag, one after the other, as a text between quotes can look like a further one.
+std::vector<TXmpPart> AttributesOf(const QString& packet, qsizetype tag, qsizetype end) {
     static const QRegularExpression attribute(R"(\s([^\s=]+)\s*=\s*(["'])(.*?)\2)",
                                               QRegularExpression::DotMatchesEverythingOption);
-    for (auto all = attribute.globalMatch(packet, tag); all.hasNext();)
-        if (const auto found = all.next(); found.capturedView(1) == name)
-            return TPlace{found.capturedStart(), found.capturedEnd(), found.capturedStart(3),
-                          found.capturedEnd(3), true};
-    return std::nullopt;
+    std::vector<TXmpPart> parts;
+    for (auto all = attribute.globalMatch(packet.mid(tag, end - tag)); all.hasNext();) {
+        const auto found = all.next();
+        parts.push_back({{tag + found.capturedStart(), tag + found.capturedEnd(),
+                          tag + found.capturedStart(3), tag + found.capturedEnd(3), true},
+                         found.captured(1)});
+    }
+    return parts;
 }
 
 // A character for each byte. None where there is no such property: with a depth map there are millions.
@@ -54,7 +53,7 @@ QString Readable(QString packet) {
     return packet;
 }
 
-std::optional<TPlace> Find(const QString& packet, const QString& property) {
+std::optional<TXmpPlace> Find(const QString& packet, const QString& property) {
     const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
     if (packet.isEmpty())
         return std::nullopt;
@@ -76,15 +75,17 @@ std::optional<TPlace> Find(const QString& packet, const QString& property) {
         if (in == u"adobe:ns:meta/" || in == u"http://www.w3.org/1999/02/22-rdf-syntax-ns#") {
             for (const QXmlStreamAttribute& each : reader.attributes())
                 if (isSpace(each.namespaceUri()) && each.name() == name)
-                    return FindAttribute(packet, start, each.qualifiedName());
+                    for (const TXmpPart& attribute : AttributesOf(packet, start, text))
+                        if (attribute.Name == each.qualifiedName())
+                            return attribute;
             continue;
         }
         const bool isWanted = isSpace(in) && reader.name() == name;
         reader.skipCurrentElement();
         const qsizetype end = reader.characterOffset();
         if (isWanted && !reader.hasError())
-            return TPlace{start, end, text,
-                          end > text ? packet.lastIndexOf(QLatin1String("</"), end - 1) : end, false};
+            return TXmpPlace{start, end, text,
+                             end > text ? packet.lastIndexOf(QLatin1String("</"), end - 1) : end, false};
     }
     return std::nullopt;
 }
@@ -116,13 +117,13 @@ QString NewElement(QString start, const QString& content) {
 
 QString XmpProperty(const QByteArray& packet, const char* property) {
     const QString text = LettersWith(property, packet);
-    const std::optional<TPlace> place = Find(text, property);
+    const std::optional<TXmpPlace> place = Find(text, property);
     return place ? text.mid(place->TextStart, place->TextEnd - place->TextStart) : QString();
 }
 
 void SetXmpProperty(QByteArray& packet, const char* property, const QStringList& texts) {
     const QString old = LettersWith(property, packet);
-    const std::optional<TPlace> place = Find(old, property);
+    const std::optional<TXmpPlace> place = Find(old, property);
     if (!place)
         return;
     // Presentations break lines with one of these. With it, strict programs would read nothing of the packet.
@@ -137,6 +138,45 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
                           : place->IsAttribute ? start + escaped.join("; ") + part(place->TextEnd, place->End)
                                                : NewElement(start, InFormOf(text, escaped));
     packet.replace(place->Start, place->End - place->Start, fresh.toLatin1());
+}
+
+QString XmpElement(const QByteArray& packet, const char* property) {
+    const QString text = LettersWith(property, packet);
+    const std::optional<TXmpPlace> place = Find(text, property);
+    return place && !place->IsAttribute ? text.mid(place->Start, place->End - place->Start) : QString();
+}
+
+void SetXmpElement(QByteArray& packet, const char* property, const QString& element) {
+    if (const auto place = Find(LettersWith(property, packet), property); place && !place->IsAttribute)
+        packet.replace(place->Start, place->End - place->Start, element.toLatin1());
+}
+
+std::vector<TXmpPart> XmpParts(const QString& element) {
+    const auto bare = [](QStringView name) { return name.mid(name.indexOf(':') + 1).toString(); };
+    std::vector<TXmpPart> parts;
+    std::vector<size_t> open;
+    QXmlStreamReader reader(Readable(element));
+    reader.setNamespaceProcessing(false); // its prefixes are declared before it
+    while (!reader.atEnd()) {
+        reader.readNext();
+        const qsizetype at = reader.characterOffset();
+        if (reader.isStartElement()) {
+            const qsizetype start = element.lastIndexOf('<', at - 1);
+            open.push_back(parts.size());
+            parts.push_back({{start, at, at, at, false}, bare(reader.qualifiedName())});
+            for (TXmpPart& attribute : AttributesOf(element, start, at)) {
+                attribute.Name = bare(attribute.Name);
+                parts.push_back(std::move(attribute));
+            }
+        } else if (reader.isEndElement()) {
+            TXmpPart& part = parts[open.back()];
+            open.pop_back();
+            part.End = at;
+            if (at > part.TextStart)
+                part.TextEnd = element.lastIndexOf(QLatin1String("</"), at - 1);
+        }
+    }
+    return reader.hasError() ? std::vector<TXmpPart>() : parts;
 }
 
 }

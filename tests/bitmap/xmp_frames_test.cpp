@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include "bitmap/metadata/xmp_frames.h"
+#include "support/printing.h"
+
+namespace pixolan {
+
+namespace {
+
+// Photo managers write elements or attributes, and count to the middle or to the corner.
+const QString Forms[] = {
+    "<reg:Regions r:parseType='Resource'><reg:RegionList><r:Bag>\n <r:li r:parseType='Resource'><reg:Area "
+    "r:parseType='Resource'><a:h>%4</a:h><a:w>%3</a:w><a:x>%1</a:x><a:y>%2</a:y></reg:Area><reg:Name>Ann "
+    "&amp; x='1'</reg:Name></r:li>\n</r:Bag></reg:RegionList><reg:AppliedToDimensions "
+    "r:parseType='Resource'><d:h>%6</d:h><d:unit>pixel</d:unit><d:w>%5</d:w></reg:AppliedToDimensions>"
+    "</reg:Regions>",
+    "<reg:Regions><r:Description><reg:AppliedToDimensions d:w='%5' d:h='%6' d:unit='pixel'/><reg:RegionList>"
+    "<r:Bag><r:li><r:Description reg:Name='Ann x=\"2\" &gt;'><reg:Area a:x='%1' a:y='%2' a:w='%3' a:h='%4'/>"
+    "</r:Description></r:li></r:Bag></reg:RegionList></r:Description></reg:Regions>",
+    "<MP:RegionInfo><MP:Regions><r:Bag><r:li MP:Rectangle='%7, %8, %3, %4' MP:Name='Ann'/></r:Bag>"
+    "</MP:Regions></MP:RegionInfo>"};
+
+QByteArray PacketWith(QString frames, const char* numbers) {
+    const QStringList values = QString(numbers).split(' ');
+    for (qsizetype i = 0; i < values.size(); ++i)
+        frames.replace('%' + QString::number(i + 1), values[i]);
+    return "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF "
+           "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description r:about='' "
+           "xmlns:reg='http://www.metadataworkinggroup.com/schemas/regions/' "
+           "xmlns:a='http://ns.adobe.com/xmp/sType/Area#' "
+           "xmlns:d='http://ns.adobe.com/xap/1.0/sType/Dimensions#' "
+           "xmlns:MP='http://ns.microsoft.com/photo/1.2/'>" +
+           frames.toLatin1() + "</r:Description></r:RDF></x:xmpmeta>";
+}
+
+}
+
+TEST(XmpFrames, StayOnTheirFaces) {
+    constexpr TSize Before{200, 100};
+    // Middle, size, size of the picture, corner.
+    constexpr const char* Numbers = "0.30 .4 0.2 0.40 200 100 0.20 .2";
+    struct TCase {
+        QTransform Way;
+        TSize Now;
+        const char* After; // nothing where the face is cut off
+    };
+    for (const TCase& each : std::initializer_list<TCase>{
+             {{}, Before, Numbers},
+             {{-1, 0, 0, 1, 200, 0}, Before, "0.7 .4 0.2 0.40 200 100 0.6 .2"},
+             {{0, 1, -1, 0, 100, 0}, {100, 200}, "0.6 0.3 0.4 0.2 100 200 0.4 .2"},
+             {QTransform::fromTranslate(-50, 0), {100, 100}, "0.15 .4 0.3 0.40 100 100 0 .2"},
+             {QTransform::fromTranslate(-90, 0), {110, 100}, nullptr},
+             {QTransform::fromScale(0.5, 0.5), {100, 50}, "0.30 .4 0.2 0.40 100 50 0.20 .2"},
+         })
+        for (const QString& form : Forms) {
+            const QByteArray packet = PacketWith(form, Numbers);
+            TXmpFrames frames;
+            QByteArray moved = packet;
+            frames.Move(moved, {Before}, each.Way, each.Now);
+            if (each.After)
+                EXPECT_EQ(moved.toStdString(), PacketWith(form, each.After).toStdString());
+            else
+                EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
+            frames.Move(moved, {each.Now}, each.Way.inverted(), Before);
+            EXPECT_EQ(moved.toStdString(), packet.toStdString()) << "the way back";
+        }
+}
+
+// Programs differ in whether they count from the picture as it is stored or as they show it.
+TEST(XmpFrames, CountFromThePictureWhoseShapeTheyTell) {
+    constexpr TSize Stored{200, 100}, Upright{100, 200};
+    const QTransform way = TXmpFrames::WayOfOrientation(6, Stored);
+    const QByteArray upright = PacketWith(Forms[1], "0.6 0.3 0.4 0.2 100 200 0.4 0.2");
+    for (const char* numbers : {"0.3 0.4 0.2 0.4 200 100 0.2 0.2", "0.6 0.3 0.4 0.2 100 200 0.4 0.2"}) {
+        QByteArray packet = PacketWith(Forms[1], numbers);
+        TXmpFrames().Move(packet, {Stored, 6}, way, Upright);
+        EXPECT_EQ(packet, upright);
+    }
+}
+
+}
