@@ -337,6 +337,10 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
     packet = start + "<dc:title" + QByteArray(300'000, ' ') + "a='b'/>" + end;
     SetXmpProperty(packet, "dc:title", {"new"});
     EXPECT_TRUE(packet.endsWith(" >new</dc:title>" + end));
+    packet = start + "<dc:title";
+    for (int i = 0; i < 100'000; ++i)
+        packet += " a" + QByteArray::number(i) + "='b'";
+    SetXmpProperty(packet += "/>" + end, "dc:title", {"new"});
     packet = start + QByteArray("<Container:Directory>").repeated(100'000) + end;
     EXPECT_EQ(XmpOfPictureAlone(packet), packet);
     EXPECT_LT(time.elapsed(), 5000);

@@ -22,7 +22,8 @@ struct TNumber {
     TNumber() = default;
     TNumber(const QString& list, qsizetype start, qsizetype end)
         : Start(start), End(end), Value(list.mid(start, end - start).toDouble()) {
-        if (!std::isfinite(Value))
+        constexpr double Believed = 1e6;
+        if (!(std::abs(Value) < Believed))
             Value = 0;
         while (Start < End && list[Start].isSpace())
             ++Start;
@@ -126,7 +127,7 @@ QString Moved(const QString& list, const QTransform& way, TSize picture) {
     Write(found.Picture.Numbers[2], picture.Width, edits);
     Write(found.Picture.Numbers[3], picture.Height, edits);
     for (const TFrame& frame : found.Frames)
-        if (frame.Numbers[0].End == 0) {
+        if (frame.Numbers[0].Start == frame.Numbers[0].End) {
             continue; // it tells no place
         } else if (const std::optional<QRectF> box = Moved(frame.Box(), way, picture)) {
             const std::array<double, 4> values = frame.ValuesFor(*box);

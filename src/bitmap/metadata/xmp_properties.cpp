@@ -53,9 +53,24 @@ QString Readable(QString packet) {
     return packet;
 }
 
+// The parser compares each attribute of a tag with all others: a hundred thousand would take it minutes.
+bool HasEndlessTag(const QString& packet) {
+    constexpr int Most = 5000;
+    int count = 0;
+    bool isNext = false; // behind an equals sign
+    for (const QChar letter : packet) {
+        if (letter == u'<')
+            count = 0;
+        if (isNext && (letter == u'"' || letter == u'\'') && ++count > Most)
+            return true;
+        isNext = letter == u'=' || (isNext && letter.isSpace());
+    }
+    return false;
+}
+
 std::optional<TXmpPlace> Find(const QString& packet, const QString& property) {
     const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
-    if (packet.isEmpty())
+    if (packet.isEmpty() || HasEndlessTag(packet))
         return std::nullopt;
     QString space;
     const auto isSpace = [&](QStringView uri) { // some programs leave its last slash out
