@@ -177,6 +177,29 @@ TEST_F(FileDialogs, NameAndDefaultChooseTheFirstType) {
     }
 }
 
+TEST_F(FileDialogs, APictureWithoutAFileIsSavedWhereTheProgramIs) {
+    const QTemporaryDir first, second;
+    const auto former = qScopeGuard([folder = QDir::currentPath()] { QDir::setCurrent(folder); });
+    const auto begins = [](const QString& leaveTo) {
+        QString folder;
+        QTimer::singleShot(0, qApp, [&] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            folder = dialog->directory().path();
+            dialog->setDirectory(leaveTo);
+            dialog->findChild<QLineEdit*>()->setText("a.png");
+            static_cast<QDialog*>(dialog)->accept();
+        });
+        TPixolanIO().ExecuteSaveDialog({});
+        return folder;
+    };
+    QDir::setCurrent(first.path());
+    EXPECT_EQ(begins(QDir::tempPath()), first.path());
+    EXPECT_EQ(begins(first.path()), QDir::tempPath()) << "where the last one was left";
+    QDir::setCurrent(second.path());
+    EXPECT_EQ(begins(first.path()), second.path());
+}
+
 TEST_F(FileDialogs, SeveralFilesComeAsAList) {
     const QStringList files{Save("a|b.png", 2, 2), Save("c.png", 2, 2)};
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {

@@ -211,6 +211,8 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
 
     if (const QString folder = ExtractFilePath(fFileName); !folder.isEmpty() || !fInitialDir.isEmpty())
         window.setDirectory(QDir(fInitialDir).filePath(folder));
+    else if (const QString current = NewCurrentFolder(); !current.isEmpty())
+        window.setDirectory(current);
     NameEdit().clear();
     if (IsSaveDialog()) {
         NameEdit().setText(ExtractFileName(fFileName));

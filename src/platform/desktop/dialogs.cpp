@@ -36,8 +36,9 @@ public:
         if (!options.FileName.isEmpty()) {
             setDirectory(file.path());
             selectFile(file.fileName());
-        } else if (!options.Folder.isEmpty())
-            setDirectory(options.Folder);
+        } else if (const QString folder = options.Folder.isEmpty() ? NewCurrentFolder() : options.Folder;
+                   !folder.isEmpty())
+            setDirectory(folder);
     }
 
     // When another type is chosen, Qt puts its extension in the place of whatever follows the last dot.
@@ -68,6 +69,12 @@ void Place(QDialog& dialog, const TDialogPlace& place) {
     MoveWindowWithinMonitor(dialog, *place);
 }
 
+}
+
+QString NewCurrentFolder() {
+    static QString known;
+    const QString current = QDir::currentPath();
+    return std::exchange(known, current) == current ? QString() : current;
 }
 
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options) {

@@ -25,6 +25,10 @@ struct TFileDialogOptions {
     bool OverwritePrompt = true;
 };
 
+// By itself a dialog for files begins where the last one was. Empty unless the program has gone to another
+// folder since this was asked last.
+QString NewCurrentFolder();
+
 // Empty when the user cancels.
 QString ExecuteOpenDialog(const TFileDialogOptions& options);
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
