@@ -98,6 +98,20 @@ TEST_F(PdfWriting, EveryCompressionGivesThePixelsBack) {
         }
 }
 
+// Other codings without loss take viewers so long that a white sheet of A0 is given up.
+TEST_F(PdfWriting, DrawingsAreWrittenInTheCodingThatIsReadFastest) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(77, 45, clWhite);
+    io.PXBitmap()->FillRect(10, 5, 60, 20, RGB(200, 60, 50));
+    const QImage original = ImageOf(*io.PXBitmap());
+    io.SaveToFile(file, 0);
+    QFile written(file);
+    ASSERT_TRUE(written.open(QFile::ReadOnly));
+    EXPECT_TRUE(written.readAll().contains("/FlateDecode /Height 45"));
+    Output("pdfimages", {"-png", file, folder.filePath("image")});
+    EXPECT_EQ(Difference(QImage(folder.filePath("image-000.png")), original).Mean, 0);
+}
+
 TEST_F(PdfWriting, APictureWithAnotherColourProfileIsWrittenInSRGB) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, RGB(200, 60, 50));

@@ -9,6 +9,7 @@
 #include "codecs/row_progress.h"
 #include "codecs/tiff/ccitt.h"
 #include "codecs/tiff/tiff_lzw.h"
+#include "foundation/storage/zlib_streams.h"
 #include "foundation/text/encoders.h"
 #include "params/io_params.h"
 
@@ -100,8 +101,9 @@ static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPX
     if (bitmap.PixelFormat() == px1g)
         return wanted == ioPDF_JPEG ? ioPDF_G4FAX : wanted;
     if (wanted == ioPDF_G4FAX)
-        return IndexExactly(bitmap, 256).Bitmap ? ioPDF_LZW : ioPDF_JPEG;
-    return wanted == ioPDF_JPEG || wanted == ioPDF_LZW ? wanted : ioPDF_UNCOMPRESSED;
+        return IndexExactly(bitmap, 256).Bitmap ? DeflatedPdfImage : ioPDF_JPEG;
+    const bool servesColors = wanted == ioPDF_JPEG || wanted == ioPDF_LZW || wanted == DeflatedPdfImage;
+    return servesColors ? wanted : ioPDF_UNCOMPRESSED;
 }
 
 TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgressRec& progress) {
@@ -156,6 +158,14 @@ TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgr
         break;
     }
     default:
+        if (compression == DeflatedPdfImage) {
+            TDeflatingStream deflated(coded);
+            ForEachRow(bitmap, progress,
+                       [&](const auto& row) { deflated.WriteBuffer(row.data(), std::ssize(row)); });
+            deflated.Finish();
+            image.Filter = "/FlateDecode";
+            break;
+        }
         coded.SetSize(RowBytes(bitmap) * bitmap.Height());
         ForEachRow(bitmap, progress,
                    [&](const auto& row) { coded.WriteBuffer(row.data(), std::ssize(row)); });

@@ -6,6 +6,7 @@
 #include "params/io_params.h"
 #include "pdf/document/nearest_font.h"
 #include "pdf/document/page_space.h"
+#include "pdf/files/image_coding.h"
 #include "pdf/parts/text_blocks.h"
 #include "pdf/pxpdf.h"
 #include "platform/graphics/text_layout.h"
@@ -119,7 +120,7 @@ void TPdfDocument::AddStamp(int page, const TDRect& bounds, const TPXBitmap& pic
     const QSize upright = TurnedSize(viewRotation, ToQRect(bounds).size()).toSize().expandedTo({1, 1});
     const TSize size{upright.width(), upright.height()};
     TIOParams lossless;
-    lossless.PDF_Compression = ioPDF_LZW;
+    lossless.PDF_Compression = DeflatedPdfImage;
     TPXPDFBuilder look;
     look.AddPage(size);
     look.AddImage({0, 0, double(size.Width), double(size.Height)}, picture, 0, 1, lossless);
