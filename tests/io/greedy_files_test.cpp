@@ -18,6 +18,7 @@
 #include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_document.h"
 #include "processing/pixolanproc.h"
 #include "support/test_data.h"
 
@@ -266,6 +267,26 @@ TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
     frames.SaveToFile(file("saved.gif"));
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 30'000);
     EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC); // it takes minutes where each looks for its place
+}
+
+TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
+    const TPackedFiles file;
+    const std::clock_t start = std::clock();
+    TIOMultiParams members;
+    ASSERT_TRUE(members.Read(file("icons.tar"), true));
+    EXPECT_EQ(members.Count(), 2000);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+}
+
+// A small file may unfold to a large drawing, though not to one that takes half a minute to read.
+TEST(GreedyFiles, PackedDrawingsAreReadAsFarAsDrawingsShrink) {
+    for (const int megabytes : {15, 40}) {
+        const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'>" +
+                                   QByteArray(megabytes << 20, ' ') + "<rect width='9' height='9'/></svg>";
+        // The header of gzip, and the data without that of zlib.
+        const QByteArray file = QByteArray("\x1F\x8B\x08\0\0\0\0\0\0\3", 10) + qCompress(drawing).mid(6);
+        EXPECT_EQ(UnpackSVG(file) == drawing, megabytes == 15) << megabytes;
+    }
 }
 
 // Its file is too short to tell how far the work is.

@@ -20,8 +20,10 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
     list.Clear();
     for (int index = 0, count = 1; index < count; ++index) {
         io.Params().SetImageIndex(index);
-        // The frames of a DICOM file have one header together.
-        const bool isRead = index > 0 && io.Params().FileType == ioDICOM;
+        // The frames of a DICOM file have one header together, and an archive only says how many members it
+        // has.
+        const TIOFileType type = io.Params().FileType;
+        const bool isRead = index > 0 && (type == ioDICOM || type == ioPlugInArchive);
         if (!isRead) {
             if (!readOne(io))
                 return false;
