@@ -721,6 +721,8 @@ private:
         view.Update(); // until then, each step of a layer counts
         EXPECT_EQ(view.LayersCount(), layers + 1);
         EXPECT_TRUE(view.Modified() || clicks == 1) << "drawing is a change";
+        if (view.Modified())
+            view.SetModified(true); // giving it up leads back to what no file holds
         const int next = Below(4);
         // A single click is no figure yet.
         const bool hasPicture = clicks > 1 || layers > 1 || !IsEmptyBackground(view.GetLayer(0));
