@@ -457,6 +457,22 @@ TEST_F(Brushes, APictureThatAHandlerChangesBetweenTwoDabsComesBack) {
     EXPECT_EQ(Hash(), before);
 }
 
+TEST_F(Brushes, WhoChoosesAnotherSourceForCloningCanStillUndoTheLastStroke) {
+    view.PXBitmap()->FillRect(0, 0, 50, 50, clRed);
+    const QByteArray before = Hash();
+    view.SetMouseInteractGeneral({miCloneTool});
+    Click({20, 20});
+    Drag({{100, 100}, {130, 100}});
+    ASSERT_EQ(view.Proc().UndoCount(), 1);
+    Press({200, 200});
+    Key(Qt::Key_Escape);
+    Release({200, 200});
+    Click({20, 20});
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), before);
+}
+
 TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {
     view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) {};
     view.SetMouseInteractGeneral({miBrushTool, miDblClickZoom});

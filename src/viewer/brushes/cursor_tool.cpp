@@ -186,6 +186,7 @@ int TPXCursorToolInteraction::SnapGrid() const {
 bool TPXCursorToolInteraction::StrokeMouseDown(int x, int y) {
     RequireImageLayer(fParent, "Brush");
     fLastStepPt.reset();
+    fStep.reset(); // a press may paint nothing, and only choose what is cloned
     const TPoint point = fParent.CurrentLayer()->PixelAt({x, y});
     // The grid runs through the first point, also when Shift comes later.
     fSnapOffset = {point.X - Snapped(point.X, SnapGrid()), point.Y - Snapped(point.Y, SnapGrid())};
