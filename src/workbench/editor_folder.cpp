@@ -216,6 +216,18 @@ void TEditorWindow::ChooseNeighbour(int step) {
         Choose(entry);
 }
 
+// Through the frames of a file, and on to the next one. An animation that moves has shown them already.
+void TEditorWindow::Browse(int step) {
+    const int frame = fView.IO().Params().ImageIndex() + step;
+    if (!fView.IsPdfViewerEnabled() &&
+        (fView.Playing() || frame < 0 || frame >= fView.IO().Params().ImageCount()))
+        ChooseNeighbour(step);
+    else if (step > 0)
+        Run<TPixolanViewSeekNext>();
+    else
+        Run<TPixolanViewSeekPrior>();
+}
+
 // Who has called off the question for a password may choose the file once more, which is selected already.
 void TEditorWindow::TryAgain() {
     if (fFailedFile == fFolder.SelectedFilename())

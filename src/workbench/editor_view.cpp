@@ -447,10 +447,8 @@ void TEditorWindow::SetUpKeys() {
     fView.OnVirtualKey = [this](TPixolanView&, uint32_t key, uint32_t, bool isDown) {
         if (!isDown)
             return;
-        if (key == VK_SPACE && !IsAtWork())
-            Run<TPixolanViewSeekNext>();
-        else if (key == VK_BACK && !IsAtWork())
-            Run<TPixolanViewSeekPrior>();
+        if ((key == VK_SPACE || key == VK_BACK) && !IsAtWork())
+            Browse(key == VK_SPACE ? 1 : -1);
         if (fView.IsPdfViewerEnabled()) // which knows the others itself
             return;
         if (key == VK_PRIOR)

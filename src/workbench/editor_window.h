@@ -143,6 +143,7 @@ private:
     int Neighbour(int step);
     void Choose(int entry);
     void ChooseNeighbour(int step);
+    void Browse(int step);
     void FollowFile(const QString& oldName, const QString& newName);
     void FollowMenu();
     int ShownEntry(); // of the picture's own file, or -1

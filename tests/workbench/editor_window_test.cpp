@@ -1418,6 +1418,25 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     EXPECT_TRUE(view.IsEmpty());
 }
 
+TEST_F(EditorWindow, WhoBrowsesByKeysIsNotHeldByAnAnimation) {
+    QFile::copy(TestData("gif/two_frames.gif"), folder.filePath("1b.gif"));
+    window.Folder().RefreshFileList();
+    ASSERT_TRUE(WaitUntil([&] { return window.Folder().ImageCount() == 3; }));
+    for (const bool moves : {true, false}) {
+        window.GoTo(folder.filePath("1b.gif"));
+        Rest();
+        view.SetPlaying(moves);
+        if (!moves)
+            for (const int frame : {0, 1}) {
+                EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().ImageIndex() == frame; }));
+                hand.Key(Qt::Key_Space);
+            }
+        else
+            hand.Key(Qt::Key_Space);
+        EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; })) << moves;
+    }
+}
+
 TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
     window.GoTo(TestData("gif/two_frames.gif"));
     const auto frame = [&] { return view.IO().Params().ImageIndex(); };
