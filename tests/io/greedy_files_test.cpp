@@ -280,12 +280,12 @@ TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
 
 // A small file may unfold to a large drawing, though not to one that takes half a minute to read.
 TEST(GreedyFiles, PackedDrawingsAreReadAsFarAsDrawingsShrink) {
-    for (const int megabytes : {15, 40}) {
+    for (const int megabytes : {7, 40}) {
         const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'>" +
                                    QByteArray(megabytes << 20, ' ') + "<rect width='9' height='9'/></svg>";
         // The header of gzip, and the data without that of zlib.
         const QByteArray file = QByteArray("\x1F\x8B\x08\0\0\0\0\0\0\3", 10) + qCompress(drawing).mid(6);
-        EXPECT_EQ(UnpackSVG(file) == drawing, megabytes == 15) << megabytes;
+        EXPECT_EQ(UnpackSVG(file) == drawing, megabytes == 7) << megabytes;
     }
 }
 

@@ -302,7 +302,7 @@ QByteArray UnpackSVG(const QByteArray& file) {
     if (!file.startsWith("\x1F\x8B"))
         return file;
     // Drawings shrink to a tenth, and regular ones to a thirtieth.
-    const int64_t largest = std::min<int64_t>((16 << 20) + 20 * int64_t(file.size()), 64 << 20);
+    const int64_t largest = std::min<int64_t>((8 << 20) + 40 * int64_t(file.size()), 64 << 20);
     TMemoryStream packed(file);
     TInflatingStream stream(packed, file.size());
     return stream.ReadBytes(std::min(stream.Size(), largest));
