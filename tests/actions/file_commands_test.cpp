@@ -558,8 +558,8 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);
         EXPECT_EQ(ProposedName(saveLayers, &title), flat);
-        const bool isDeep = name == "deep.tif" || name == "ad.jpg";
-        EXPECT_EQ(title.endsWith(": its finer colors would be lost"), isDeep);
+        EXPECT_EQ(title.endsWith(": its finer colors would be lost"), name == "deep.tif");
+        EXPECT_EQ(title.endsWith(": its colors for print would be lost"), name == "ad.jpg");
         view.LayersAdd(pxlkShape);
         EXPECT_EQ(ProposedName(saveLayers), layered);
         view.LayersClear(false);

@@ -125,7 +125,8 @@ bool KeepsInks(const QString& fileName, TIOFileType type, TPixolanIO& io, bool i
 
 // The picture in memory has fewer bits a sample than the one in the file, or RGB for its inks. So has one
 // that layers are merged into, and what is written where the format's writer is coarser than its reader.
-bool LosesDepthOrInks(const QString& fileName, TIOFileType type, int index, TPixolanIO& io, bool isMerged) {
+const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int index, TPixolanIO& io,
+                             bool isMerged) {
     TPixolanIO file;
     file.Params().SetImageIndex(index);
     file.Params().NativePixelFormat = true; // some readers tell the depth of the bitmap that they would make
@@ -134,7 +135,7 @@ bool LosesDepthOrInks(const QString& fileName, TIOFileType type, int index, TPix
         io.AttachedPixolan() ? io.AttachedPixolan()->BackgroundBelowFile() : nullptr;
     const TPXBitmap* const picture = background ? background : io.PXBitmap();
     if (!picture || picture->IsEmpty() || !file.ParamsFromFile(fileName, TIOFileType(0)))
-        return false;
+        return "";
     const TIOParams& stored = file.Params();
     const bool hasInks =
         stored.FileType == ioTIFF
@@ -142,7 +143,9 @@ bool LosesDepthOrInks(const QString& fileName, TIOFileType type, int index, TPix
             : stored.FileType == ioJPEG && HasInks(stored.JPEG_ColorSpace);
     const int bits =
         isMerged ? 8 : std::clamp(picture->BitCount() / picture->ChannelCount(), 8, MostBitsWritten(type));
-    return stored.BitsPerSample > bits || (hasInks && !KeepsInks(fileName, type, io, isMerged));
+    return hasInks && !KeepsInks(fileName, type, io, isMerged) ? "its colors for print would be lost"
+           : stored.BitsPerSample > bits                       ? "its finer colors would be lost"
+                                                               : "";
 }
 
 // Not so when that is the window of all integers, and the picture has the samples of the file.
@@ -357,8 +360,9 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const int index = isAlone ? 0 : io.Params().ImageIndex();
     const bool isMerged = io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1 &&
                           LayersKeptIn(fileName) < TKeptLayers::Pictures;
-    if (LosesDepthOrInks(fileName, TypeToWrite(fileName, io), index, io, isMerged))
-        return {TWayBack::None, "its finer colors would be lost"};
+    if (const char* obstacle = ObstacleOfColors(fileName, TypeToWrite(fileName, io), index, io, isMerged);
+        *obstacle)
+        return {TWayBack::None, obstacle};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
         return {TWayBack::None, "its measured values, or what it has beside the colors, would be lost"};
     if (isAlone && fileName == source.Holder.Name &&
