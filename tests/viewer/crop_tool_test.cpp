@@ -362,6 +362,25 @@ TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
     EXPECT_EQ(view.PixelHeight(), 1); // an X-ray's resolution follows its pixels elsewhere
 }
 
+TEST_F(Cropping, WhatAHandlerPaintsWhileAFrameBeginsOnATurnedLayerStays) {
+    for (const TPXMouseInteractItem tool : {miCropTool, miTransformTool}) {
+        TPXBitmap red(120, 100, clRed);
+        view.LayersAdd(red, 120, 80);
+        view.CurrentLayer()->SetRotate(30);
+        view.Update();
+        view.SetMouseInteractGeneral({tool});
+        view.OnImageChange = [&](auto&&...) {
+            view.OnImageChange = {};
+            view.Proc().Negative();
+        };
+        Drag({{160, 120}, {220, 170}});
+        Key(Qt::Key_Escape);
+        EXPECT_EQ(Picture().Pixels(Picture().Width() / 2, Picture().Height() / 2), (TRGB{255, 255, 0}))
+            << int(tool);
+        EXPECT_TRUE(view.Modified());
+    }
+}
+
 TEST_F(Cropping, AFrameThatIsGivenUpLeavesATurnedLayerTurned) {
     view.LayersAdd(*Pattern(120, 100), 120, 80);
     const std::tuple<TPXMouseInteractItem, TPoint, std::function<void()>> waysOut[] = {

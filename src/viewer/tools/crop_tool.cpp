@@ -134,7 +134,7 @@ void TPXCropToolInteraction::Cancel() {
 
 void TPXCropToolInteraction::GiveUp() {
     Clear();
-    const TControlScope own = JointChanges();
+    const TControlScope own = OwnChanges();
     fUpright.TakeBack(fParent);
 }
 
@@ -249,7 +249,7 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
         return;
     if (!std::exchange(fSelectionValid, true)) {
         // A click changes no layer: only here does a frame begin.
-        const TControlScope own = JointChanges();
+        const TControlScope own = OwnChanges();
         fUpright.Make(fParent);
         fMouseDownCoords = ToBitmap(fPress.Client());
         const TPXLayer& layer = *fParent.CurrentLayer();
