@@ -255,6 +255,25 @@ TEST_F(LayerCommands, WhileFormattedTextIsEditedTheFontCommandsChangeItsSelectio
     EXPECT_TRUE(text.IsFormatted());
 }
 
+TEST_F(LayerCommands, WhoeverHearsOfTheStepMayRemoveTheTextThatIsToChange) {
+    const std::function<void()> changes[] = {[&] { For<TPXLayerTextAlignRight>(view).trigger(); },
+                                             [&] { For<TPXLayerFontColorSelect>(view).trigger(); }};
+    const hand::TInDialog<QColorDialog> user([](QColorDialog& dialog) {
+        dialog.setCurrentColor(Qt::green);
+        dialog.accept();
+    });
+    for (const auto& change : changes) {
+        Add<TPXTextLayer, TPixolanViewTextLayersAdd>().SetAlignment(pxjLeft);
+        view.SetOnSaveUndo([&](auto&&...) {
+            view.SetOnSaveUndo({});
+            view.LayersClear(false);
+        });
+        change();
+        EXPECT_EQ(view.LayersCount(), 1);
+    }
+    EXPECT_EQ(user.Count, 1);
+}
+
 TEST_F(LayerCommands, AnUndoStepIsSavedOnlyWhenSomethingChanges) {
     Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
     auto& text = Add<TPXTextLayer, TPixolanViewTextLayersAdd>();

@@ -112,7 +112,8 @@ bool TPXLayersSetTextPropertiesAction::Run(TPixolanView& view) {
         if (!font || !view.CurrentLayer()->Font())
             return false;
         saveUndo();
-        *view.CurrentLayer()->Font() = *font;
+        if (TFont* present = view.CurrentLayer()->Font()) // whoever hears of the step may remove the layer
+            *present = *font;
         if (view.LayersTextEditor())
             view.PositionTextEditor(true);
     } else {
@@ -122,12 +123,15 @@ bool TPXLayersSetTextPropertiesAction::Run(TPixolanView& view) {
                 return false;
             change = {pxtaSetFontSize, *size};
         }
-        std::vector<TPXLayer*> layers = SelectedLayers(view);
-        std::erase_if(layers, [&](const TPXLayer* layer) { return !Changes(change, *layer); });
-        if (layers.empty())
+        const auto changing = [&] {
+            std::vector<TPXLayer*> layers = SelectedLayers(view);
+            std::erase_if(layers, [&](const TPXLayer* layer) { return !Changes(change, *layer); });
+            return layers;
+        };
+        if (changing().empty())
             return false;
         saveUndo();
-        for (TPXLayer* layer : layers)
+        for (TPXLayer* layer : changing())
             layer->SetTextProperties(change.Adjust, change.Value);
     }
     view.Update();
