@@ -316,3 +316,18 @@ TEST(Saving, FiguresFarApartOnAPosterAreMergedAndCopied) {
     EXPECT_EQ(empty.Proc().PasteLayersFromClipboard(), 2);
     EXPECT_EQ(empty.GetLayer(2).Width(), 30'000);
 }
+
+// A file of some KB that has no picture of its layers.
+TEST(Saving, ManyHugeFiguresOpenAsLayersOnly) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("a.qzn");
+    TPixolanView view, other;
+    for (int i = 0; i < 40; ++i)
+        view.LayersAdd(pxsEllipse, TRect{0, 0, 16'000, 16'000}, clBlue, 1, clBlue);
+    view.LayersSaveToFile(file);
+    TPixolanIO io;
+    EXPECT_FALSE(io.LoadFromFile(file, true)); // it would take a minute
+    EXPECT_TRUE(io.FailureText().contains("opens as layers"));
+    EXPECT_TRUE(OpenPicture(other, {.FileName = file, .AsLayers = true}));
+    EXPECT_EQ(other.LayersCount(), 41);
+}

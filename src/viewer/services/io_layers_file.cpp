@@ -4,6 +4,7 @@
 
 #include "codecs/color_conversion.h"
 #include "codecs/failure_reasons.h"
+#include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
 #include "io/component/operation.h"
@@ -13,6 +14,7 @@
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "params/watched_stream.h"
+#include "platform/budget.h"
 #include "platform/files/files.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_file.h"
@@ -23,7 +25,26 @@ namespace pixolan {
 
 namespace {
 
+// Whoever calls the work off ends it by an exception, while the view and its file are still as they were.
+TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
+    return [progress = record](void*, int percent) mutable {
+        if (!NotifyProgress(progress, percent))
+            throw EPXException("It was called off");
+    };
+}
+
+// Each may be as large as a poster, and takes a few bytes.
+void CheckWorkOfMerging(const std::vector<std::unique_ptr<TPXLayer>>& layers, bool firstIsBackground,
+                        int64_t bytes) {
+    const std::optional<TRect> background = firstIsBackground ? CroppingRect(*layers.front()) : std::nullopt;
+    TBudget pixels({2e9, DecodedPixels.PerByte}, bytes);
+    for (const std::unique_ptr<TPXLayer>& layer : layers)
+        if (!pixels.Take(int64_t(CoveredRect(*layer, background, false).Area())))
+            throw EPXException("Too many large layers for one picture. The file opens as layers");
+}
+
 void ReadLayersFileImage(TCodecLoad& load) {
+    const int64_t bytes = BytesLeft(load.Stream);
     const bool thumbnail = load.Bitmap && load.Params.QZN_GetThumbnail;
     const std::optional<TLayersHeader> header =
         ReadLayersStreamHeader(load.Stream, thumbnail ? load.Bitmap : nullptr);
@@ -34,11 +55,17 @@ void ReadLayersFileImage(TCodecLoad& load) {
     if (!load.Bitmap || load.Bitmap->Width() > 1)
         return;
     const std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(load.Stream, *header, nullptr);
-    if (layers.size() == 1 && LooksLikeItsBitmap(*layers.front()))
+    if (layers.size() == 1 && LooksLikeItsBitmap(*layers.front())) {
         load.Bitmap->AssignEx(*layers.front()->Bitmap(), false);
-    else if (!layers.empty())
+    } else if (!layers.empty()) {
+        CheckWorkOfMerging(layers, header->Layer0Included, bytes);
+        const auto goesOn = [report = UntilCalledOff(load.Progress)](int percent) {
+            report(nullptr, percent);
+        };
         load.Bitmap->AssignEx(
-            *MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {})->Bitmap(), false);
+            *MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {}, goesOn)->Bitmap(),
+            false);
+    }
     TakeProfile(*load.Bitmap, load.Params);
 }
 
@@ -46,7 +73,8 @@ void ReadLayersFileImage(TCodecLoad& load) {
 void ReadOrFail(TCodecLoad& load) {
     try {
         ReadLayersFileImage(load);
-    } catch (const EPlatformError&) {
+    } catch (const EPlatformError& error) {
+        ReportFailureReason(error.Text());
         load.IO.SetAborting(true);
     }
 }
@@ -77,14 +105,6 @@ const TCodecFormat MergedFormat{
 
 TPixolanView* ViewOf(TPixolanIO& io) {
     return dynamic_cast<TPixolanView*>(io.AttachedPixolan());
-}
-
-// Whoever calls the work off ends it by an exception, while the view and its file are still as they were.
-TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
-    return [progress = record](void*, int percent) mutable {
-        if (!NotifyProgress(progress, percent))
-            throw EPXException("It was called off");
-    };
 }
 
 }
