@@ -312,6 +312,13 @@ TEST_F(LayerCommands, AnUndoStepIsSavedOnlyWhenSomethingChanges) {
     EXPECT_EQ(view.Proc().UndoCount(), 4);
     view.Proc().Undo();
     EXPECT_EQ(view.CurrentLayer()->FillColor(), fill);
+
+    for (int index : {1, 2})
+        view.GetLayer(index).SetSelected(false);
+    view.Update();
+    view.SetModified(false);
+    For<TPixolanViewLayersMergeToBackground>(view).trigger();
+    EXPECT_FALSE(view.Modified()) << "nothing is selected";
 }
 
 }

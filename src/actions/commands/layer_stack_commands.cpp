@@ -31,6 +31,13 @@ bool CanBringForward(TPixolanView& view) {
     return view.LayersSelCount(true) > 0 && view.LayersCurrent() < view.LayersCount() - 1;
 }
 
+// With the background. The current layer may be unselected.
+bool MergeDown(TPXAction&, TPixolanView& view) {
+    const int count = view.LayersCount();
+    view.LayersMergeSelected(true);
+    return view.LayersCount() < count;
+}
+
 void Arrange(TPixolanView& view, int newIndex) {
     view.LayersArrangeEx(pxliSelected, newIndex, HasOption(view, loAutoUndoChangesByUser), true,
                          HasOption(view, loSwapBackgroundProps));
@@ -148,7 +155,7 @@ constinit const TViewCommand TPixolanViewLayersMergeToBackground::Row{
     .enabled = [](TPixolanView& view) { return view.LayersCurrent() > 0; },
     .autoUndo = true,
     .notify = pxlMerged,
-    .execute = [](TPixolanView& view) { view.LayersMergeSelected(true); }};
+    .attempt = MergeDown};
 
 constinit const TViewCommand TPixolanViewLayersMergeAll::Row{
     .image = 46,
