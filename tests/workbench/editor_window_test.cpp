@@ -1051,6 +1051,24 @@ TEST_F(EditorWindow, AFrameThatIsDraggedOverThePictureSelectsFiguresAndWholeGrou
     EXPECT_EQ(frame(2000, 2500), TPXArrayOfInteger{});
 }
 
+TEST_F(EditorWindow, WhoPicksFiguresOneByOneDoesNotMeanThePictureBelowThem) {
+    for (const int x : {300, 900, 1500})
+        view.LayersAdd(pxlkShape, x, 300, 200, 200);
+    for (int i = 1; i < 4; ++i)
+        view.GetLayer(i).SetFillColor(clBlue);
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.SetMouseInteractGeneral({});
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
+    Rest();
+    hand.held = Qt::ShiftModifier;
+    for (const int x : {400, 1000, 2500}) // the last one misses
+        hand.Click({view.XBmp2Scr(x), view.YBmp2Scr(400)});
+    EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2}));
+    hand.held = {};
+    hand.Key(Qt::Key_Delete);
+    EXPECT_EQ(view.LayersCount(), 2);
+}
+
 TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
     TPXBitmap patch(100, 100, clBlue);
     view.LayersAdd(patch, 1000, 800);
@@ -1434,6 +1452,23 @@ TEST_F(EditorWindow, WhoBrowsesByKeysIsNotHeldByAnAnimation) {
         else
             hand.Key(Qt::Key_Space);
         EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; })) << moves;
+    }
+}
+
+TEST_F(EditorWindow, WhoBrowsesByKeysLeavesADocumentAtItsEnds) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
+    window.Folder().RefreshFileList();
+    ASSERT_TRUE(WaitUntil([&] { return window.Folder().ImageCount() == 3; }));
+    for (const auto& [key, next] : {std::pair(Qt::Key_Space, "2.png"), {Qt::Key_Backspace, "1.png"}}) {
+        window.GoTo(folder.filePath("1b.pdf"));
+        Rest();
+        const int last = view.PdfViewer().PageCount() - 1;
+        view.PdfViewer().SetPageIndex(key == Qt::Key_Space ? last - 1 : 1);
+        hand.Key(key);
+        Rest();
+        EXPECT_EQ(view.PdfViewer().PageIndex(), key == Qt::Key_Space ? last : 0);
+        hand.Key(key);
+        EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().Filename == folder.filePath(next); })) << next;
     }
 }
 

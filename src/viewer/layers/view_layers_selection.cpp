@@ -143,10 +143,17 @@ int TPixolanView::SelectLayerByUser(int layer, TShiftState shift) {
     }
     if (!IsLayerIndex(layer) && fLayerOptions.Has(loPreventDeselection))
         return -1;
-    const bool adds = ShiftKeyLock.Has(pxssShift_AddLyrSel) ||
-                      shift.Has(fLayerOptions.Has(loCtrlKeyToMultiSelect) ? ssCtrl : ssShift);
+    const bool adds = fLayerOptions.Has(loAllowMultiSelect) &&
+                      (ShiftKeyLock.Has(pxssShift_AddLyrSel) ||
+                       shift.Has(fLayerOptions.Has(loCtrlKeyToMultiSelect) ? ssCtrl : ssShift));
+    // A protected background stands alone, or it would be merged, grouped and copied with what lies upon it.
+    if (adds && fLayerOptions.Has(loProtectBackground)) {
+        if (layer <= 0)
+            return -1;
+        MarkLayer(0, false, true);
+    }
     const bool wasSelected = IsLayerIndex(layer) && LayerAt(layer).Selected();
-    if (wasSelected && adds && fLayerOptions.Has(loAllowMultiSelect)) {
+    if (wasSelected && adds) {
         const int group = LayerAt(layer).GroupIndex();
         MarkLayer(layer, false, true);
         LayersSelectByGroupIndex(group, false, true);
