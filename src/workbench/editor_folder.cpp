@@ -216,11 +216,11 @@ void TEditorWindow::ChooseNeighbour(int step) {
         Choose(entry);
 }
 
-// Through the frames of a file, and on to the next one. An animation that moves has shown them already.
+// Through the frames or pages of a file, and on to the next one. An animation that moves has shown them
+// already.
 void TEditorWindow::Browse(int step) {
     const int frame = fView.IO().Params().ImageIndex() + step;
-    if (!fView.IsPdfViewerEnabled() &&
-        (fView.Playing() || frame < 0 || frame >= fView.IO().Params().ImageCount()))
+    if (fView.Playing() || frame < 0 || frame >= fView.IO().Params().ImageCount())
         ChooseNeighbour(step);
     else if (step > 0)
         Run<TPixolanViewSeekNext>();
