@@ -21,6 +21,7 @@ static void ForEachField(F&& work, TFields fields, TOthers... others) {
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
     fTextsOfFile.reset();
+    fXmpFrames = {};
     Filename = nextFileName;
     FileType = 0;
     fTIFFOrientation = 1;

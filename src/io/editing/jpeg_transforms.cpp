@@ -64,20 +64,20 @@ static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& opt
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
     TProgressRec progress;
-    const TSize size{params.OriginalWidth, params.OriginalHeight};
+    // A turn may cut off the outermost blocks, too.
+    const TSize size{params.OriginalWidth, params.OriginalHeight},
+        left = SizeTurnedUpright(size, OrientationOf(options.Transform)), before = photo.value_or(left);
+    QTransform toWhatIsLeft;
     if (options.Transform == jtCrop) {
         DropOldPictures(params);
         jpeg.SetPosition(0);
         if (!DropPreviews(jpeg, jpeg, progress))
             return false;
         const TRect& cut = options.CutRect;
-        if (photo)
-            params.MoveFrames(
-                *photo,
-                QTransform::fromTranslate(-BeginOfCut(cut.Left, cut.Right, photo->Width, size.Width),
-                                          -BeginOfCut(cut.Top, cut.Bottom, photo->Height, size.Height)),
-                size);
+        toWhatIsLeft.translate(-BeginOfCut(cut.Left, cut.Right, before.Width, size.Width),
+                               -BeginOfCut(cut.Top, cut.Bottom, before.Height, size.Height));
     }
+    params.MoveFrames(before, toWhatIsLeft, left);
     FitMetadata(params, size, options.Transform);
     if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
         jpeg.SetPosition(0);

@@ -108,10 +108,11 @@ bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurn
         OrientationOf(TransformOf(Then(TurnsOfOrientation(stored.EXIF_Orientation()), turn)));
     if (TPXBitmap* const thumbnail = stored.EXIF_Bitmap())
         TurnPixels(*thumbnail, turn);
+    const TSize size{stored.OriginalWidth, stored.OriginalHeight};
+    stored.MoveFrames(size, {}, size); // those that count from the upright picture don't know of the turn
     stored.EXIF_HasEXIFData = true;
     stored.SetEXIF_Orientation(orientation);
-    stored.SetXMP_Info(
-        FitXmpPacket(stored.XMP_Info(), {stored.OriginalWidth, stored.OriginalHeight}, orientation));
+    stored.SetXMP_Info(FitXmpPacket(stored.XMP_Info(), size, orientation));
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
     return InjectMetadataIntoJpeg(input, output, stored, {.XMP = !stored.XMP_Info().isEmpty()}, progress);
