@@ -66,6 +66,18 @@ TEST(XmpFrames, StayOnTheirFaces) {
         }
 }
 
+// A small compressed text in a PNG file can hold millions, and each turn would take a minute.
+TEST(XmpFrames, StayWhereTheyAreInAnEndlessList) {
+    const QByteArray frame = "<r:li MP:Rectangle='0,0,.1,.1'/>",
+                     one = PacketWith(Forms[2], "0 0 .1 .1 1 1 0 0");
+    for (const int count : {10, 30'000}) {
+        const QByteArray packet = QByteArray(one).replace("<r:li ", frame.repeated(count) + "<r:li ");
+        QByteArray moved = packet;
+        TXmpFrames().Move(moved, {{200, 100}}, {-1, 0, 0, 1, 200, 0}, {200, 100});
+        EXPECT_EQ(moved == packet, count > 10);
+    }
+}
+
 // Programs differ in whether they count from the picture as it is stored or as they show it.
 TEST(XmpFrames, CountFromThePictureWhoseShapeTheyTell) {
     constexpr TSize Stored{200, 100}, Upright{100, 200};

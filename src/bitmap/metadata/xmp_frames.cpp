@@ -181,7 +181,12 @@ QTransform TXmpFrames::WayOfOrientation(int orientation, TSize before) {
 }
 
 TXmpFrames::TLists TXmpFrames::ListsOf(const QByteArray& packet) {
-    return {XmpElement(packet, Properties[0]), XmpElement(packet, Properties[1])};
+    constexpr qsizetype Longest = 500'000; // a thousand faces; more would make each turn slow
+    TLists lists;
+    for (size_t i = 0; i < lists.size(); ++i)
+        if (QString list = XmpElement(packet, Properties[i]); list.size() <= Longest)
+            lists[i] = std::move(list);
+    return lists;
 }
 
 void TXmpFrames::SetLists(const TLists& lists, QByteArray& packet) {
