@@ -412,6 +412,13 @@ TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loProtectBackground});
     view.LayersSelectRange({70, 70, 40, 40});
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 4}));
+
+    // A hidden mask goes with its picture, or that would be moved out of it.
+    view.LayersInsert(2, TPixolanView::TGradientMask());
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoSelectMask});
+    view.LayersSelectRange({70, 70, 40, 40});
+    EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2, 5}));
+    EXPECT_EQ(view.LayersCurrent(), 5);
 }
 
 TEST_F(LayerMaking, AReducedPictureLooksInTheWindowAsInTheFile) {

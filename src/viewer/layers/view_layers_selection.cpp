@@ -128,6 +128,8 @@ void TPixolanView::LayersSelectRange(const TRect& screenRect) {
         SetLayersCurrentEx(selected.back(), true, false, false);
         DoLayerNotify(fLayersCurrent, pxlSelected);
     }
+    for (const int i : LayersOf(pxliSelected))
+        LayersSelectMaskOfLayer(i, true, true);
     Update();
 }
 
