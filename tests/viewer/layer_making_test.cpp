@@ -419,6 +419,9 @@ TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
     view.LayersSelectRange({70, 70, 40, 40});
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2, 5}));
     EXPECT_EQ(view.LayersCurrent(), 5);
+    EXPECT_EQ(view.FindLayerAt(35, 35, true, false), 1) << "or the next click would choose the mask";
+    view.SetLayersCurrentEx(2, true, true, true);
+    EXPECT_EQ(view.FindLayerAt(35, 35, true, false), 2) << "which was chosen by itself";
 }
 
 TEST_F(LayerMaking, AReducedPictureLooksInTheWindowAsInTheFile) {

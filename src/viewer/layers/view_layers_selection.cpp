@@ -253,8 +253,10 @@ int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTra
     // Whoever hears that one is drawn may remove others.
     for (int i = LayersCount() - 1; i >= 0; i = std::min(i, LayersCount()) - 1) {
         TPXLayer& layer = LayerAt(i);
+        // A hidden one that is selected can be had, but a mask that is selected with its picture isn't meant.
+        const bool isChosen = layer.Selected() && !(layer.IsMask() && i > 0 && LayerAt(i - 1).Selected());
         if ((selectablesOnly && LayersSelectConstrains && !layer.Selectable()) ||
-            (!ShowsLayer(layer) && !layer.Selected()))
+            (!ShowsLayer(layer) && !isChosen))
             continue;
         layer.UpdateClientAreaBox(fUpdateBackBuffer);
         const int reachWithin = takesPixels ? Reach : ReachWithin(layer, fZoomY);
