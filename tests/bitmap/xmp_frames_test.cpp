@@ -66,6 +66,21 @@ TEST(XmpFrames, StayOnTheirFaces) {
         }
 }
 
+// And not with an empty border that is added where it was.
+TEST(XmpFrames, AFaceThatWasCutOffComesBackOnlyWithItsPixels) {
+    constexpr TSize Whole{200, 100}, Cut{110, 100}, Bordered{210, 100};
+    const QTransform cut = QTransform::fromTranslate(-90, 0), border = QTransform::fromTranslate(100, 0);
+    const QByteArray packet = PacketWith(Forms[0], "0.3 0.4 0.2 0.4 200 100 0.2 0.2");
+    TXmpFrames frames;
+    QByteArray moved = packet;
+    frames.Move(moved, {Whole}, cut, Cut);
+    frames.Move(moved, {Cut}, border, Bordered);
+    EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
+    frames.Move(moved, {Bordered}, border.inverted(), Cut);
+    frames.Move(moved, {Cut}, cut.inverted(), Whole);
+    EXPECT_EQ(moved, packet);
+}
+
 // A small compressed text in a PNG file can hold millions, and each turn would take a minute.
 TEST(XmpFrames, StayWhereTheyAreInAnEndlessList) {
     const QByteArray frame = "<r:li MP:Rectangle='0,0,.1,.1'/>",

@@ -195,26 +195,47 @@ void TXmpFrames::SetLists(const TLists& lists, QByteArray& packet) {
             SetXmpElement(packet, Properties[i], lists[i]);
 }
 
+bool TXmpFrames::TPlace::IsSame(const QTransform& way, TSize picture) const {
+    const auto parts = [](const QTransform& t) {
+        return std::array{t.m11(), t.m12(), t.m21(), t.m22(), t.dx(), t.dy()};
+    };
+    constexpr double Rounding = 1e-6;
+    return Picture == picture && std::ranges::equal(parts(way), parts(Way), [](double one, double other) {
+               return std::abs(one - other) < Rounding;
+           });
+}
+
 void TXmpFrames::Move(QByteArray& packet, const TPicture& before, const QTransform& way, TSize now) {
     const TLists lists = ListsOf(packet);
     if (lists == TLists() || std::min({before.Size.Width, before.Size.Height, now.Width, now.Height}) < 1)
         return;
     const QTransform toPixels = QTransform::fromScale(before.Size.Width, before.Size.Height);
-    if (lists != fMoved) {
-        fUnmoved = lists;
+    if (fPlaces.empty() || lists != fPlaces[fPresent].Lists) {
+        fPlaces = {{{}, before.Size, lists}};
+        fPresent = 0;
         fWay = CountsFromUpright(lists[0], before)
                    ? QTransform::fromScale(before.Size.Height, before.Size.Width) *
                          WayOfOrientation(before.Orientation, before.Size).inverted() * toPixels.inverted()
                    : QTransform();
     }
     fWay *= toPixels * way * QTransform::fromScale(now.Width, now.Height).inverted();
-    for (size_t i = 0; i < lists.size(); ++i)
-        fMoved[i] = Moved(fUnmoved[i], fWay, now);
-    SetLists(fMoved, packet);
+    const auto known =
+        std::ranges::find_if(fPlaces, [&](const TPlace& place) { return place.IsSame(fWay, now); });
+    const size_t next = size_t(known - fPlaces.begin());
+    if (known == fPlaces.end()) {
+        const TPlace& present = fPlaces[fPresent];
+        const QTransform step = present.Way.inverted() * fWay;
+        TPlace place{fWay, now, {}};
+        for (size_t i = 0; i < lists.size(); ++i)
+            place.Lists[i] = Moved(present.Lists[i], step, now);
+        fPlaces.push_back(std::move(place));
+    }
+    fPresent = next;
+    SetLists(fPlaces[fPresent].Lists, packet);
 }
 
 void TXmpFrames::KeepThoseOf(const QByteArray& file, QByteArray& packet) const {
-    if (ListsOf(packet) == fMoved)
+    if (!fPlaces.empty() && ListsOf(packet) == fPlaces[fPresent].Lists)
         SetLists(ListsOf(file), packet);
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include <QString>
 #include <QTransform>
@@ -21,7 +22,7 @@ public:
     static QTransform WayOfOrientation(int orientation, TSize before);
 
     // The points of the picture have gone that way, and it has this size now. Each frame stays on its face,
-    // and goes with it where that is cut off. The way back brings all as they were.
+    // and goes with it where that is cut off. Where the picture lies as it did before, they are as they were.
     void Move(QByteArray& packet, const TPicture& before, const QTransform& way, TSize now);
     // In a file whose picture has gone another way, those that nobody has changed stay as they are.
     void KeepThoseOf(const QByteArray& file, QByteArray& packet) const;
@@ -32,8 +33,17 @@ private:
     static TLists ListsOf(const QByteArray& packet);
     static void SetLists(const TLists& lists, QByteArray& packet);
 
-    TLists fUnmoved, fMoved; // as they were before they went `fWay`, and since
-    QTransform fWay;         // of a picture whose sides count as 1
+    struct TPlace {
+        QTransform Way; // from the first one, of a picture whose sides count as 1
+        TSize Picture;
+        TLists Lists;
+
+        bool IsSame(const QTransform& way, TSize picture) const;
+    };
+
+    std::vector<TPlace> fPlaces; // that the picture has had; first, as the frames were written
+    size_t fPresent = 0;
+    QTransform fWay; // leads elsewhere than `fPresent` only where they were written for the upright picture
 };
 
 }
