@@ -157,6 +157,24 @@ TEST_F(LayerPainting, AHugeFigureCostsWhatTheDestinationAllowsAndKeepsItsShadowI
     Change(*shape, "Width=2500|Height=2000|PosX=0|PosY=0|SoftShadowEnabled=0");
     EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
     EXPECT_EQ(shape->DrawingInfo().WidthSrc, 2500);
+
+    // But dozens of them would freeze the window.
+    for (int i = 0; i < 40; ++i)
+        view.LayersAdd(pxsRectangle, TRect{0, 0, 2500, 2000}, clRed, 1, clBlue);
+    EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
+    EXPECT_NEAR(shape->DrawingInfo().WidthSrc * shape->DrawingInfo().HeightSrc, 4'000'000, 5000);
+}
+
+TEST_F(LayerPainting, AFigureDrawnInHasteHasNoMorePixelsThanItsPlaceOnTheScreenOrItself) {
+    const auto shape = LayerWith(
+        pxlkShape, "Shape=4|Width=1000|Height=1000|PosX=0|PosY=0|FillColor=clBlue|BorderWidth=0", &view);
+    TPXBitmap screen(200, 200, clWhite);
+    for (const auto& [zoom, pixels] : {std::pair{10, 100}, {100, 1000}, {150, 1000}}) {
+        view.SetZoom(zoom);
+        shape->PaintTo(screen, 1, {.FastDrawing = true});
+        EXPECT_EQ(shape->DrawingInfo().WidthSrc, pixels) << zoom;
+        EXPECT_EQ(screen.Pixels(50, 50).r, 0) << zoom;
+    }
 }
 
 TEST_F(LayerPainting, AHugeTurnedPictureIsNotBuiltAtItsFullSize) {

@@ -1,5 +1,6 @@
 // A layer on its way into the view's back buffer: its look is worked out, kept, and laid over what is there.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include <QHashFunctions>
@@ -22,23 +23,44 @@ namespace {
 
 constexpr double EffectsZoomLimit = 500; // percent; above, shadows are as large as the screen
 
-// What a figure's rendering may cost: a few times the destination. One that is no larger than the picture
-// under it keeps every pixel of its own, so that it is as sharp as that picture.
-double PixelBudget(const TPXLayer& figure, TPXLayerHost& view, const TPXBitmap& dest) {
-    constexpr double leastPixels = 4e6, destinations = 4;
+double PixelsOf(const TPXLayer& layer) {
+    return double(layer.Width()) * layer.Height();
+}
+
+// Many large figures have to share what may be painted at once. The shares change in steps: each change makes
+// all of them be drawn anew. Pictures keep their looks, and so have no part in this.
+double ShareOf(const TPXLayer& layer, TPXLayerHost& view, double large) {
+    constexpr double mostOfAll = 8 * MostRenderedPixels;
+    if (layer.Kind() == pxlkImage)
+        return MostRenderedPixels;
+    unsigned sharing = 1;
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        const TPXLayer& other = view.GetLayer(i);
+        sharing +=
+            &other != &layer && other.Visible() && other.Kind() != pxlkImage && PixelsOf(other) > large;
+    }
+    return std::min(mostOfAll / std::bit_ceil(sharing), MostRenderedPixels);
+}
+
+// What a rendering may cost that has more pixels than `enough`. One that is no larger than the picture under
+// it keeps every pixel of its own, as far as its share allows, so that it is as sharp as that picture.
+double PixelBudget(const TPXLayer& figure, TPXLayerHost& view, double enough) {
     const TPXLayer& picture = view.GetLayer(0);
-    const double own = std::min(double(figure.Width()) * figure.Height(),
-                                double(picture.OriginalWidth()) * picture.OriginalHeight());
-    return std::min(std::max({leastPixels, destinations * dest.Width() * dest.Height(), own}),
-                    MostRenderedPixels);
+    const double own = std::min(PixelsOf(figure), double(picture.OriginalWidth()) * picture.OriginalHeight());
+    return std::max(enough, std::min(own, ShareOf(figure, view, enough)));
 }
 
 // The factor, at most 1, that brings a rendering of this size within the budget. A thin figure pays for the
 // rows that its shadow adds, too.
 double AffordableDetail(const TPXLayer& figure, TPXLayerHost& view, const TPXBitmap& dest, TSize size) {
+    constexpr double leastPixels = 4e6, destinations = 4;
+    const double enough =
+        std::min(std::max(leastPixels, destinations * dest.Width() * dest.Height()), MostRenderedPixels);
     double width = size.Width;
     double height = size.Height;
-    const double budget = PixelBudget(figure, view, dest);
+    if (width * height <= enough)
+        return 1;
+    const double budget = PixelBudget(figure, view, enough);
     if (width * height <= budget)
         return 1;
     if (figure.SoftShadow.Enabled && view.ZoomX() <= EffectsZoomLimit) {
@@ -215,14 +237,15 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
 
 // Drawn layers have the pixels of the screen.
 TDPoint TPXLayer::WorkingScale(const TPXBitmap& dest, bool fast) {
-    // What is good for one painting only is made at the layer's own size, and stretched.
-    const bool isPassing =
-        fast && (fKind == pxlkShape || fKind == pxlkText) && !CanCacheContent(LayerIndex());
-    if (fForceLayerCaching || isPassing)
+    if (fForceLayerCaching)
         return {1, 1};
     const TRect& box = fClientAreaBox;
     const double detail = AffordableDetail(*this, *fOwner, dest, {box.Width(), box.Height()});
-    return {detail * box.Width() / Width(), detail * box.Height() / Height()};
+    const TDPoint scale{detail * box.Width() / Width(), detail * box.Height() / Height()};
+    // What is good for one painting only has no more pixels than the layer, and is stretched.
+    const bool isPassing =
+        fast && (fKind == pxlkShape || fKind == pxlkText) && !CanCacheContent(LayerIndex());
+    return isPassing ? TDPoint{std::min(scale.X, 1.0), std::min(scale.Y, 1.0)} : scale;
 }
 
 void TPXLayer::ComputeDrawingInfo(const TRect& place, TSize bitmap) {
