@@ -66,19 +66,21 @@ TEST(XmpFrames, StayOnTheirFaces) {
         }
 }
 
-// And not with an empty border that is added where it was.
+// And not with an empty border that is added where it was. Also where it was told for the upright picture.
 TEST(XmpFrames, AFaceThatWasCutOffComesBackOnlyWithItsPixels) {
     constexpr TSize Whole{200, 100}, Cut{110, 100}, Bordered{210, 100};
     const QTransform cut = QTransform::fromTranslate(-90, 0), border = QTransform::fromTranslate(100, 0);
-    const QByteArray packet = PacketWith(Forms[0], "0.3 0.4 0.2 0.4 200 100 0.2 0.2");
-    TXmpFrames frames;
-    QByteArray moved = packet;
-    frames.Move(moved, {Whole}, cut, Cut);
-    frames.Move(moved, {Cut}, border, Bordered);
-    EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
-    frames.Move(moved, {Bordered}, border.inverted(), Cut);
-    frames.Move(moved, {Cut}, cut.inverted(), Whole);
-    EXPECT_EQ(moved, packet);
+    const QByteArray stored = PacketWith(Forms[1], "0.3 0.4 0.2 0.4 200 100 0.2 0.2");
+    for (const char* numbers : {"0.3 0.4 0.2 0.4 200 100 0.2 0.2", "0.6 0.3 0.4 0.2 100 200 0.4 0.2"}) {
+        TXmpFrames frames;
+        QByteArray moved = PacketWith(Forms[1], numbers);
+        frames.Move(moved, {Whole, 6}, cut, Cut);
+        frames.Move(moved, {Cut, 6}, border, Bordered);
+        EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
+        frames.Move(moved, {Bordered, 6}, border.inverted(), Cut);
+        frames.Move(moved, {Cut, 6}, cut.inverted(), Whole);
+        EXPECT_EQ(moved, stored);
+    }
 }
 
 // A small compressed text in a PNG file can hold millions, and each turn would take a minute.

@@ -210,27 +210,29 @@ void TXmpFrames::Move(QByteArray& packet, const TPicture& before, const QTransfo
     if (lists == TLists() || std::min({before.Size.Width, before.Size.Height, now.Width, now.Height}) < 1)
         return;
     const QTransform toPixels = QTransform::fromScale(before.Size.Width, before.Size.Height);
+    const auto go = [&](const QTransform& step, TSize picture) {
+        fWay *= step;
+        const auto known =
+            std::ranges::find_if(fPlaces, [&](const TPlace& place) { return place.IsSame(fWay, picture); });
+        const size_t next = size_t(known - fPlaces.begin());
+        if (known == fPlaces.end()) {
+            TPlace place{fWay, picture, {}};
+            for (size_t i = 0; i < lists.size(); ++i)
+                place.Lists[i] = Moved(fPlaces[fPresent].Lists[i], step, picture);
+            fPlaces.push_back(std::move(place));
+        }
+        fPresent = next;
+    };
     if (fPlaces.empty() || lists != fPlaces[fPresent].Lists) {
         fPlaces = {{{}, before.Size, lists}};
         fPresent = 0;
-        fWay = CountsFromUpright(lists[0], before)
-                   ? QTransform::fromScale(before.Size.Height, before.Size.Width) *
-                         WayOfOrientation(before.Orientation, before.Size).inverted() * toPixels.inverted()
-                   : QTransform();
+        fWay = {};
+        if (CountsFromUpright(lists[0], before))
+            go(QTransform::fromScale(before.Size.Height, before.Size.Width) *
+                   WayOfOrientation(before.Orientation, before.Size).inverted() * toPixels.inverted(),
+               before.Size);
     }
-    fWay *= toPixels * way * QTransform::fromScale(now.Width, now.Height).inverted();
-    const auto known =
-        std::ranges::find_if(fPlaces, [&](const TPlace& place) { return place.IsSame(fWay, now); });
-    const size_t next = size_t(known - fPlaces.begin());
-    if (known == fPlaces.end()) {
-        const TPlace& present = fPlaces[fPresent];
-        const QTransform step = present.Way.inverted() * fWay;
-        TPlace place{fWay, now, {}};
-        for (size_t i = 0; i < lists.size(); ++i)
-            place.Lists[i] = Moved(present.Lists[i], step, now);
-        fPlaces.push_back(std::move(place));
-    }
-    fPresent = next;
+    go(toPixels * way * QTransform::fromScale(now.Width, now.Height).inverted(), now);
     SetLists(fPlaces[fPresent].Lists, packet);
 }
 

@@ -43,7 +43,7 @@ private:
 
     std::vector<TPlace> fPlaces; // that the picture has had; first, as the frames were written
     size_t fPresent = 0;
-    QTransform fWay; // leads elsewhere than `fPresent` only where they were written for the upright picture
+    QTransform fWay; // from the first place to the present one
 };
 
 }
