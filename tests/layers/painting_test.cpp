@@ -158,11 +158,13 @@ TEST_F(LayerPainting, AHugeFigureCostsWhatTheDestinationAllowsAndKeepsItsShadowI
     EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
     EXPECT_EQ(shape->DrawingInfo().WidthSrc, 2500);
 
-    // But dozens of them would freeze the window.
-    for (int i = 0; i < 40; ++i)
-        view.LayersAdd(pxsRectangle, TRect{0, 0, 2500, 2000}, clRed, 1, clBlue);
-    EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
-    EXPECT_NEAR(shape->DrawingInfo().WidthSrc * shape->DrawingInfo().HeightSrc, 4'000'000, 5000);
+    // Dozens of them, too, but hundreds would freeze the window.
+    for (const int pixels : {5'000'000, 4'000'000}) {
+        for (int i = 0; i < 60; ++i)
+            view.LayersAdd(pxsRectangle, TRect{0, 0, 2500, 2000}, clRed, 1, clBlue);
+        EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
+        EXPECT_NEAR(shape->DrawingInfo().WidthSrc * shape->DrawingInfo().HeightSrc, pixels, 5000);
+    }
 }
 
 TEST_F(LayerPainting, AFigureDrawnInHasteHasNoMorePixelsThanItsPlaceOnTheScreenOrItself) {

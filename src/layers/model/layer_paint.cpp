@@ -27,27 +27,29 @@ double PixelsOf(const TPXLayer& layer) {
     return double(layer.Width()) * layer.Height();
 }
 
-// Many large figures have to share what may be painted at once. The shares change in steps: each change makes
-// all of them be drawn anew. Pictures keep their looks, and so have no part in this.
-double ShareOf(const TPXLayer& layer, TPXLayerHost& view, double large) {
-    constexpr double mostOfAll = 8 * MostRenderedPixels;
-    if (layer.Kind() == pxlkImage)
-        return MostRenderedPixels;
-    unsigned sharing = 1;
-    for (int i = 1; i < view.LayersCount(); ++i) {
-        const TPXLayer& other = view.GetLayer(i);
-        sharing +=
-            &other != &layer && other.Visible() && other.Kind() != pxlkImage && PixelsOf(other) > large;
-    }
-    return std::min(mostOfAll / std::bit_ceil(sharing), MostRenderedPixels);
+// One that is no larger than the picture under it is as sharp as that.
+double PixelsWanted(const TPXLayer& layer, TPXLayerHost& view) {
+    const TPXLayer& picture = view.GetLayer(0);
+    return std::min(
+        {PixelsOf(layer), double(picture.OriginalWidth()) * picture.OriginalHeight(), MostRenderedPixels});
 }
 
-// What a rendering may cost that has more pixels than `enough`. One that is no larger than the picture under
-// it keeps every pixel of its own, as far as its share allows, so that it is as sharp as that picture.
+// Into how many parts what the layer wants is divided, when large figures want more together than may be
+// painted at once. In steps, as each change makes all of them be drawn anew. Pictures keep their looks, and
+// so have no part in this.
+unsigned Sharing(const TPXLayer& layer, TPXLayerHost& view, double large) {
+    constexpr double mostOfAll = 16 * MostRenderedPixels;
+    double wanted = 0;
+    for (int i = 1; i < view.LayersCount() && layer.Kind() != pxlkImage; ++i)
+        if (const TPXLayer& each = view.GetLayer(i);
+            each.Visible() && each.Kind() != pxlkImage && PixelsOf(each) > large)
+            wanted += PixelsWanted(each, view);
+    return std::bit_ceil(unsigned(std::ceil(wanted / mostOfAll)));
+}
+
+// What a rendering may cost that has more pixels than `enough`.
 double PixelBudget(const TPXLayer& figure, TPXLayerHost& view, double enough) {
-    const TPXLayer& picture = view.GetLayer(0);
-    const double own = std::min(PixelsOf(figure), double(picture.OriginalWidth()) * picture.OriginalHeight());
-    return std::max(enough, std::min(own, ShareOf(figure, view, enough)));
+    return std::max(enough, PixelsWanted(figure, view) / Sharing(figure, view, enough));
 }
 
 // The factor, at most 1, that brings a rendering of this size within the budget. A thin figure pays for the
