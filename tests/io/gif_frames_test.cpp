@@ -115,6 +115,47 @@ TEST_F(GifFrames, RepeatAsOftenAsBefore) {
     EXPECT_EQ(Content().count(loop), 0);
 }
 
+// They belong to all frames. A picture from elsewhere brings none of its own.
+TEST_F(GifFrames, GoBackWithTheTextsThatWereChanged) {
+    const auto titled = [](const QByteArray& title) {
+        return "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+               "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+               "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:title='" +
+               title + "'/></rdf:RDF></x:xmpmeta>";
+    };
+    const auto texts = [&] {
+        QProcess exiftool;
+        exiftool.start("exiftool", {"-T", "-Comment", "-XMP-dc:Title", "-FrameCount", fFile});
+        exiftool.waitForFinished(-1);
+        return exiftool.readAllStandardOutput().trimmed().toStdString();
+    };
+    fIO.Params().GIF_Comments = {"first"};
+    fIO.Params().SetXMP_Info(titled("old"));
+    Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    ASSERT_EQ(Frame(10, clBlue, 1).InsertToFileGIF(fFile), 2);
+    ASSERT_EQ(texts(), "first\told\t2");
+
+    TPixolanIO editor;
+    ASSERT_TRUE(editor.LoadFromFile(fFile + "::2", true));
+    const QByteArray before = Content();
+    ASSERT_EQ(editor.ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(Content(), before);
+    editor.Params().SetXMP_Info(titled("new"));
+    ASSERT_EQ(editor.ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(texts(), "first\tnew\t2");
+    editor.Params().GIF_Comments = {"second"};
+    ASSERT_EQ(editor.ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(texts(), "second\tnew\t2");
+
+    TPixolanIO other;
+    other.PXBitmap()->Allocate(10, 4, clLime);
+    ASSERT_EQ(other.ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(texts(), "second\tnew\t2");
+    editor.Params().GIF_Comments.clear();
+    ASSERT_EQ(editor.ReplaceFileGIF(fFile), 2);
+    EXPECT_EQ(texts(), "-\tnew\t2");
+}
+
 // Later frames hold only what changes, as in most animations.
 TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
     auto without = [](QByteArrayList frames, int place) {

@@ -50,6 +50,9 @@ struct TGifFrameBlocks {
 };
 // `bitsOfOthers` are those of the file's colour table; 0 for a frame that is alone.
 TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, int bitsOfOthers = 8);
+// Empty where there is nothing to write.
+QByteArray EncodeGIFComments(const QStringList& comments);
+QByteArray EncodeGIFXmp(const QByteArray& packet);
 
 // A new file of many frames, on a screen that has room for them all.
 class TGifAnimation {
@@ -89,6 +92,8 @@ struct TGifFrameChange {
     TGifFrameBlocks Frame = {};       // takes its place; empty for the frame as it is
 };
 bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes);
+// The comments and the XMP packet, which belong to all frames together, where they differ from `old`.
+bool CopyGIFWithTexts(TStream& source, TStream& target, const TIOParams& old, const TIOParams& params);
 
 // All frames, which become no larger by it and keep their colours. Raises for a damaged file, and when
 // `goesOn`, which is asked while a large frame is read or written, answers False.

@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
@@ -17,9 +18,11 @@ namespace pixolan {
 namespace {
 
 constexpr char ImageMark = 0x2C, ExtensionMark = 0x21, TrailerMark = 0x3B;
-constexpr QByteArrayView GraphicControlStart("\x21\xF9", 2), LoopStart("\x21\xFF\x0B"
-                                                                       "NETSCAPE2.0",
-                                                                       14);
+constexpr QByteArrayView GraphicControlStart("\x21\xF9", 2),
+    LoopStart("\x21\xFF\x0B"
+              "NETSCAPE2.0",
+              14),
+    CommentStart("\x21\xFE"), XmpStart("\x21\xFF\x0BXMP DataXMP");
 
 // Those of the colour table that is for all frames without one.
 int ColorBits(const QByteArray& screen) {
@@ -45,6 +48,8 @@ public:
     TSize LeastScreen() const;
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
+    // In place of all that begin so.
+    void SetBlock(QByteArrayView start, const QByteArray& block);
     bool HasLoop() const {
         return std::ranges::any_of(fRest, IsLoop) || std::ranges::any_of(fFrames, [](const TFrame& frame) {
                    return std::ranges::any_of(frame.Before, IsLoop);
@@ -61,6 +66,7 @@ private:
     static bool IsLoop(const QByteArray& block) { return block.startsWith(LoopStart); }
     static qsizetype TableSize(char flags) { return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0; }
     bool HasFrame(int index) const { return index >= 0 && index < FrameCount(); }
+    void RemoveBlocks(QByteArrayView start);
     TBlocks& FirstBlocks() { return fFrames.empty() ? fRest : fFrames.front().Before; }
 
     QByteArray fScreen; // the header and the global colour table
@@ -183,10 +189,20 @@ void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
     }
 }
 
-void TGifBlocks::SetLoop(int loopCount) {
-    std::erase_if(fRest, IsLoop);
+void TGifBlocks::RemoveBlocks(QByteArrayView start) {
+    const auto isMeant = [&](const QByteArray& block) { return block.startsWith(start); };
+    std::erase_if(fRest, isMeant);
     for (TFrame& frame : fFrames)
-        std::erase_if(frame.Before, IsLoop);
+        std::erase_if(frame.Before, isMeant);
+}
+
+void TGifBlocks::SetBlock(QByteArrayView start, const QByteArray& block) {
+    RemoveBlocks(start);
+    FirstBlocks().push_back(block); // behind the last frame some programs overlook it
+}
+
+void TGifBlocks::SetLoop(int loopCount) {
+    RemoveBlocks(LoopStart);
     const int count = std::clamp(loopCount, 0, 0xFFFF);
     TBlocks& first = FirstBlocks();
     first.insert(first.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
@@ -329,6 +345,15 @@ static bool CopyGIF(TStream& source, TStream& target, int minWidth, int minHeigh
     change(file);
     file.Write(target);
     return true;
+}
+
+bool CopyGIFWithTexts(TStream& source, TStream& target, const TIOParams& old, const TIOParams& params) {
+    return CopyGIF(source, target, 0, 0, [&](TGifBlocks& file) {
+        if (params.GIF_Comments != old.GIF_Comments)
+            file.SetBlock(CommentStart, EncodeGIFComments(params.GIF_Comments));
+        if (const QByteArray packet = WholeXmpPacket(params); packet != old.XMP_Info())
+            file.SetBlock(XmpStart, EncodeGIFXmp(packet));
+    });
 }
 
 bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight) {

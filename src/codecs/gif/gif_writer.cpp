@@ -157,11 +157,11 @@ static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes&
 
 // A block holds at most 255 bytes, and an empty one ends the comment. One without text ends the reading of
 // many programs.
-static void WriteComments(TStream& stream, const QStringList& comments) {
+QByteArray EncodeGIFComments(const QStringList& comments) {
     if (comments.join("").isEmpty())
-        return;
+        return {};
     constexpr int MostBytes = 255;
-    stream.WriteBuffer("\x21\xFE", 2);
+    QByteArray block("\x21\xFE");
     for (QString line : comments)
         while (!line.isEmpty()) {
             qsizetype length = std::min<qsizetype>(line.size(), MostBytes);
@@ -169,20 +169,19 @@ static void WriteComments(TStream& stream, const QStringList& comments) {
                                   line.at(length - 1).isHighSurrogate()))
                 length--;
             const QByteArray text = TextToAnsi(line.left(length));
-            stream.WriteValue(uint8_t(text.size()));
-            stream.WriteBytes(text);
+            block += char(text.size()) + text;
             line.remove(0, length);
         }
-    stream.WriteValue(uint8_t(0));
+    return block + '\0';
 }
 
-static void WriteXmp(TStream& stream, const QByteArray& packet) {
+QByteArray EncodeGIFXmp(const QByteArray& packet) {
     if (packet.isEmpty() || packet.contains('\0')) // a zero would end it
-        return;
-    stream.WriteBytes("\x21\xFF\x0B" + GifXmpName.toByteArray() + packet + '\1');
+        return {};
+    QByteArray block = "\x21\xFF\x0B" + GifXmpName.toByteArray() + packet + '\1';
     for (int length = 255; length >= 0; --length)
-        stream.WriteValue(uint8_t(length));
-    stream.WriteValue(uint8_t(0));
+        block += char(length);
+    return block + '\0';
 }
 
 TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, int bitsOfOthers) {
@@ -211,8 +210,7 @@ static void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
             return;
         WriteImage(stream, bitmap, picture, params, false,
                    [&](int percent) { return NotifyProgress(progress, 70 + percent * 3 / 10); });
-        WriteComments(stream, params.GIF_Comments);
-        WriteXmp(stream, WholeXmpPacket(params));
+        stream.WriteBytes(EncodeGIFComments(params.GIF_Comments) + EncodeGIFXmp(WholeXmpPacket(params)));
         stream.WriteValue(uint8_t(0x3B));
         NotifyProgress(progress, 100);
     });

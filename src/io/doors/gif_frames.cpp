@@ -264,8 +264,11 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
         const int x = io.Params().GIF_XPos, y = io.Params().GIF_YPos;
         TPXBitmap shown(*io.PXBitmap());
         TIOParams old;
-        const bool coversScreen = io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad && x == 0 &&
-                                  y == 0 && old.Read(fileName, ioGIF);
+        old.GetMetaData = io.Params().GetMetaData;
+        const bool isKnown = old.Read(fileName, ioGIF),
+                   hasTextsOfFile = replaces && isKnown && IsFileOfPicture(io, fileName),
+                   coversScreen = isKnown && io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad &&
+                                  x == 0 && y == 0;
         TProgressRec putting = io.ProgressRecord();
         TFileStream file(fileName, fmOpenRead);
         if (!RunCodec(putting, [&] {
@@ -286,7 +289,10 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 const int64_t start = source.Position();
                 TMemoryStream work, sized, filled, changed;
                 const std::optional<int> others = CopyGIFWithoutFrame(source, work, replaces ? place : -1);
-                if (!others)
+                work.SetPosition(0);
+                if (!others || (hasTextsOfFile && !RewriteStream(work, [&](TStream& from, TStream& to) {
+                                    return CopyGIFWithTexts(from, to, old, params);
+                                })))
                     return false;
                 TProgressRec progress = io.ProgressRecord();
                 work.SetPosition(0);
