@@ -1049,6 +1049,11 @@ TEST_F(EditorWindow, AFrameThatIsDraggedOverThePictureSelectsFiguresAndWholeGrou
     EXPECT_EQ(frame(700, 1000), (TPXArrayOfInteger{2}));
     EXPECT_EQ(frame(100, 400), (TPXArrayOfInteger{1, 3}));
     EXPECT_EQ(frame(2000, 2500), TPXArrayOfInteger{});
+    // It may begin upon a figure that can't be moved.
+    view.GetLayer(2).SetFillColor(clBlue);
+    view.GetLayer(2).SetLocked(true);
+    hand.Drag({{view.XBmp2Scr(1000), view.YBmp2Scr(350)}, {view.XBmp2Scr(1600), view.YBmp2Scr(450)}});
+    EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2, 3}));
 }
 
 TEST_F(EditorWindow, WhoPicksFiguresOneByOneDoesNotMeanThePictureBelowThem) {

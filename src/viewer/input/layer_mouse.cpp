@@ -140,8 +140,10 @@ void TLayerMouse::BeginMoving(TShiftState shift, TPoint point) {
         else if (fView.SetLayersCurrentEx(0, true, true, true))
             fView.DoLayerNotify(0, pxlSelected);
     }
-    // Over a background that stays where it is, a drag selects what lies upon it.
-    const bool isHeld = layer == 0 && Wants(loProtectBackground) && fView.GetLayer(0).Locked();
+    // What is locked stays where it is: a drag from there selects, as one from empty ground does. But over a
+    // background that isn't protected it would select that, too.
+    const bool isHeld =
+        layer >= 0 && fView.GetLayer(layer).Locked() && (layer > 0 || Wants(loProtectBackground));
     if (fView.SelectLayerByUser(layer, shift) < 0 || isHeld) {
         fDragSelectingLayers =
             Wants(loAllowMultiSelect) && Wants(loDragSelection) && !shift.Has(ssCtrl) && !shift.Has(ssShift);

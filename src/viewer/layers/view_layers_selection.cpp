@@ -116,13 +116,15 @@ void TPixolanView::LayersSelectRange(const TRect& screenRect) {
                    ? PolygonIntersectsRect(range, static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts())
                    : RectIntersectsRect(range, layer.ClientAreaBox());
     };
-    std::set<int> groups; // each is selected as a whole
+    std::set<int> touched, groups; // a group is selected as a whole
     for (int i = 0; i < LayersCount(); ++i)
-        if (isTouched(i))
+        if (isTouched(i)) {
+            touched.insert(i);
             groups.insert(LayerAt(i).GroupIndex());
+        }
     groups.erase(0); // of those that have none
     for (int i = 0; i < LayersCount(); ++i)
-        MarkLayer(i, isTouched(i) || groups.contains(LayerAt(i).GroupIndex()), true);
+        MarkLayer(i, touched.contains(i) || groups.contains(LayerAt(i).GroupIndex()), true);
     if (const std::vector<int> selected = LayersOf(pxliSelected);
         !selected.empty() && !CurrentLayer()->Selected()) {
         SetLayersCurrentEx(selected.back(), true, false, false);
