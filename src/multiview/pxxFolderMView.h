@@ -85,7 +85,7 @@ public:
     // With `promptForName` the name is only a proposal.
     bool CreateNewFolder(const QString& folderName, bool promptForName);
 
-    // Dragging the selected files to other programs, and files from there into the folder.
+    // Dragging the selected files to other programs and into subfolders, and files of others into the folder.
     bool AllowDrag = false;
     bool AllowDrop() const { return fDragDrop.EnableDropping(); }
     void SetAllowDrop(bool allow) { fDragDrop.SetEnableDropping(allow); }

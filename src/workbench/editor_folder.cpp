@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QMenu>
 #include <QProgressDialog>
+#include <QStatusBar>
 #include <QThread>
 #include <QToolBar>
 #include <QToolButton>
@@ -133,6 +134,10 @@ void TEditorWindow::FollowFolder() {
     };
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         FollowFile(oldName, newName);
+        // A hand may slip with a file over a folder.
+        if (const QString folder = ExtractFilePath(newName);
+            !folder.isEmpty() && folder != ExtractFilePath(oldName))
+            statusBar()->showMessage(ExtractFileName(newName) + " has been moved to " + folder);
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {

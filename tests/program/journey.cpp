@@ -285,6 +285,15 @@ public:
         EXPECT_EQ(read("original.png"), second);
     }
 
+    void SortFiles() {
+        QDir(fFolder.path()).mkdir("documents");
+        const QPoint documents = CellOf("documents");
+        Drag(fWindow.Folder(), CellOf("edited.pdf"), documents);
+        Await("the document in its folder",
+              [&] { return fWindow.Folder().FilenameToIndex(fFolder.filePath("edited.pdf")) < 0; });
+        EXPECT_TRUE(QFile::exists(fFolder.filePath("documents/edited.pdf")));
+    }
+
     void PasteIntoNextPhotograph() {
         OpenFromFolder("edited.jpg");
         Press("ctrl+c");
@@ -582,7 +591,7 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
             for (const auto step :
                  {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain, &TJourney::ScanAndPrint,
                   &TJourney::TakeFrameFromFilm, &TJourney::TurnFileOfEditedPicture, &TJourney::TypeAhead,
-                  &TJourney::PasteIntoNextPhotograph})
+                  &TJourney::SortFiles, &TJourney::PasteIntoNextPhotograph})
                 if (!HasFatalFailure())
                     (journey.*step)();
         } catch (const std::exception& error) {

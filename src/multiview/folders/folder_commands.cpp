@@ -232,24 +232,36 @@ bool TPixolanFolderMView::PasteFilesFromClipboard() {
     return succeeded;
 }
 
-void TPixolanFolderMView::DragSelection() {
-    const QStringList files = FilesToWorkOn();
-    if (AllowDrag && !files.isEmpty())
-        Refreshed([&] {
-            return fDragDrop.InitiateDragging(files, {pxdaCopy, pxdaMove}, ThumbWidth()) != pxdCanceled;
-        });
+// The subfolder under the mouse, or the one that is shown. None where the files are already: they stay as
+// they are.
+static QString DropFolder(TPixolanFolderMView& view, TPoint place, const QStringList& files) {
+    const QString name = view.ImageFileName(view.ImageAtPos(place.X, place.Y));
+    const QString folder = IsDirectoryPath(name) ? TPixolanFolderMView::NormalizeFolder(name) : view.Folder();
+    return files.contains(name) || ExtractFilePath(files.value(0)) == folder ? QString() : folder;
 }
 
+// Into a subfolder of this view they are moved as in file managers, and copied with the Ctrl key.
+void TPixolanFolderMView::DragSelection() {
+    const QStringList files = FilesToWorkOn();
+    if (!AllowDrag || files.isEmpty())
+        return;
+    const TControlScope drops = AtEnd([this, allow = AllowDrop()] { SetAllowDrop(allow); });
+    SetAllowDrop(true);
+    const auto chooseEffect = [&](int x, int y, TShiftState shift, TPXDropEffect& effect) {
+        effect = DropFolder(*this, {x, y}, files).isEmpty() ? pxdeNone
+                 : shift.Has(ssCtrl)                        ? pxdeCopy
+                                                            : pxdeMove;
+    };
+    const TControlScope effects = Temporarily(fDragDrop.OnGetDragDropEffect, chooseEffect);
+    Refreshed([&] {
+        return fDragDrop.InitiateDragging(files, {pxdaCopy, pxdaMove}, ThumbWidth()) != pxdCanceled;
+    });
+}
+
+// The source is never told of a move: it would delete what has been moved here already.
 void TPixolanFolderMView::TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect) {
-    const int idx = ImageAtPos(place.X, place.Y);
-    const QString folder =
-        IsDirectoryPath(ImageFileName(idx)) ? NormalizeFolder(ImageFileName(idx)) : fFolder;
-    const bool move = effect == pxdeMove;
-    // Files that were let go where they came from stay as they are. The source is never told of a move: it
-    // would delete what has been moved here already.
-    const bool cameFromThere =
-        ExtractFilePath(files.value(0)) == folder || files.contains(ImageFileName(idx));
-    effect = !cameFromThere && BringFiles(files, folder, move) ? pxdeCopy : pxdeNone;
+    const bool succeeded = BringFiles(files, DropFolder(*this, place, files), effect == pxdeMove);
+    effect = succeeded ? pxdeCopy : pxdeNone;
 }
 
 // ---- Naming ----
