@@ -392,10 +392,10 @@ TEST_F(LayerTools, AFigureThatIsGivenUpIsInNoStepOfThoseWhoHearOfIt) {
         TPXLayerEvent Event;
         const std::function<void()>& Deed;
         int Steps;
-    } const cases[] = {{mlCreateShapeLayers, pxlBeforeRemove, add, 1},
-                       {mlCreateShapeLayers, pxlBeforeRemove, save, 1},
-                       {mlClickCreateLineLayers, pxlBeforeRemove, add, 1},
-                       {mlCreateImageLayers, pxlNewLayer, paint, 0}};
+    } const cases[] = {
+        {mlCreateShapeLayers, pxlBeforeRemove, add, 1},     {mlCreateShapeLayers, pxlBeforeRemove, save, 1},
+        {mlClickCreateLineLayers, pxlBeforeRemove, add, 1}, {mlCreateShapeLayers, pxlCreating, add, 1},
+        {mlClickCreateLineLayers, pxlNewLayer, add, 1},     {mlCreateImageLayers, pxlNewLayer, paint, 0}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         view.SetMouseInteractLayers({each.Mode});
@@ -413,6 +413,41 @@ TEST_F(LayerTools, AFigureThatIsGivenUpIsInNoStepOfThoseWhoHearOfIt) {
         EXPECT_EQ(view.Proc().UndoCount(), each.Steps);
         view.Proc().Undo();
         EXPECT_EQ(view.LayersCount(), 1);
+    }
+}
+
+TEST_F(LayerTools, WhatAHandlerAddsToAFigureThatIsBeingDrawnIsUndoneAfterIt) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode} -
+                         TPXLayerOptions{loAutoPromptForImage});
+    int heard = 0;
+    const auto hear = [&] {
+        if (++heard == 1)
+            view.LayersInsert(1, pxlkText, 5, 5, 50, 50);
+    };
+    view.OnLayerNotifyEx = [&](TPixolanView&, int, TPXLayerEvent event) {
+        if (event == pxlCreating)
+            hear();
+    };
+    view.OnMeasure = [&](auto&&...) { hear(); };
+    struct {
+        TPXMouseInteract General;
+        TPXMouseInteractLayers Layers;
+        std::vector<int> Undone; // layers that are left after each undo
+    } const cases[] = {{{}, {mlCreateShapeLayers}, {3, 2, 1}},
+                       {{}, {mlCreateImageLayers}, {3, 2, 1}},
+                       {{}, {mlDrawCreatePolylineLayers}, {3, 2, 1}},
+                       {{miMeasureRect}, {}, {2, 1}},
+                       {{miMeasureLength}, {}, {2, 1}}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        view.SetMouseInteractGeneral(each.General);
+        view.SetMouseInteractLayers(each.Layers);
+        heard = 0;
+        Drag({{50, 50}, {150, 120}, {100, 180}});
+        std::vector<int> undone{view.LayersCount()};
+        for (; view.Proc().CanUndo(); undone.push_back(view.LayersCount()))
+            view.Proc().Undo();
+        EXPECT_EQ(undone, each.Undone);
     }
 }
 

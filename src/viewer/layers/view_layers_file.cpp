@@ -18,6 +18,7 @@
 #include "viewer/layers/layers_file.h"
 #include "viewer/layers/page_layers.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -41,8 +42,10 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     if (progress)
         Fire(progress, &IO(), 0);
     std::vector<int> saved = LayersOf(selectedOnly ? pxliSelected : pxliAll);
+    const TDraftLayer* draft = IsMemoryVersion(version) ? FindDraft(*this) : nullptr;
     std::erase_if(saved, [&](int index) {
-        return (index == 0 && excludeLayer0) || (excludeImageLayers && LayerAt(index).Kind() == pxlkImage);
+        return (draft && index == draft->Index()) || (index == 0 && excludeLayer0) ||
+               (excludeImageLayers && LayerAt(index).Kind() == pxlkImage);
     });
     // Its edge cuts nothing off where they go.
     const bool leavesBackground = selectedOnly && !saved.empty() && saved.front() != 0;

@@ -23,7 +23,7 @@
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
-#include "viewer/tools/tool_support.h"
+#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -202,7 +202,10 @@ public:
         if (!fView.LoadSelectionFromStream(stream))
             TPXLayerRecord::RaiseCorrupt();
     }
-    QByteArray SaveSelected() override { return fView.SaveSelected(); }
+    QByteArray SaveSelected() override {
+        const TDraftLayer* draft = FindDraft(fView);
+        return draft ? draft->SelectedBefore() : fView.SaveSelected();
+    }
     void LoadSelected(const QByteArray& selected) override { fView.LoadSelected(selected); }
     void SaveLayerRecords(TStream& stream) override { stream.WriteBytes(pixolan::SaveLayerRecords(fView)); }
     void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) override {

@@ -73,8 +73,7 @@ bool TDraftLayer::HaveOthersChanged() {
 void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
     fView.UpdateLayers(); // what a program has changed before is no part of the drawing
     fOthers = ChangesOfOthers();
-    const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
-    fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
+    fUndoStep.reset();
     fSelectedBefore = fView.SaveSelected();
     TLayerRef inserted;
     bool isRefused = true;
@@ -87,8 +86,10 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
                 Remove();
         });
         fExists = true;
+        if (!isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser))
+            SaveUndo(kind);
         // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
-        fView.InsertLayer(fView.LayersCount(), {kind, 0, 0, box.width, box.height, nullptr, true, savesUndo},
+        fView.InsertLayer(fView.LayersCount(), {kind, 0, 0, box.width, box.height, nullptr},
                           [&](TPXLayer& layer) {
                               fLayer = inserted = {fView, layer};
                               layer.SetPosX(box.x);
@@ -109,14 +110,33 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
         fView.DoLayerNotify(Index(), pxlNewLayer);
 }
 
+void TDraftLayer::SaveUndo(TPXLayerKind kind) {
+    fUndoStep = fView.Fire(std::function([&] {
+        return fView.Proc().SaveUndo(LookupMsgWord(NewLayerCaption(kind)), pxuObjectsAndLayers, true,
+                                     NewLayerOperation(kind));
+    }));
+}
+
 void TDraftLayer::Keep() {
+    const TControlScope end = fView.AtEnd([this] {
+        fLayer = {};
+        fExists = false;
+    });
+    const int index = Index();
+    if (fUndoStep && index > 0) {
+        fView.Proc().ClearUndoOfLayer(index); // what handlers have painted on it is part of it
+        // Their other steps were saved without it, so they come first.
+        if (const TPXUndoStep begun = *fUndoStep; begun && begun->Info.Id != fView.Proc().GetUndoInfo(0).Id) {
+            SaveUndo(fLayer.Layer()->Kind());
+            fView.Proc().TakeBack(begun);
+        }
+    }
+    fLayer = {}; // the step of a merge holds it
     fView.MakePixelsSquare();
-    if (fView.LayerOptions().Has(loAutoMergeNewLayers) && Index() > 0)
-        fView.LayersMerge(0, Index(), true);
+    if (fView.LayerOptions().Has(loAutoMergeNewLayers) && index > 0)
+        fView.LayersMerge(0, index, true);
     else
         fView.Update();
-    fLayer = {};
-    fExists = false;
 }
 
 void TDraftLayer::Remove() {
@@ -127,7 +147,7 @@ void TDraftLayer::Remove() {
         return;
     if (fUndoStep) {
         fView.Proc().ClearUndoOfLayer(index); // steps of handlers that have painted on it
-        TakeBackUndoStep(fView, *fUndoStep);
+        fView.Proc().TakeBack(*fUndoStep);
     }
     fView.DoLayerNotify(index, pxlBeforeRemove);
     TakeAway();

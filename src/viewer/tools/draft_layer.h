@@ -9,7 +9,7 @@
 #include <QDateTime>
 #include <QUuid>
 
-#include "processing/component/operation_codes.h"
+#include "processing/component/undo.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
@@ -27,6 +27,8 @@ public:
     int Index() const { return fLayer.Index(); }
     TPXLayer* Layer() const { return fLayer.Layer(); }
     const TLayerRef& Ref() const { return fLayer; }
+    // What was selected before it began.
+    const QByteArray& SelectedBefore() const { return fSelectedBefore; }
     // Whether another layer has come, gone or changed since it began, or since this was asked.
     bool HaveOthersChanged();
 
@@ -41,16 +43,20 @@ public:
 private:
     using TChanges = std::vector<std::pair<QUuid, QDateTime>>;
     TChanges ChangesOfOthers() const;
+    void SaveUndo(TPXLayerKind kind);
     void TakeAway();
 
     TPixolanView& fView;
     TChanges fOthers;
     TLayerRef fLayer;
     bool fExists = false;
-    bool fIsLeaving = false; // those who hear of it are being told
-    std::optional<TPXOperation> fUndoStep;
+    bool fIsLeaving = false;              // those who hear of it are being told
+    std::optional<TPXUndoStep> fUndoStep; // null where there was no room for it
     QByteArray fSelectedBefore;
 };
+
+// The one that stands in the view, which no undo step holds; nullptr when there is none.
+const TDraftLayer* FindDraft(TPixolanView& view);
 
 // When the user has ended the editing: a text that was drawn and left empty would stay without being seen.
 void RemoveEmptyText(TPixolanView& view, int layer);

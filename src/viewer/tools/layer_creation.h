@@ -22,6 +22,7 @@ public:
     bool Active() const { return fDraft.Exists(); }
     // A press there begins a new layer, and doesn't handle one that exists.
     bool BeginsAt(TPoint point) const { return fEnabled && !IsForLayerHandling(point); }
+    const TDraftLayer& Draft() const { return fDraft; }
     int CreatingLayerIndex() const { return fDraft.Index(); } // -1: none
     // What has been dragged out, in pixels of the picture.
     int SelX() const { return Sel().x; }

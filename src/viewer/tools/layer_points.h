@@ -30,6 +30,7 @@ public:
     bool IsRuler = false;
 
     bool Active() const { return fTask == TTask::Creating || fTask == TTask::Editing; }
+    const TDraftLayer& Draft() const { return fDraft; }
     int EditingLayerPoint() const { return fEditingLayerPt; } // -1: none
     // What has been clicked so far is a figure, also without the point that follows the mouse.
     bool HasFigure() const;

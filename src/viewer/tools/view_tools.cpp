@@ -113,6 +113,13 @@ TPXLayerPointsInteraction& TPixolanView::LayerPointsTool() {
     return ToolOf<TPXLayerPointsInteraction>(*this);
 }
 
+const TDraftLayer* FindDraft(TPixolanView& view) {
+    for (const TDraftLayer* draft : {&view.LayerCreateTool().Draft(), &view.LayerPointsTool().Draft()})
+        if (draft->Index() > 0)
+            return draft;
+    return nullptr;
+}
+
 TPXButtonInteraction& TPixolanView::ButtonParams() {
     return ToolOf<TPXButtonInteraction>(*this);
 }
