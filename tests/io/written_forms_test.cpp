@@ -9,6 +9,7 @@
 #include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "platform/files/streams.h"
@@ -423,5 +424,31 @@ TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightness) {
         io.SaveToFile(name, 0);
         ASSERT_TRUE(again.LoadFromFile(name, true));
         EXPECT_EQ(again.PXBitmap()->Pixels(1, 0).g, shown);
+    }
+}
+
+// A sharp filter leaves some that are lighter than white.
+TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightnessWhenResized) {
+    for (const QString depth : {"32", "64"}) {
+        SCOPED_TRACE(qPrintable(depth));
+        Run("convert -size 40x30 xc:gray60 -fill white -draw 'rectangle 5,5 20,15' -alpha off -compress zip "
+            "-define quantum:format=floating-point -depth " +
+            depth + " edges.tif");
+        TPixolanIO io, again;
+        for (TPixolanIO* each : {&io, &again})
+            each->SetNativePixelFormat(true);
+        ASSERT_TRUE(io.LoadFromFile(fFolder->filePath("edges.tif"), true));
+        TPXBitmap& picture = *io.PXBitmap();
+        ASSERT_EQ(picture.PixelFormat(), px32f);
+        EXPECT_NEAR(picture.Pixels_px32f(0, 0), 0.6, 0.01);
+        TPixolanProc(picture).Resample(100, 75, rfLanczos3);
+        TPXBitmap range(picture);
+        range.AutoCalcBWValues();
+        EXPECT_GT(range.WhiteValue(), 1);
+        const QString saved = fFolder->filePath("saved.tif");
+        io.SaveToFile(saved, 0);
+        ASSERT_TRUE(again.LoadFromFile(saved, true));
+        EXPECT_TRUE(again.PXBitmap()->Equals(picture));
+        EXPECT_EQ(WayBackInto(saved, again), TWayBack::WholeFile);
     }
 }

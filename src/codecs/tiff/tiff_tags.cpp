@@ -68,6 +68,17 @@ static int ReadInt(const TPXTIFFIFDReader& directory, uint16_t tag, int otherwis
     return ClampedInt(directory.ReadInteger(tag, item, otherwise));
 }
 
+// Its type is that of the samples.
+static double ReadSample(const TPXTIFFIFDReader& directory, uint16_t tag, double otherwise) {
+    const int index = directory.FindTAG(tag);
+    if (index < 0)
+        return otherwise;
+    const int64_t value = directory.GetItem(index, 0);
+    return directory.GetDataType(index) == tdFloat    ? std::bit_cast<float>(int32_t(value))
+           : directory.GetDataType(index) == tdDouble ? std::bit_cast<double>(value)
+                                                      : double(value);
+}
+
 static std::vector<TRGB> ReadColorMap(const TPXTIFFIFDReader& directory, int bitsPerSample) {
     const std::vector<int64_t> values = directory.ReadArrayIntegers(320);
     // All reds, then all greens, then all blues, of 16 bits each. Some writers use 8 bits.
@@ -116,8 +127,7 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
     if (page.RowsPerStrip <= 0)
         page.RowsPerStrip = page.ImageHeight;
     page.SampleFormat = ReadInt(ifd, 339, tsUnsigned);
-    page.IsShownFrom0To1 =
-        ifd.ReadInteger(340, 0, -1) == 0 && ifd.ReadInteger(341, 0, 0) == std::bit_cast<int32_t>(1.0f);
+    page.IsShownFrom0To1 = ReadSample(ifd, 340, -1) == 0 && ReadSample(ifd, 341, -1) == 1;
     page.PhotometricInterpretation = ReadInt(ifd, 262, page.SamplesPerPixel == 1 ? tpBlackIsZero : tpRGB);
     page.PlanarConfiguration = ReadInt(ifd, 284, 1);
     page.Orientation = ReadInt(ifd, 274, 1);

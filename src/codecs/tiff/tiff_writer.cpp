@@ -90,8 +90,11 @@ std::vector<uint16_t> ColorMapValues(const std::vector<TRGB>& palette) {
 
 // Where greys with a fraction show black and white. Without it, readers go by the darkest and the lightest
 // one of them.
-void WriteGreyRange(TPXTIFFIFDWriter& directory, TStream& stream, const TPXBitmap& greys) {
-    for (int y = 0; y < greys.Height(); ++y)
+void WriteGreyRange(TPXTIFFIFDWriter& directory, TStream& stream, const TPXBitmap& greys,
+                    const TIOParams& params) {
+    // Those of a file were brought there, and some may have left since, when the picture was resized.
+    const bool wereThere = params.FileTypeAsRead() == ioTIFF && params.TIFF_Normalize32fImages;
+    for (int y = 0; y < greys.Height() && !wereThere; ++y)
         for (const float grey : std::span(greys.Row<float>(y), size_t(greys.Width())))
             if (!(grey >= 0 && grey <= 1))
                 return;
@@ -99,7 +102,8 @@ void WriteGreyRange(TPXTIFFIFDWriter& directory, TStream& stream, const TPXBitma
     directory.WriteValues(stream, 341, tdFloat, TiffBytes(1.0f, true));
 }
 
-void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page) {
+void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page,
+                     const TIOParams& params) {
     directory.WriteSingleLong(256, uint32_t(page.Image().Width()));
     directory.WriteSingleLong(257, uint32_t(page.Image().Height()));
     directory.WriteMultiShort(stream, 258,
@@ -111,7 +115,7 @@ void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
         directory.WriteSingleShort(338, teUnassociatedAlpha);
     if (page.BitsPerSample == 32) {
         directory.WriteSingleShort(339, tsFloat);
-        WriteGreyRange(directory, stream, page.Image());
+        WriteGreyRange(directory, stream, page.Image(), params);
     }
     if (page.Predictor != 1)
         directory.WriteSingleShort(317, uint16_t(page.Predictor));
@@ -182,7 +186,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
-    WriteSampleTags(directory, stream, page);
+    WriteSampleTags(directory, stream, page, params);
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params, written);
     std::vector<uint32_t> copies;
