@@ -179,6 +179,18 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     }
 }
 
+// They have the IPTC records a second time, alone.
+TEST_F(MetadataRoads, AWebAddressComesAlsoFromPngFilesOfOtherPrograms) {
+    Exiftool({"-overwrite_original", "-IPTC:City=Zug", "-Photoshop:URL=http://example.org", fPhoto});
+    Shell(fFolder.path(), "convert photo.jpg theirs.png");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Path("theirs.png"), false));
+    for (const char* name : {"ours.png", "ours.jpg"}) {
+        io.SaveToFile(Path(name), 0);
+        EXPECT_EQ(Tag(Path(name), "IPTC:City") + Tag(Path(name), "Photoshop:URL"), "Zughttp://example.org");
+    }
+}
+
 TEST_F(MetadataRoads, AGifFileCarriesAnXmpPacket) {
     TPixolanIO io, again;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));

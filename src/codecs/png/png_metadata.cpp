@@ -152,9 +152,12 @@ void TMetadataReader::TakeRawProfile(const QByteArray& kind, const QByteArray& b
         ReadXmpMarkers({block}, fParams);
     } else if (kind == "xmp") {
         fParams.SetXMP_Info(block);
-    } else if (kind == "iptc") {
-        fParams.IPTC_Info().LoadFromStandardBuffer(block);
-        fParams.TIFF_PhotoshopImageResources = RightsResources(block);
+    } else if (kind == "iptc" || kind == "8bim") {
+        // Some programs write both: the records alone, and what an image editor keeps beside them.
+        if (TPXIPTCInfoList records; records.LoadFromStandardBuffer(block))
+            fParams.IPTC_Info().Assign(records);
+        if (const QByteArray rights = RightsResources(block); !rights.isEmpty())
+            fParams.TIFF_PhotoshopImageResources = rights;
     }
 }
 
