@@ -141,7 +141,8 @@ TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
 
 TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     const QString address = "http://example.org/photographs";
-    Exiftool({"-overwrite_original", "-IFD0:Rating=3", "-Photoshop:URL=" + address, fPhoto});
+    Exiftool({"-overwrite_original", "-IFD0:Rating=3", "-DocumentName=album", "-PageName=front",
+              "-TargetPrinter=press", "-Photoshop:URL=" + address, fPhoto});
     QByteArray photo = ReadFile(fPhoto);
     // Some programs write a long number where a short one is usual.
     const QByteArray rating = QByteArray::fromHex("4647 0300 0100 0000 0300 0000");
@@ -174,6 +175,9 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
         EXPECT_EQ(Tag(Path("back.jpg"), "OffsetTime"), "+02:00");
         EXPECT_EQ(Tag(Path("back.jpg"), "LensInfo"), "24 70 2.8 4");
         EXPECT_EQ(Tag(Path("back.jpg"), "HostComputer"), "host");
+        EXPECT_EQ(Tag(Path("back.jpg"), "DocumentName"), "album");
+        EXPECT_EQ(Tag(Path("back.jpg"), "PageName"), "front");
+        EXPECT_EQ(Tag(Path("back.jpg"), "TargetPrinter"), "press");
         EXPECT_EQ(Tag(Path("back.jpg"), "XMP:Title"), "title");
         EXPECT_EQ(Tag(Path("back.jpg"), "Photoshop:URL"), hasAddress ? address : "");
     }

@@ -58,11 +58,12 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
     ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
     bool hasMetadata = page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0;
-    // What the parameters have no field for: one text, and what scanners, maps and microscopes add.
-    constexpr uint16_t HostComputer = 316, FirstPrivate = 32768, Known[] = {33432, 34665, 34853};
+    // What the parameters have no field for: two texts, and what scanners, maps and microscopes add.
+    constexpr uint16_t HostComputer = 316, TargetPrinter = 337, FirstPrivate = 32768,
+                       Known[] = {33432, 34665, 34853};
     for (int i = 0; i < ifd.NumTags(); ++i) {
         const uint16_t tag = ifd.GetTagID(i);
-        hasMetadata |= tag == HostComputer ||
+        hasMetadata |= tag == HostComputer || tag == TargetPrinter ||
                        (tag >= FirstPrivate && !BelongsToPicture(tag) && std::ranges::count(Known, tag) == 0);
     }
     if (hasMetadata)

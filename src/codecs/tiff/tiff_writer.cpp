@@ -72,6 +72,8 @@ void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& p
                       TTIFFWrittenParts& written) {
     if (HasExifToWrite(params))
         return WriteExif(directory, stream, params, written);
+    WriteText(directory, stream, 269, params.TIFF_DocumentName);
+    WriteText(directory, stream, 285, params.TIFF_PageName);
     if (const QByteArray& text = params.EXIF_ImageDescription; !text.isEmpty())
         WriteShared(directory, stream, written, {270, tdAscii, text + '\0'});
     WriteResolution(directory, stream, params);
@@ -134,8 +136,6 @@ void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
 
 void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
     directory.WriteSingleLong(254, uint32_t(params.TIFF_NewSubfileType));
-    WriteText(directory, stream, 269, params.TIFF_DocumentName);
-    WriteText(directory, stream, 285, params.TIFF_PageName);
     if (params.TIFF_XPos != 0)
         directory.WriteSingleRational(stream, 286, params.TIFF_XPos);
     if (params.TIFF_YPos != 0)
