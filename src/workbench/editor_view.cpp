@@ -185,9 +185,9 @@ void TEditorWindow::SetUpView() {
 
 // ---- Mouse ------------------------------------------------------------------------------------------------
 
-// Around the view lie the window's own tools. So a small toolbar stays in it: above what it serves, else
-// below that. It never covers the handle.
-static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge, const QRect& handle = {}) {
+// Around the view lie the window's own tools, so a small toolbar stays in it: above or below one of these
+// things of the view, and over none of them. Where there isn't room for that, the first ones matter most.
+static void KeepInView(TPixolanView& view, QWidget& toolbar, const QList<QRect>& things) {
     constexpr int gap = 4;
     const QRect area(view.mapToGlobal(QPoint()), view.size());
     QRect place = toolbar.geometry();
@@ -195,27 +195,43 @@ static void KeepInView(TPixolanView& view, QWidget& toolbar, int lowerEdge, cons
     place.moveLeft(std::max(place.left(), area.left()));
     // One that is wider than the view ends with the screen.
     place.moveRight(std::min(place.right(), view.screen()->availableGeometry().right()));
-    const auto leaveHandle = [&] {
-        if (place.intersects(handle.translated(area.topLeft())))
-            place.moveBottom(area.top() + handle.top() - gap);
+    const int proposed = place.top();
+    const auto findsRoom = [&](int count) {
+        const QList<QRect> kept = things.first(std::min<int>(count, things.size()));
+        const auto isFree = [&](int top) {
+            place.moveTop(top);
+            const QRect covered = place.translated(-area.topLeft());
+            return top >= area.top() && place.bottom() <= area.bottom() &&
+                   std::ranges::none_of(kept, [&](const QRect& thing) { return thing.intersects(covered); });
+        };
+        return isFree(proposed) || std::ranges::any_of(kept, [&](const QRect& thing) {
+                   return isFree(area.top() + thing.top() - gap - place.height()) ||
+                          isFree(area.top() + thing.bottom() + gap);
+               });
     };
-    leaveHandle();
-    if (place.top() < area.top())
-        place.moveTop(area.top() + std::max(lowerEdge, handle.bottom()) + gap);
-    place.moveBottom(std::min(place.bottom(), area.bottom()));
-    leaveHandle(); // there is room neither above nor below
+    if (!findsRoom(things.size()) && !findsRoom(2) && !findsRoom(1))
+        place.moveBottom(area.bottom());
     toolbar.setGeometry(place);
 }
 
-// The round one that turns the selected layer. It isn't there while the points of a line can be moved.
-static QRect TurningHandle(TPixolanView& view) {
-    const TPXMouseInteractLayers mode = view.MouseInteractLayers();
-    TPXLayer& layer = view.FirstSelectedLayer();
-    if (!mode.Has(mlRotateLayers) || (mode.Has(mlEditLayerPoints) && layer.SupportsFeature(pxlfPointEditing)))
-        return {};
-    const QRect grip = view.GetLayerGripRects(layer.LayerIndex()).back().ToQt();
+static QRect InWidget(const TPixolanView& view, const TRect& box) {
     const double ratio = view.devicePixelRatioF();
-    return {grip.topLeft() / ratio, grip.size() / ratio};
+    return QRectF(box.Left / ratio, box.Top / ratio, box.Width() / ratio, box.Height() / ratio)
+        .toAlignedRect();
+}
+
+// The round handle that turns the selected figure, and all that is selected. The handle isn't there while the
+// points of a line can be moved.
+static QList<QRect> SelectedThings(TPixolanView& view) {
+    const TPXMouseInteractLayers mode = view.MouseInteractLayers();
+    TPXLayer& first = view.FirstSelectedLayer();
+    QList<QRect> things;
+    if (mode.Has(mlRotateLayers) && !(mode.Has(mlEditLayerPoints) && first.SupportsFeature(pxlfPointEditing)))
+        things << InWidget(view, view.GetLayerGripRects(first.LayerIndex()).back());
+    things << InWidget(view, first.ClientAreaBox());
+    for (const int layer : view.LayersSelectedList())
+        things << InWidget(view, view.GetLayer(layer).ClientAreaBox());
+    return things;
 }
 
 // That a click means: by its words, or within its frame, which is seen while it is selected. A locked one is
@@ -240,11 +256,10 @@ void TEditorWindow::SetUpMouse() {
                               TPXHoverToolbarEventType event) {
         if (event != pxhtPosition)
             return;
-        const bool isForLayer = toolbar.ButtonMode() == pxvLayerSelection;
-        const TRect served =
-            isForLayer ? view.FirstSelectedLayer().ClientAreaBox() : view.SelectionScreenBox();
-        KeepInView(view, toolbar, qRound(served.Bottom / view.devicePixelRatioF()),
-                   isForLayer ? TurningHandle(view) : QRect());
+        KeepInView(view, toolbar,
+                   toolbar.ButtonMode() == pxvLayerSelection
+                       ? SelectedThings(view)
+                       : QList{InWidget(view, view.SelectionScreenBox())});
     };
     fView.OnActivateTextEditor = [this](TPixolanView& view, int, QWidget* editor) {
         auto* text = dynamic_cast<TPXRichEdit*>(editor);
@@ -252,7 +267,7 @@ void TEditorWindow::SetUpMouse() {
             return;
         text->OnHoverToolbar = [&view](TPXRichEdit& words, QWidget* toolbar, TPXHoverToolbarEventType event) {
             if (event == pxhtPosition)
-                KeepInView(view, *toolbar, words.geometry().bottom());
+                KeepInView(view, *toolbar, {words.geometry()});
         };
         // Words of a note or another program become as large as those around them, not as they were there.
         text->OnQueryAcceptData = [this](TPXRichEdit& words, const QMimeData& data, bool, bool& handled) {

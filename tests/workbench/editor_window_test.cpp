@@ -1251,6 +1251,16 @@ TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
         const QRect handle = view.GetLayerGripRects(line).back().ToQt().translated(area.topLeft());
         EXPECT_FALSE(view.Toolbar()->geometry().intersects(handle)) << from.X << ", " << from.Y;
     }
+
+    // Nor do they hide a figure that is selected, too.
+    for (const int top : {500, 600})
+        view.LayersAdd(pxlkShape, 900, top, 200, 60);
+    view.SetLayersSelectedList({2, 3});
+    ASSERT_EQ(view.LayersCurrent(), 3);
+    view.Toolbar()->Reposition();
+    for (const int figure : {2, 3})
+        EXPECT_FALSE(view.Toolbar()->geometry().intersects(
+            view.GetLayer(figure).ClientAreaBox().ToQt().translated(area.topLeft())));
 }
 
 TEST_F(EditorWindow, ALineThatHasJustBeenDrawnCanBeTurned) {
