@@ -171,7 +171,8 @@ void TEditorWindow::AddToolbars() {
     addTool(fTextTool, TextIcon);
     fTextTool.BindTo(&fView);
     fCropTool.setCheckable(true);
-    fCropTool.setStatusTip("Drag a frame, then press Enter or click twice in it");
+    fCropTool.setStatusTip("Drag a frame, turn it by its handle where the picture is crooked, then press "
+                           "Enter or click twice in it");
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
         SelectPicture(); // a text would stay selected beside it
         RestMouse();

@@ -205,6 +205,32 @@ TEST_F(Cropping, TheFrameTurnsWithTheMouseAboutItsMiddle) {
     EXPECT_NEAR(Picture().Pixels(Picture().Width() / 2, Picture().Height() / 2).r, inMiddle.r, 2);
 }
 
+TEST_F(Cropping, WhoStraightensAPhotographGetsNoEmptyCorners) {
+    crop.Options.Include(pxcoLimitToBounds);
+    const auto photograph = Pattern(200, 151);
+    const TRect whole{0, 0, 199, 150}, part{7, 60, 90, 148};
+    for (const TRect& frame : {whole, part})
+        for (int end = 5; end < 300; end += 7) {
+            SCOPED_TRACE(end);
+            Show(*photograph, 100);
+            crop.Rotation = 0;
+            crop.SetBitmapPolygon(frame);
+            Drag({{240, 75}, {240, end}});
+            const TRect turned = crop.GetBitmapPolygon();
+            EXPECT_NEAR(double(turned.Width()) / turned.Height(), double(frame.Width()) / frame.Height(),
+                        0.05);
+            ASSERT_TRUE(crop.Enact());
+            EXPECT_FALSE(Picture().HasAlphaChannel());
+        }
+
+    // Turned back, it has its size again.
+    Show(*photograph, 100);
+    crop.Rotation = 0;
+    crop.SetBitmapPolygon(whole);
+    Drag({{240, 75}, {240, 120}, {240, 75}});
+    EXPECT_EQ(crop.GetBitmapPolygon(), whole);
+}
+
 TEST_F(Cropping, TheGripForTurningIsAlwaysInTheView) {
     crop.Options.Include(pxcoRotationGrip);
     view.SetScrollBars(ssBoth);

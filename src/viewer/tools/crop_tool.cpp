@@ -18,6 +18,7 @@ namespace pixolan {
 namespace {
 
 constexpr int RotationStep = 15;
+constexpr int SoftEdge = 3; // pixels at the picture's edge that a turn mixes with nothing
 
 // pxNone unless the state is that of sizing.
 TPXGrip GripOf(TPXCropToolInteractionState state) {
@@ -316,7 +317,29 @@ void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
     if (IsHeldFor(fParent, shift, pxssShift_RotateLock))
         turn = SnapToStep(turn, RotationStep, 0, 0);
     Rotation = fMouseDownRotation + turn;
+    if (Options.Has(pxcoLimitToBounds) && fMode == pxctmRectangle && LockWidth < 1 && LockHeight < 1)
+        ShrinkIntoPicture();
     DoUserInteraction(pxiCropRotating, RoundCoordinate(Rotation));
+}
+
+// Who straightens a photograph so wants no empty corners.
+void TPXCropToolInteraction::ShrinkIntoPicture() {
+    fFrame = fMouseDownFrame;
+    if (Rotation == 0)
+        return;
+    const TDPoint middle = MiddleOf(fFrame);
+    double share = 1;
+    const auto limit = [&](double way, double before, double behind) {
+        if (const double room = (way < 0 ? before : behind) - SoftEdge; room > 0 && std::abs(way) > room)
+            share = std::min(share, room / std::abs(way));
+    };
+    for (const TDPoint& corner : RotatedBitmapPolygon()) {
+        limit(corner.X - middle.X, middle.X, fParent.PXBitmap_Width() - middle.X);
+        limit(corner.Y - middle.Y, middle.Y, fParent.PXBitmap_Height() - middle.Y);
+    }
+    for (TDPoint& corner : fFrame)
+        corner = Between(middle, corner, share);
+    TakePixels();
 }
 
 void TPXCropToolInteraction::Move(TPoint point) {

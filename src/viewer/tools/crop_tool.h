@@ -108,6 +108,7 @@ private:
     void Resize(TShiftState shift, TPoint point);
     void TakeFrame(TCropFrame frame, TPXGrip grip, TShiftState shift);
     void TakePixels();
+    void ShrinkIntoPicture();
     void Rotate(TShiftState shift, TPoint point);
     void Move(TPoint point);
 
