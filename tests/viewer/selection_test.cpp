@@ -152,6 +152,17 @@ TEST_F(Selection, AnOpenPolygonIsClosedByTheCommandThatWorksOnIt) {
     EXPECT_EQ(greenAfter({{20, 20}, {220, 20}}, cut), std::pair(255, 255)) << "a line holds nothing";
 }
 
+TEST_F(Selection, AnOpenPolygonIsBackAfterUndoAndRedo) {
+    view.Proc().Negative();
+    view.SetMouseInteractGeneral({miSelectPolygon});
+    for (const TPoint corner : {TPoint{20, 20}, {220, 20}, {20, 120}})
+        Click(corner);
+    view.Proc().Undo();
+    EXPECT_FALSE(view.Selected());
+    view.Proc().Redo();
+    EXPECT_NEAR(Count(), 10000, 400);
+}
+
 TEST_F(Selection, WandTakesWhatHangsTogetherAndRefusesSeedsOutside) {
     view.PXBitmap()->FillRect(10, 10, 29, 19, clRed);
     view.PXBitmap()->FillRect(100, 10, 119, 19, clRed);

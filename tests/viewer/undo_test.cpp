@@ -629,8 +629,10 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
     view.Update();
     view.SetModified(false);
     const QString selected = Selected();
+    const int steps = view.Proc().UndoCount();
     TMemoryStream stream;
     const std::pair<const char*, std::function<void()>> deeds[] = {
+        {"ungroup", [&] { view.LayersUngroup(false); }},
         {"save", [&] { view.IO().SaveToStream(stream, ioPNG); }},
         {"merge into a file", [&] { view.LayersSaveMergedTo(stream, ioPNG, false); }},
         {"zoom", [&] { view.ZoomIn(); }},
@@ -643,6 +645,7 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
         deed();
         view.Update();
         EXPECT_FALSE(view.Modified()) << name;
+        EXPECT_EQ(view.Proc().UndoCount(), steps) << name;
         EXPECT_EQ(Selected().toStdString(), selected.toStdString()) << name;
     }
     // Whatever a file keeps of a layer tells two documents apart.

@@ -163,6 +163,7 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
         if (GetUndoInfo(0).Id < newest)
             --position;
         fView->EndEditing();
+        fView->EndSelecting(); // only what is selected comes back later
     }
     fListsBefore = {};
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;

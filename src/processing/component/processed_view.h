@@ -68,7 +68,8 @@ public:
     // latter two.
     virtual void StepBegins() {}
     virtual void EndEditing() {}
-    // An operation works on the polygon that the user is still clicking together as it stands.
+    // An operation works on the polygon that the user is still clicking together as it stands, and an undo
+    // keeps it so for a redo.
     virtual void EndSelecting() {}
     // Until the end of the scope nobody hears of a change, and then only when the view is updated.
     [[nodiscard]] virtual TControlScope HeldNotices() { return {std::weak_ptr<const void>(), {}}; }

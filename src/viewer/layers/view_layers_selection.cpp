@@ -200,6 +200,8 @@ int TPixolanView::NewGroupIndex() const {
 }
 
 void TPixolanView::LayersGroup(bool selectedOnly) {
+    if (selectedOnly && LayersOf(pxliSelected).empty())
+        return;
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_GroupLayers, pxuLayer, pxopLayerProperties);
     const int group = NewGroupIndex();
     ChangeLayers(selectedOnly ? pxliSelected : pxliAll, [group](int, TPXLayer& layer) {
@@ -209,8 +211,11 @@ void TPixolanView::LayersGroup(bool selectedOnly) {
 }
 
 void TPixolanView::LayersUngroup(bool selectedOnly) {
+    const int layers = selectedOnly ? pxliSelected : pxliAll;
+    if (std::ranges::none_of(LayersOf(layers), [this](int i) { return LayerAt(i).GroupIndex() != 0; }))
+        return;
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_UngroupLayers, pxuLayer, pxopLayerProperties);
-    ChangeLayers(selectedOnly ? pxliSelected : pxliAll, [](int, TPXLayer& layer) {
+    ChangeLayers(layers, [](int, TPXLayer& layer) {
         layer.SetGroupIndex(0);
         return true;
     });
