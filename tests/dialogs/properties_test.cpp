@@ -596,6 +596,30 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
     EXPECT_EQ(user.Count, 3);
 }
 
+TEST_F(LayerProperties, ANewLayerThatIsCancelledGoesWhateverAHandlerHasDoneMeanwhile) {
+    View.Proc().SetAutoUndo(true);
+    View.Assign(TPXBitmap(90, 60, clWhite));
+    const TPXLayer& own = View.GetLayer(View.LayersAdd(pxsEllipse, 10, 10, 30, 30));
+    View.Update();
+    View.SetModified(false);
+    View.OnNewLayer = [&](TPixolanView&, int, TPXLayerKind kind) {
+        if (kind == pxlkImage)
+            View.Proc().Negative();
+        else if (kind == pxlkShape)
+            View.LayersInsert(1, pxlkText, 5, 5, 50, 50);
+    };
+    const TInDialog<> cancels([](QDialog&) {});
+    const int steps = View.Proc().UndoCount();
+    View.LayersNewLayerDialog(pxlkImage, false, -1);
+    EXPECT_EQ(View.LayersCount(), 2);
+    EXPECT_EQ(View.Proc().UndoCount(), steps);
+    EXPECT_FALSE(View.Modified());
+    View.LayersNewLayerDialog(pxlkShape, false, -1);
+    ASSERT_EQ(View.LayersCount(), 3);
+    EXPECT_EQ(&View.GetLayer(2), &own);
+    EXPECT_TRUE(View.Modified());
+}
+
 namespace {
 
 class BrushProperties : public testing::Test {

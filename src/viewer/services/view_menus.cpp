@@ -212,28 +212,30 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
         wanted.SrcBitmap = &picture;
         wanted.PixelHeight = params.PixelHeightOnScreen();
     }
-    const bool wasModified = Modified();
+    RememberSaved();
     const QByteArray selected = SaveSelected();
     TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), NewLayerCaption(kind),
                         pxuObjectsAndLayers, NewLayerOperation(kind));
     Deselect();
-    const int index =
-        LayersInsertEx(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted);
-    DoNewLayer(index, kind);
+    // Handlers may put others below it, or take it away.
+    const TLayerRef added(
+        *this, LayersInsertEx(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted));
+    DoNewLayer(added.Index(), kind);
     bool confirmed = false;
     const TControlScope end = AtEnd([&] {
-        if (confirmed)
+        if (confirmed) {
             undo.Keep();
-        else if (!TakeBackSquarePixels())
-            LayersRemoveEx(index, false, false, false, true);
-        if (!confirmed)
-            LoadSelected(selected);
-        ImageChange(pxicLayers);
-        if (!confirmed && !wasModified)
-            SetModified(false);
-        Update();
+            return UpdateChanged(pxicLayers);
+        }
+        if (added.Layer())
+            Proc().ClearUndoOfLayer(added.Index()); // what handlers have painted on it
+        if (!TakeBackSquarePixels() && added.Layer())
+            LayersRemoveEx(added.Index(), false, false, false, true);
+        LoadSelected(selected);
+        UpdateChanged(pxicUndone);
     });
-    confirmed = ViewExtensions().ShowLayerProperties(*this, index, LookupMsgWord(NewLayerCaption(kind)));
+    confirmed = added.Layer() && ViewExtensions().ShowLayerProperties(*this, added.Index(),
+                                                                      LookupMsgWord(NewLayerCaption(kind)));
     return confirmed;
 }
 
