@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <QDialog>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QTemporaryDir>
@@ -67,6 +68,13 @@ TEST(FileDragDrop, KeysAndHandlersChooseTheEffect) {
     EXPECT_EQ(Drop(control, files), Qt::IgnoreAction);
     EXPECT_EQ(dropped.size(), 2) << "without actions it still learns of them";
     dragDrop.OnGetDragDropEffect = [](int, int, TShiftState, TPXDropEffect& effect) { effect = pxdeLink; };
+    EXPECT_EQ(Drop(control, files, {}, Qt::LinkAction | Qt::CopyAction), Qt::LinkAction);
+    {
+        QDialog question;
+        question.setModal(true);
+        question.show();
+        EXPECT_EQ(Drop(control, files, {}, Qt::LinkAction | Qt::CopyAction), Qt::IgnoreAction);
+    }
     EXPECT_EQ(Drop(control, files, {}, Qt::LinkAction | Qt::CopyAction), Qt::LinkAction);
     dragDrop.SetEnableDropping(false);
     EXPECT_EQ(Drop(control, files), Qt::IgnoreAction);

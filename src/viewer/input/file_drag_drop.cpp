@@ -1,5 +1,6 @@
 #include "viewer/input/file_drag_drop.h"
 
+#include <QApplication>
 #include <QDrag>
 #include <QDropEvent>
 #include <QMimeData>
@@ -58,8 +59,8 @@ TPXDropEffect TPXFileDragDrop::EffectAt(const QDropEvent& event) const {
     return effect;
 }
 
-// False when the source doesn't offer the effect. Of another program only the action is known that it proposes,
-// and file managers propose to move. They leave that to the target, which may copy as well.
+// False when the source doesn't offer the effect. Of another program only the action is known that it
+// proposes, and file managers propose to move. They leave that to the target, which may copy as well.
 bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) {
     const Qt::DropAction action = ToDropAction(effect);
     Qt::DropActions offered = event.possibleActions();
@@ -102,7 +103,9 @@ bool TPXFileDragDrop::TakeDrag(QDropEvent& drop) {
         Fire(OnBeginFileDrop);
     const QStringList files = DroppedFiles(drop);
     TPXDropEffect effect = EffectAt(drop);
-    const bool isWanted = !files.isEmpty() && OnFileDrop;
+    // A window that waits for the answer to a question takes no files.
+    const QWidget* const question = QApplication::activeModalWidget();
+    const bool isWanted = !files.isEmpty() && OnFileDrop && (!question || question == fDropControl->window());
     if (!isWanted)
         effect = pxdeNone;
     // A control without actions still learns of the files, and only what it agrees to is dropped on it.
