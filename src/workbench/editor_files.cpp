@@ -140,7 +140,7 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     if (fileName.isEmpty() || ((exists || fileName != FileName()) && !MayDiscardPicture()))
         return false;
     fFailedFile.clear();
-    statusBar()->clearMessage();
+    statusBar()->showMessage(std::exchange(fNewsForNext, {}));
     if (exists)
         KeepDepth(fileName, frame);
     const bool isOther = fileName != FileName();

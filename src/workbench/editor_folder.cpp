@@ -134,10 +134,14 @@ void TEditorWindow::FollowFolder() {
     };
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         FollowFile(oldName, newName);
-        // A hand may slip with a file over a folder.
-        if (const QString folder = ExtractFilePath(newName);
-            !folder.isEmpty() && folder != ExtractFilePath(oldName))
-            statusBar()->showMessage(ExtractFileName(newName) + " has been moved to " + folder);
+        // A hand may slip with a file over a folder. Where the file was shown, the next one is opened now.
+        const QString folder = ExtractFilePath(newName);
+        if (folder.isEmpty() || folder == ExtractFilePath(oldName))
+            return;
+        const QString news = ExtractFileName(newName) + " has been moved to " + folder;
+        statusBar()->showMessage(news);
+        if (FileName() == newName)
+            fNewsForNext = news;
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
     fFolder.OnImageLoaded = [this](TPXCustomMView&, int idx) {

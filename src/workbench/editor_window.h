@@ -205,6 +205,7 @@ private:
     QString fFailedFile;     // that the notice is about
     QString fMarkedFile;     // in the folder
     QString fChosenFile;     // that is opened next
+    QString fNewsForNext;    // told when the next file is opened
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
     std::optional<TFileCancel> fSaving;

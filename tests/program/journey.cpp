@@ -292,6 +292,10 @@ public:
         Await("the document in its folder",
               [&] { return fWindow.Folder().FilenameToIndex(fFolder.filePath("edited.pdf")) < 0; });
         EXPECT_TRUE(QFile::exists(fFolder.filePath("documents/edited.pdf")));
+        Await("the news beside the next file", [&] {
+            return !fWindow.windowTitle().startsWith("edited.pdf") &&
+                   fWindow.statusBar()->currentMessage().startsWith("edited.pdf has been moved");
+        });
     }
 
     void PasteIntoNextPhotograph() {
