@@ -40,13 +40,13 @@ void TPXImageEffectsList::Delete(int index) {
 
 void TPXImageEffectsList::SetEnabled(bool value) {
     if (!value)
-        Reset(false);
+        Reset(true);
     fEnabled = value;
 }
 
-// The original is copied only when an effect comes, so a new picture needs nothing that an edit doesn't.
-void TPXImageEffectsList::Reset(bool) {
-    if (!fEnabled)
+// Where something else was edited or undone, the bitmap still holds what the chain shows.
+void TPXImageEffectsList::Reset(bool newPicture) {
+    if (!fEnabled || (!newPicture && fOriginal && HashOfPicture(*fOwner) == fShownDigest))
         return;
     fEffects.clear();
     fShown.clear();

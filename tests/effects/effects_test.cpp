@@ -203,6 +203,26 @@ TEST_F(EffectsChain, GoesOnWhenTheEffectThatFailedIsGone) {
     EXPECT_EQ(picture.Pixels(50, 200).r, before - 50);
 }
 
+TEST_F(EffectsChain, StaysWhenSomethingElseIsUndoneOrGivenUp) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    view.LayersAdd(pxsEllipse, 10, 10, 30, 30);
+    view.SetLayersCurrent(0);
+    TPXBitmap& picture = *view.PXBitmap();
+    picture.SetEffectsChain_Enabled(true);
+    picture.EffectsChain().Add(Brighter(-50));
+    view.Update();
+    view.LayersGroup(false);
+    view.Proc().Undo();
+    EXPECT_EQ(picture.EffectsChain().Count(), 1);
+    view.SetMouseInteractLayers({mlCreateShapeLayers});
+    Press({50, 50});
+    Move({150, 120});
+    Key(Qt::Key_Escape);
+    EXPECT_EQ(picture.EffectsChain().Count(), 1);
+    view.LayersNewLayerDialog(pxlkShape, false); // nobody confirms it
+    EXPECT_EQ(picture.EffectsChain().Count(), 1);
+}
+
 TEST_F(EffectsChain, LeavesWhatOthersDoToThePicture) {
     TPXBitmap& picture = *view.PXBitmap();
     picture.SetEffectsChain_Enabled(true);
