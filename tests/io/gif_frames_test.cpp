@@ -136,7 +136,7 @@ TEST_F(GifFrames, GoBackWithTheTextsThatWereChanged) {
     ASSERT_EQ(texts(), "first\told\t2");
 
     TPixolanIO editor;
-    ASSERT_TRUE(editor.LoadFromFile(fFile + "::2", true));
+    ASSERT_TRUE(editor.LoadFromFile(fFile + "::1", true));
     const QByteArray before = Content();
     ASSERT_EQ(editor.ReplaceFileGIF(fFile), 2);
     EXPECT_EQ(Content(), before);
