@@ -59,7 +59,7 @@ public:
     void SaveLayerRecords(TStream&) override {}
     void LoadLayerRecords(TStream&, const std::function<void()>&) override {}
     void SaveLayers(TStream&) override {}
-    void LoadLayers(TStream&) override {}
+    void LoadLayers(TStream&, int) override {}
 
     bool LiesAmongLayers() override { return PixelHeight() != 1; }
     double PixelHeight() override {

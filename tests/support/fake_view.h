@@ -14,7 +14,7 @@ struct TFakeDocument {
     const std::array<QUuid, 3> Identities{QUuid::createUuid(), QUuid::createUuid(), QUuid::createUuid()};
     std::array<int, 3> Places{}; // stands for the properties of the layers
     int Current = 0;
-    int Edits = 0; // that the view was told of
+    int Edits = 0;            // that the view was told of
     int SavesWithoutRoom = 0; // those that come next
     bool IsSelected = false;
     TPXMask Mask;
@@ -73,7 +73,7 @@ public:
     void SaveSelection(TStream&) override {}
     void LoadSelection(TStream&) override {}
     void SaveLayers(TStream&) override {}
-    void LoadLayers(TStream&) override {}
+    void LoadLayers(TStream&, int) override {}
     void SaveLayerRecords(TStream& stream) override {
         if (fDocument.SavesWithoutRoom > 0 && fDocument.SavesWithoutRoom-- > 0)
             throw std::bad_alloc();

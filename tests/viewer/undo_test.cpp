@@ -882,6 +882,13 @@ TEST_F(UndoSteps, TheResolutionComesBackAlsoWhereThePictureIsGone) {
     EXPECT_EQ(view.DpiX(), 300);
     view.Proc().Redo();
     EXPECT_EQ(view.DpiX(), 150);
+    // Another step has not changed it.
+    view.LayersAdd(pxsRectangle, TRect{20, 20, 90, 90}, clRed, 1, clRed);
+    view.SetDPI(200, 200);
+    view.Proc().Undo();
+    EXPECT_EQ(view.DpiX(), 200);
+    view.Proc().Redo();
+    EXPECT_EQ(view.DpiX(), 200);
 }
 
 // Its box is as before, but not what it is drawn like.

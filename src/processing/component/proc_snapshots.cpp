@@ -171,7 +171,7 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
             if (source == pxuSelection)
                 fView->LoadSelection(*entry.Stream);
             else if (source == pxuObjectsAndLayers)
-                fView->LoadLayers(*entry.Stream);
+                fView->LoadLayers(*entry.Stream, entry.Info.Operation);
             else
                 fView->LoadLayerRecords(*entry.Stream, [&] { RestoreImage(entry); });
         }

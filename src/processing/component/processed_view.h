@@ -136,7 +136,7 @@ public:
     virtual void SaveLayerRecords(TStream& stream) = 0;
     virtual void LoadLayerRecords(TStream& stream, const std::function<void()>& loadMore) = 0;
     virtual void SaveLayers(TStream& stream) = 0;
-    virtual void LoadLayers(TStream& stream) = 0;
+    virtual void LoadLayers(TStream& stream, int operation) = 0; // that of the step
 };
 
 }

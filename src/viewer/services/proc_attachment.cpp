@@ -219,15 +219,17 @@ public:
         stream.WriteValue(params ? params->EXIF_ResolutionUnit : 0);
         fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
-    void LoadLayers(TStream& stream) override {
+    void LoadLayers(TStream& stream, int operation) override {
         const auto dpi = stream.ReadValue<TDPoint>();
         const auto unit = stream.ReadValue<int>();
         const TSize before = PictureSize();
         if (!LoadLayersKeepingParams(fView, stream, false))
             TPXLayerRecord::RaiseCorrupt();
-        // A resolution goes with the pixels that it counts: those of all layers where the picture is gone.
-        // That of an X-ray does so by itself.
-        const bool countsOthers = PictureSize() != before || IsEmptyBackground(fView.GetLayer(0));
+        // A resolution goes with the pixels that it counts; that of an X-ray does so by itself. Where the
+        // picture is gone, they are those of all layers, which become more or fewer only with another
+        // resolution.
+        const bool countsOthers =
+            PictureSize() != before || (operation == pxopResample && IsEmptyBackground(fView.GetLayer(0)));
         if (TIOParams* params = PictureParams();
             params && dpi != TDPoint() && countsOthers && !params->HasDICOM_PixelSpacing()) {
             params->SetExactDpi(dpi.X, dpi.Y);
