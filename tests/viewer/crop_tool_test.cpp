@@ -98,6 +98,9 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
     Show(*Pattern(1000, 700), 20);
     Drag({{0, 0}, {390, 290}});
     EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{0, 0, 999, 699}));
+    crop.Cancel();
+    Drag({{20, 170}, {190, 190}});
+    EXPECT_FALSE(crop.Selected()) << "that was beside the picture";
 
     crop.SetBitmapPolygon(TRect{600, 400, 300, 200});
     crop.Rotation = 150;
@@ -219,6 +222,11 @@ TEST_F(Cropping, WhoStraightensAPhotographGetsNoEmptyCorners) {
             const TRect turned = crop.GetBitmapPolygon();
             EXPECT_NEAR(double(turned.Width()) / turned.Height(), double(frame.Width()) / frame.Height(),
                         0.05);
+            if (end % 2 == 0) { // enlarged again
+                const TPoint grip = crop.RotatedPolygon()[2].ToPoint();
+                Drag({grip, {grip.X + 60, grip.Y + 50}});
+                EXPECT_GE(crop.GetBitmapPolygon().Width(), turned.Width());
+            }
             ASSERT_TRUE(crop.Enact());
             EXPECT_FALSE(Picture().HasAlphaChannel());
         }

@@ -246,7 +246,14 @@ void TPXCropToolInteraction::Hover(TPoint point) {
 }
 
 void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
-    if (!fSelectionValid && ToBitmap(point) == fMouseDownCoords)
+    // A drag beside the picture encloses nothing of it.
+    const TDPoint end = ToBitmap(point);
+    const auto misses = [&](double TDPoint::*along, int size) {
+        const auto [first, last] = std::minmax(fMouseDownCoords.*along, end.*along);
+        return Options.Has(pxcoLimitToBounds) && (last < 0 || first >= size);
+    };
+    if (!fSelectionValid && (end == fMouseDownCoords || misses(&TDPoint::X, fParent.PXBitmap_Width()) ||
+                             misses(&TDPoint::Y, fParent.PXBitmap_Height())))
         return;
     if (!std::exchange(fSelectionValid, true)) {
         // A click changes no layer: only here does a frame begin.
@@ -274,7 +281,10 @@ void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     // The grip is rarely hit in its middle.
     const TDPoint held = GripPoint(shown, grip), press = ToScreen(fMouseDownCoords);
     const TDPoint to(held.X + point.X - press.X, held.Y + point.Y - press.Y);
-    TakeFrame(ToBitmap(DragGrip(shown, Rotation, grip, to, fMode == pxctmPerspective)), grip, shift);
+    TakeShare([&](double share) {
+        const TDPoint place = Between(held, to, share);
+        TakeFrame(ToBitmap(DragGrip(shown, Rotation, grip, place, fMode == pxctmPerspective)), grip, shift);
+    });
     DoUserInteraction(pxiCropSizing, grip);
 }
 
@@ -317,29 +327,42 @@ void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
     if (IsHeldFor(fParent, shift, pxssShift_RotateLock))
         turn = SnapToStep(turn, RotationStep, 0, 0);
     Rotation = fMouseDownRotation + turn;
-    if (Options.Has(pxcoLimitToBounds) && fMode == pxctmRectangle && LockWidth < 1 && LockHeight < 1)
-        ShrinkIntoPicture();
+    TakeShare([&](double share) {
+        for (size_t i = 0; i < fFrame.size(); ++i)
+            fFrame[i] = Between(MiddleOf(fMouseDownFrame), fMouseDownFrame[i], share);
+        if (share < 1)
+            TakePixels();
+    });
     DoUserInteraction(pxiCropRotating, RoundCoordinate(Rotation));
 }
 
-// Who straightens a photograph so wants no empty corners.
-void TPXCropToolInteraction::ShrinkIntoPicture() {
-    fFrame = fMouseDownFrame;
-    if (Rotation == 0)
-        return;
-    const TDPoint middle = MiddleOf(fFrame);
-    double share = 1;
-    const auto limit = [&](double way, double before, double behind) {
-        if (const double room = (way < 0 ? before : behind) - SoftEdge; room > 0 && std::abs(way) > room)
-            share = std::min(share, room / std::abs(way));
-    };
+// By how many pixels a turned frame reaches beside the picture where it shouldn't. Who straightens a
+// photograph wants no empty corners.
+double TPXCropToolInteraction::Overhang() const {
+    if (!Options.Has(pxcoLimitToBounds) || fMode != pxctmRectangle || Rotation == 0 || LockWidth > 0 ||
+        LockHeight > 0)
+        return 0;
+    const TDRect inner(SoftEdge, SoftEdge, fParent.PXBitmap_Width() - SoftEdge,
+                       fParent.PXBitmap_Height() - SoftEdge);
+    double overhang = 0;
     for (const TDPoint& corner : RotatedBitmapPolygon()) {
-        limit(corner.X - middle.X, middle.X, fParent.PXBitmap_Width() - middle.X);
-        limit(corner.Y - middle.Y, middle.Y, fParent.PXBitmap_Height() - middle.Y);
+        const TDPoint nearest = ClampInto(corner, inner);
+        overhang = std::max({overhang, std::abs(corner.X - nearest.X), std::abs(corner.Y - nearest.Y)});
     }
-    for (TDPoint& corner : fFrame)
-        corner = Between(middle, corner, share);
-    TakePixels();
+    return overhang;
+}
+
+// The largest part of a change that leads the frame no further out of the picture.
+void TPXCropToolInteraction::TakeShare(const std::function<void(double share)>& take) {
+    take(0);
+    const double before = Overhang();
+    double share = 0;
+    for (double step = 1; share < 1 && step > 1e-4; step /= 2) {
+        take(share + step);
+        if (Overhang() <= before)
+            share += step;
+    }
+    take(share);
 }
 
 void TPXCropToolInteraction::Move(TPoint point) {

@@ -4,6 +4,7 @@
 //   cutting                      crop_tool_enact.cpp
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "viewer/pxxUserInteractions.h"
@@ -108,7 +109,8 @@ private:
     void Resize(TShiftState shift, TPoint point);
     void TakeFrame(TCropFrame frame, TPXGrip grip, TShiftState shift);
     void TakePixels();
-    void ShrinkIntoPicture();
+    double Overhang() const;
+    void TakeShare(const std::function<void(double share)>& take);
     void Rotate(TShiftState shift, TPoint point);
     void Move(TPoint point);
 
