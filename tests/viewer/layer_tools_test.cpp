@@ -416,39 +416,63 @@ TEST_F(LayerTools, AFigureThatIsGivenUpIsInNoStepOfThoseWhoHearOfIt) {
     }
 }
 
-TEST_F(LayerTools, WhatAHandlerAddsToAFigureThatIsBeingDrawnIsUndoneAfterIt) {
+TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode} -
                          TPXLayerOptions{loAutoPromptForImage});
-    int heard = 0;
-    const auto hear = [&] {
-        if (++heard == 1)
-            view.LayersInsert(1, pxlkText, 5, 5, 50, 50);
-    };
-    view.OnLayerNotifyEx = [&](TPixolanView&, int, TPXLayerEvent event) {
-        if (event == pxlCreating)
-            hear();
-    };
-    view.OnMeasure = [&](auto&&...) { hear(); };
+    const std::function<void()> add = [&] { view.LayersInsert(1, pxlkText, 5, 5, 50, 50); },
+                                dress = [&] { view.LayersSetProperties(1, "PXLP_Opacity", "0.5"); },
+                                merge = [&] { view.LayersMergeAll(true); },
+                                undo = [&] { view.Proc().Undo(); };
     struct {
         TPXMouseInteract General;
         TPXMouseInteractLayers Layers;
+        const std::function<void()>& Deed;
         std::vector<int> Undone; // layers that are left after each undo
-    } const cases[] = {{{}, {mlCreateShapeLayers}, {3, 2, 1}},
-                       {{}, {mlCreateImageLayers}, {3, 2, 1}},
-                       {{}, {mlDrawCreatePolylineLayers}, {3, 2, 1}},
-                       {{miMeasureRect}, {}, {2, 1}},
-                       {{miMeasureLength}, {}, {2, 1}}};
+    } const cases[] = {{{}, {mlCreateShapeLayers}, add, {3, 2, 1}},
+                       {{}, {mlCreateImageLayers}, add, {3, 2, 1}},
+                       {{}, {mlDrawCreatePolylineLayers}, add, {3, 2, 1}},
+                       {{miMeasureRect}, {}, add, {2, 1}},
+                       {{miMeasureLength}, {}, add, {2, 1}},
+                       {{}, {mlCreateShapeLayers}, dress, {2, 1}},
+                       {{}, {mlCreateShapeLayers}, merge, {1, 1}},
+                       {{}, {mlCreateShapeLayers}, undo, {1}}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         view.SetMouseInteractGeneral(each.General);
         view.SetMouseInteractLayers(each.Layers);
-        heard = 0;
+        view.SetModified(false);
+        int heard = 0;
+        const auto hear = [&](auto&&...) {
+            if (++heard == 1)
+                each.Deed();
+        };
+        view.OnLayerNotifyEx = [&](TPixolanView&, int, TPXLayerEvent event) {
+            if (event == pxlCreating)
+                hear();
+        };
+        view.OnMeasure = hear;
         Drag({{50, 50}, {150, 120}, {100, 180}});
         std::vector<int> undone{view.LayersCount()};
         for (; view.Proc().CanUndo(); undone.push_back(view.LayersCount()))
             view.Proc().Undo();
         EXPECT_EQ(undone, each.Undone);
+        EXPECT_FALSE(view.Modified());
     }
+
+    view.SetMouseInteractLayers({mlCreateShapeLayers});
+    view.SetOnSaveUndo([&](auto&&...) { view.SetMouseInteractLayers({}); });
+    Drag({{50, 50}, {150, 120}});
+    EXPECT_EQ(view.LayersCount(), 1);
+}
+
+TEST_F(LayerTools, AnEmptySheetStaysSoWhenSomethingIsUndone) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode} -
+                         TPXLayerOptions{loAutoPromptForImage});
+    view.SetMouseInteractLayers({mlCreateImageLayers});
+    Drag({{50, 50}, {150, 120}});
+    view.LayersSetProperties(1, "PXLP_Opacity", "0.5");
+    view.Proc().Undo();
+    EXPECT_TRUE(view.GetLayer(1).Bitmap()->IsEmpty());
 }
 
 TEST_F(LayerTools, WhatFindsNothingButARulerChangesNothing) {

@@ -229,7 +229,7 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
             fBitmap->Changed();
         else
             fBitmap->AssignEx(*picture, false);
-    } else if (fBitmap->IsEmpty()) {
+    } else if (fBitmap->IsEmpty() && !IsMemoryVersion(record.Version())) {
         fBitmap->Allocate(1, 1, clWhite); // older files leave out a blank picture
     } else if (trial.fMaskInverted != fMaskInverted) {
         fBitmap->Negative(); // as inverting did

@@ -9,6 +9,7 @@
 #include "layers/records/layer_record.h"
 #include "platform/files/streams.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -66,7 +67,10 @@ void TPixolanView::RememberSaved() {
 // Of all that a file would hold. What is selected is none of that.
 size_t TPixolanView::ContentHash() {
     size_t hash = 0;
+    const TDraftLayer* draft = FindDraft(*this);
     for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
+        if (draft && layer.get() == draft->Layer())
+            continue;
         TMemoryStream record;
         layer->SaveToStream(record, true, TIOFileType{}, ComparedLayerVersion);
         hash = qHash(record.Bytes(), hash);

@@ -73,7 +73,6 @@ bool TDraftLayer::HaveOthersChanged() {
 void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
     fView.UpdateLayers(); // what a program has changed before is no part of the drawing
     fOthers = ChangesOfOthers();
-    fUndoStep.reset();
     fSelectedBefore = fView.SaveSelected();
     TLayerRef inserted;
     bool isRefused = true;
@@ -120,18 +119,22 @@ void TDraftLayer::SaveUndo(TPXLayerKind kind) {
 void TDraftLayer::Keep() {
     const TControlScope end = fView.AtEnd([this] {
         fLayer = {};
+        fUndoStep.reset();
         fExists = false;
     });
-    const int index = Index();
-    if (fUndoStep && index > 0) {
-        fView.Proc().ClearUndoOfLayer(index); // what handlers have painted on it is part of it
-        // Their other steps were saved without it, so they come first.
-        if (const TPXUndoStep begun = *fUndoStep; begun && begun->Info.Id != fView.Proc().GetUndoInfo(0).Id) {
+    TPixolanProc& proc = fView.Proc();
+    if (const TPXUndoStep begun = fUndoStep.value_or(nullptr)) {
+        // What handlers have painted or set meanwhile is part of it. Their other steps were saved without it,
+        // so they come first.
+        while (proc.GetUndoInfo(0).Id > begun->Info.Id && proc.GetUndoInfo(0).Source != pxuObjectsAndLayers)
+            proc.ClearUndoAt(0);
+        if (proc.GetUndoInfo(0).Id != begun->Info.Id) {
             SaveUndo(fLayer.Layer()->Kind());
-            fView.Proc().TakeBack(begun);
+            proc.TakeBack(begun);
         }
     }
-    fLayer = {}; // the step of a merge holds it
+    fUndoStep.reset();
+    const int index = std::exchange(fLayer, {}).Index(); // the step of a merge holds it
     fView.MakePixelsSquare();
     if (fView.LayerOptions().Has(loAutoMergeNewLayers) && index > 0)
         fView.LayersMerge(0, index, true);
@@ -140,15 +143,21 @@ void TDraftLayer::Keep() {
 }
 
 void TDraftLayer::Remove() {
-    const TControlScope end = fView.AtEnd([this] { fExists = false; });
+    const TControlScope end = fView.AtEnd([this] {
+        fUndoStep.reset();
+        fExists = false;
+    });
     const TControlScope anyway = fView.AtEnd([this] { TakeAway(); }); // whoever hears of it may raise
-    const int index = Index();
-    if (index < 1 || std::exchange(fIsLeaving, true))
+    if (std::exchange(fIsLeaving, true))
         return;
+    const int index = Index();
     if (fUndoStep) {
-        fView.Proc().ClearUndoOfLayer(index); // steps of handlers that have painted on it
+        if (index > 0)
+            fView.Proc().ClearUndoOfLayer(index); // steps of handlers that have painted on it
         fView.Proc().TakeBack(*fUndoStep);
     }
+    if (index < 1)
+        return;
     fView.DoLayerNotify(index, pxlBeforeRemove);
     TakeAway();
     fView.DoLayerNotify(index, pxlRemoved);

@@ -172,7 +172,7 @@ void TPXLayerCreateInteraction::Step() {
         fDraft.Insert(LayerKind, Sel(), IsRuler);
     if (!IsRuler && fDraft.Layer())
         fParent.DoLayerNotify(fDraft.Index(), pxlCreating);
-    if (!fDraft.Layer())
+    if (!fDraft.Layer() || !fCreatingLayer)
         return StopCreating();
 
     const TDRect box = TargetBox(*fDraft.Layer());
