@@ -822,8 +822,12 @@ TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
                 callOff(view, sender);
         });
         EXPECT_EQ(exports ? view.LayersSaveMergedTo(saved, false) : SavePicture(view, saved), !callsOff);
-        ASSERT_GT(reports.size(), 3u);
-        EXPECT_EQ(std::vector(reports.begin(), reports.begin() + 3), (std::vector{25, 50, 75}));
+        if (when == merging) { // at once; the last report belongs to the end
+            EXPECT_EQ(reports, (std::vector{25, 100}));
+        } else {
+            ASSERT_GT(reports.size(), 3u);
+            EXPECT_EQ(std::vector(reports.begin(), reports.begin() + 3), (std::vector{25, 50, 75}));
+        }
         EXPECT_EQ(ended, 1);
         EXPECT_EQ(QFile::exists(saved), !callsOff);
         EXPECT_EQ(view.Modified(), callsOff || exports);

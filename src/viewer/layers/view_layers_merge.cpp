@@ -262,10 +262,15 @@ bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TP
         io.AssignParams(own);
         io.SetBackground(fBackground);
         io.OnProgress = ProgressOfPart(own, io);
-        {
+        struct TCalledOff {};
+        try {
             const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-            MergeTo(*io.PXBitmap(), TStack(fLayers), MergeSettings(),
-                    [&](int percent) { Fire(io.OnProgress, &io, percent); });
+            MergeTo(*io.PXBitmap(), TStack(fLayers), MergeSettings(), [&](int percent) {
+                Fire(io.OnProgress, &io, percent);
+                if (io.Aborting())
+                    throw TCalledOff();
+            });
+        } catch (const TCalledOff&) { // the component knows
         }
         // From here on the view may go, and the save still gets to its file.
         if (!io.Aborting())
