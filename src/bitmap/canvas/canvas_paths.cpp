@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "bitmap/canvas/ellipse_arc.h"
+#include "bitmap/canvas/figure_painting.h"
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/pxxCanvasUtils.h"
 #include "foundation/geometry/curves.h"
@@ -151,8 +152,8 @@ void TPXCanvas::DrawFigure(const QPainterPath& figure) {
     TSmoothPainting painting(*this, path.boundingRect());
     if (fBrush.IsVisible()) {
         if (fBrush.BackQBrush().style() != Qt::NoBrush)
-            painting->fillPath(path, fBrush.BackQBrush());
-        painting->fillPath(path, fBrush.ToQBrush());
+            FillFigure(*painting, path, fBrush.BackQBrush());
+        FillFigure(*painting, path, fBrush.ToQBrush());
     }
     if (fPen.Width() > 0 && fPen.IsVisible())
         fPen.Stroke(*painting, path);

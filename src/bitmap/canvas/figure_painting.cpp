@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
+#include <QPaintEngine>
 #include <QPolygonF>
 
 namespace pixolan {
@@ -42,70 +44,186 @@ bool HasLongEdges(const QPainterPath& figure) {
     return rows > 10 * kQuickRows + 20.0 * figure.elementCount();
 }
 
-// Halves the figure until its parts are quickly painted. They meet between two pixels, so nothing is seen of
-// it.
-void FillInParts(QPainter& painter, const QList<QPolygonF>& polygons, Qt::FillRule rule, const QBrush& brush,
-                 const QRect& area) {
-    constexpr int Smallest = 8;
-    const int right = area.x() + area.width(), bottom = area.y() + area.height();
-    double rows = 0;
-    for (const QPolygonF& polygon : polygons)
-        for (qsizetype i = 1; i < polygon.size(); ++i) {
-            const QPointF from = polygon[i - 1], to = polygon[i];
-            const bool isCut = from.x() == to.x() && (to.x() == area.x() || to.x() == right);
-            rows += isCut ? 0 : std::abs(to.y() - from.y());
+// How much of each pixel lies inside polygons. An edge is noted where it changes that, and the sum of a row's
+// changes is the answer: so each costs what it crosses, however many others there are.
+class TCoverage {
+public:
+    explicit TCoverage(const QRect& area) : fArea(area), fChanges(size_t(Stride()) * size_t(area.height())) {}
+
+    void AddEdge(QPointF from, QPointF to) {
+        constexpr double flat = 1e-9;
+        if (!(std::abs(to.y() - from.y()) > flat) || !std::isfinite(to.x() - from.x()))
+            return;
+        const double sign = from.y() < to.y() ? 1 : -1;
+        if (sign < 0)
+            std::swap(from, to);
+        from -= fArea.topLeft();
+        to -= fArea.topLeft();
+        const double top = std::max(from.y(), 0.0), bottom = std::min(to.y(), double(fArea.height()));
+        const double slope = (to.x() - from.x()) / (to.y() - from.y());
+        double x = from.x() + (top - from.y()) * slope;
+        for (int row = int(top); row < bottom; ++row) {
+            const double height = std::min(row + 1.0, bottom) - std::max(double(row), top);
+            const double next = x + height * slope, width = fArea.width();
+            const auto [left, right] = std::minmax({std::clamp(x, 0.0, width), std::clamp(next, 0.0, width)});
+            AddInRow(&fChanges[size_t(row) * size_t(Stride())], left, right, sign * height);
+            x = next;
         }
-    if (rows <= kQuickRows || std::max(area.width(), area.height()) <= Smallest) {
+    }
+
+    QImage Mask(Qt::FillRule rule) const {
+        QImage mask(fArea.size(), QImage::Format_Alpha8);
+        for (int y = 0; y < mask.height(); ++y) {
+            const float* const changes = &fChanges[size_t(y) * size_t(Stride())];
+            uint8_t* const alphas = mask.scanLine(y);
+            double windings = 0;
+            for (int x = 0; x < mask.width(); ++x) {
+                windings += changes[x];
+                const double inside = rule == Qt::WindingFill
+                                          ? std::min(std::abs(windings), 1.0)
+                                          : std::abs(windings - 2 * std::nearbyint(windings / 2));
+                alphas[x] = uint8_t(inside * 255 + 0.5);
+            }
+        }
+        return mask;
+    }
+
+private:
+    // An edge at the right border changes what would be behind it.
+    int Stride() const { return fArea.width() + 2; }
+
+    // What lies on the right of the edge is covered, and a part of each pixel that it crosses.
+    static void AddInRow(float* changes, double left, double right, double height) {
+        const double width = std::max(right - left, 1e-9);
+        double covered = 0, areaBefore = 0;
+        int x = int(left);
+        for (; x <= right; ++x) {
+            const double crossed = std::min(x + 1 - left, width);
+            const double area = height * (crossed * crossed / (2 * width) + std::max(x + 1 - right, 0.0));
+            changes[x] += float(area - areaBefore - covered);
+            covered = area - areaBefore;
+            areaBefore = area;
+        }
+        changes[x] += float(height - covered);
+    }
+
+    QRect fArea;
+    std::vector<float> fChanges;
+};
+
+// Figures are cut in pixels, and painted in the painter's own coordinates, where the brush has its place.
+class TFilling {
+public:
+    TFilling(QPainter& painter, Qt::FillRule rule, const QBrush& brush)
+        : fPainter(painter), fRule(rule), fBrush(brush), fFromPixels(painter.transform().inverted()) {}
+
+    // Halves the figure until its parts are quickly painted. They meet between two pixels, so nothing is seen
+    // of it.
+    void Fill(const QList<QPolygonF>& polygons, const QRect& area) {
+        constexpr double mostPixels = 1 << 18, crowded = 1.0 / 16; // rows that edges cross, for each pixel
+        const int right = area.x() + area.width(), bottom = area.y() + area.height();
+        double rows = 0;
+        for (const QPolygonF& polygon : polygons)
+            for (qsizetype i = 1; i < polygon.size(); ++i) {
+                const QPointF from = polygon[i - 1], to = polygon[i];
+                const bool isCut = from.x() == to.x() && (to.x() == area.x() || to.x() == right);
+                rows += isCut ? 0 : std::abs(to.y() - from.y());
+            }
+        if (!(rows > kQuickRows)) // or a point is no number
+            return FillPath(polygons);
+        const double pixels = double(area.width()) * area.height();
+        if (pixels <= mostPixels && rows > crowded * pixels)
+            return FillPixels(polygons, area);
+        const auto fillPart = [&](const QRect& part, auto distance) {
+            QList<QPolygonF> kept;
+            for (const QPolygonF& polygon : polygons)
+                if (QPolygonF piece = CutOff(polygon, distance); !piece.isEmpty())
+                    kept << std::move(piece);
+            Fill(kept, part);
+        };
+        if (area.width() > area.height()) {
+            const int middle = area.x() + area.width() / 2;
+            fillPart({area.x(), area.y(), middle - area.x(), area.height()},
+                     [&](QPointF p) { return middle - p.x(); });
+            fillPart({middle, area.y(), right - middle, area.height()},
+                     [&](QPointF p) { return p.x() - middle; });
+        } else {
+            const int middle = area.y() + area.height() / 2;
+            fillPart({area.x(), area.y(), area.width(), middle - area.y()},
+                     [&](QPointF p) { return middle - p.y(); });
+            fillPart({area.x(), middle, area.width(), bottom - middle},
+                     [&](QPointF p) { return p.y() - middle; });
+        }
+    }
+
+private:
+    void FillPath(const QList<QPolygonF>& polygons) {
         QPainterPath figure;
-        figure.setFillRule(rule);
+        figure.setFillRule(fRule);
         for (const QPolygonF& polygon : polygons)
             figure.addPolygon(polygon);
-        return painter.fillPath(figure, brush);
+        fPainter.fillPath(fFromPixels.map(figure), fBrush);
     }
-    const auto fillPart = [&](const QRect& part, auto distance) {
-        QList<QPolygonF> kept;
+
+    void FillPixels(const QList<QPolygonF>& polygons, const QRect& area) {
+        TCoverage coverage(area);
         for (const QPolygonF& polygon : polygons)
-            if (QPolygonF piece = CutOff(polygon, distance); !piece.isEmpty())
-                kept << std::move(piece);
-        FillInParts(painter, kept, rule, brush, part);
-    };
-    if (area.width() > area.height()) {
-        const int middle = area.x() + area.width() / 2;
-        fillPart({area.x(), area.y(), middle - area.x(), area.height()},
-                 [&](QPointF p) { return middle - p.x(); });
-        fillPart({middle, area.y(), right - middle, area.height()},
-                 [&](QPointF p) { return p.x() - middle; });
-    } else {
-        const int middle = area.y() + area.height() / 2;
-        fillPart({area.x(), area.y(), area.width(), middle - area.y()},
-                 [&](QPointF p) { return middle - p.y(); });
-        fillPart({area.x(), middle, area.width(), bottom - middle},
-                 [&](QPointF p) { return p.y() - middle; });
+            for (qsizetype i = 0; i < polygon.size(); ++i)
+                coverage.AddEdge(polygon[i], polygon[(i + 1) % polygon.size()]);
+        const QTransform toPixels = fPainter.transform();
+        QImage colors(area.size(), QImage::Format_ARGB32_Premultiplied);
+        colors.fill(Qt::transparent);
+        QPainter aside(&colors);
+        aside.setTransform(toPixels * QTransform::fromTranslate(-area.x(), -area.y()));
+        QPainterPath all;
+        all.addRect(area.adjusted(-1, -1, 1, 1));
+        aside.fillPath(fFromPixels.map(all), fBrush);
+        aside.setTransform({});
+        aside.setCompositionMode(QPainter::CompositionMode_DestinationIn);
+        aside.drawImage(0, 0, coverage.Mask(fRule));
+        aside.end();
+        fPainter.setTransform({});
+        fPainter.drawImage(area.topLeft(), colors);
+        fPainter.setTransform(toPixels);
     }
+
+    QPainter& fPainter;
+    const Qt::FillRule fRule;
+    const QBrush fBrush;
+    const QTransform fFromPixels;
+};
+
+// Only smooth edges are slow, and on paper they are written and not painted.
+bool IsSlow(const QPainter& painter, const QPainterPath& inPixels, double penWidth) {
+    return painter.testRenderHint(QPainter::Antialiasing) &&
+           painter.paintEngine()->type() == QPaintEngine::Raster &&
+           painter.compositionMode() != QPainter::CompositionMode_Source &&
+           (ReachesFar(inPixels, penWidth, painter.window()) || HasLongEdges(inPixels));
 }
 
 }
 
 void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
-    const QRect window = painter.window().adjusted(-1, -1, 1, 1);
-    if (!ReachesFar(figure, 0, window) && !HasLongEdges(figure))
+    const QPainterPath inPixels = painter.transform().map(figure);
+    if (!IsSlow(painter, inPixels, 0))
         return painter.fillPath(figure, brush);
-    if (!figure.controlPointRect().intersects(window))
+    const QRect window = painter.window().adjusted(-1, -1, 1, 1);
+    if (!inPixels.controlPointRect().intersects(window))
         return;
     const int right = window.x() + window.width(), bottom = window.y() + window.height();
     QList<QPolygonF> visible;
-    for (QPolygonF polygon : figure.toSubpathPolygons()) {
+    for (QPolygonF polygon : inPixels.toSubpathPolygons()) {
         polygon = CutOff(polygon, [&](QPointF p) { return p.x() - window.x(); });
         polygon = CutOff(polygon, [&](QPointF p) { return right - p.x(); });
         polygon = CutOff(polygon, [&](QPointF p) { return p.y() - window.y(); });
         visible << CutOff(polygon, [&](QPointF p) { return bottom - p.y(); });
     }
-    FillInParts(painter, visible, figure.fillRule(), brush, window);
+    TFilling(painter, figure.fillRule(), brush).Fill(visible, window);
 }
 
 void StrokeFigure(QPainter& painter, const QPainterPath& figure, const QPen& pen) {
     const bool isHairline = pen.widthF() <= 1; // drawn without an area to fill
-    if (!isHairline && (ReachesFar(figure, pen.widthF(), painter.window()) || HasLongEdges(figure)))
+    if (!isHairline && IsSlow(painter, painter.transform().map(figure), pen.widthF()))
         FillFigure(painter, QPainterPathStroker(pen).createStroke(figure), pen.brush());
     else
         painter.strokePath(figure, pen);

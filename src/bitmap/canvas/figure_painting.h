@@ -9,7 +9,6 @@
 
 namespace pixolan {
 
-// Both in pixels, on a painter without a transform.
 void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& brush);
 void StrokeFigure(QPainter& painter, const QPainterPath& figure, const QPen& pen);
 

@@ -4,6 +4,7 @@
 
 #include <QLinearGradient>
 
+#include "bitmap/canvas/figure_painting.h"
 #include "bitmap/pxgdiplus.h"
 
 namespace pixolan {
@@ -188,7 +189,8 @@ QPen TPXPen::ToQPen() const {
 void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
     QPen pen = ToQPen();
     if (fLineStartCap == fLineEndCap && IsPlainCap(fLineStartCap)) {
-        painter.strokePath(path, pen);
+        // Of dashes the painter makes only those that are seen.
+        fStyle == psSolid ? StrokeFigure(painter, path, pen) : painter.strokePath(path, pen);
         return;
     }
     // Line and caps are one area: where they overlap, a transparent pen must not count twice.
@@ -201,7 +203,7 @@ void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
         area.addPath(CapAt(fLineStartCap, line.first(), line[1], pen.widthF()));
         area.addPath(CapAt(fLineEndCap, line.last(), line[line.size() - 2], pen.widthF()));
     }
-    painter.fillPath(area, pen.brush());
+    FillFigure(painter, area, pen.brush());
 }
 
 TPXBrush::TPXBrush(TBrush* brush) : fBrush(brush) {

@@ -1,0 +1,74 @@
+#include "bitmap/canvas/figure_painting.h"
+
+#include <ctime>
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxgdiplus.h"
+
+using namespace pixolan;
+
+namespace {
+
+QPainterPath LongLines(int count, int size) {
+    std::mt19937 random(1);
+    const auto place = [&] { return double(random() % unsigned(size)); };
+    QPainterPath figure({place(), place()});
+    for (int i = 1; i < count; ++i) {
+        const double x = place();
+        figure.lineTo(x, place());
+    }
+    return figure;
+}
+
+}
+
+// The painter itself is the judge: it is right, and takes its time.
+TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
+    constexpr int size = 200;
+    QLinearGradient gradient(0, 0, size, size);
+    gradient.setColorAt(0, Qt::red);
+    gradient.setColorAt(1, QColor(0, 0, 255, 90));
+    const QBrush brushes[] = {QColor(0, 0, 0, 150), QBrush(Qt::blue, Qt::DiagCrossPattern), gradient};
+    const QTransform turned = QTransform(2, 0, 0, 2, -50.3, -20).rotate(10);
+    for (const int lines : {200, 600}) // they take one way or another
+        for (const QTransform& transform : {QTransform(), QTransform::fromTranslate(0.5, 0.5), turned})
+            for (const QBrush& brush : brushes)
+                for (const Qt::FillRule rule : {Qt::WindingFill, Qt::OddEvenFill}) {
+                    if (brush.style() == Qt::DiagCrossPattern && transform.isRotating())
+                        continue; // where its lines lie between pixels, either is right
+                    QPainterPath figure = LongLines(lines, size);
+                    figure.setFillRule(rule);
+                    QImage expected(size, size, QImage::Format_RGB32);
+                    expected.fill(Qt::white);
+                    QImage found = expected.copy();
+                    for (QImage* image : {&expected, &found}) {
+                        QPainter painter(image);
+                        painter.setRenderHint(QPainter::Antialiasing);
+                        painter.setTransform(transform);
+                        image == &found ? FillFigure(painter, figure, brush)
+                                        : painter.fillPath(figure, brush);
+                        EXPECT_EQ(painter.transform(), transform);
+                    }
+                    int most = 0;
+                    for (int y = 0; y < size; ++y)
+                        for (int x = 0; x < 4 * size; ++x)
+                            most = std::max(most, std::abs(expected.scanLine(y)[x] - found.scanLine(y)[x]));
+                    EXPECT_LE(most, 12) << lines << " lines, type " << transform.type() << ", brush "
+                                        << brush.style() << ", rule " << rule;
+                }
+}
+
+TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
+    TBitmap bitmap(4000, 4000, pf24bit);
+    TPXCanvas canvas(bitmap.Canvas());
+    canvas.Pen().SetWidth(9);
+    std::vector<TDPoint> points;
+    const QPainterPath scribble = LongLines(700, 4000);
+    for (int i = 0; i < scribble.elementCount(); ++i)
+        points.push_back({scribble.elementAt(i).x, scribble.elementAt(i).y});
+    const std::clock_t start = std::clock();
+    canvas.PolygonD(points);
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15); // it took a minute
+}
