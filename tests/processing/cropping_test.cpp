@@ -1,5 +1,7 @@
 #include "processing/geometry/cropping.h"
 
+#include <cmath>
+
 #include "pictures.h"
 
 namespace pixolan {
@@ -80,6 +82,22 @@ TEST(Cropping, StraightensWhatIsTurned) {
     std::array<TDPoint, 4> line{TDPoint(0, 0), TDPoint(10, 10), TDPoint(20, 20), TDPoint(30, 30)};
     untouched.Crop(line);
     EXPECT_EQ(LargestDifference(untouched, photo), 0);
+}
+
+// Whoever straightens a photograph up to its edges gets no picture with transparent corners.
+TEST(Cropping, OnlyWhatLiesBesideThePictureIsTransparent) {
+    for (const auto mode : {pxrNone, pxrFast, pxrBilinear, pxrBicubic})
+        for (int angle = 1; angle < 180; angle += 4) {
+            SCOPED_TRACE(testing::Message() << angle << " degrees, mode " << int(mode));
+            const double c = std::abs(std::cos(angle * std::acos(-1) / 180)), s = std::sqrt(1 - c * c);
+            // Turned, the first frame touches the left and the upper edge.
+            const int left = int(std::ceil(20 * c + 10 * s)) - 20, top = int(std::ceil(20 * s + 10 * c)) - 10;
+            TPXBitmap picture(80, 80, clRed), beside(picture);
+            picture.Crop(TRect{left, top, left + 39, top + 19}, angle, mode);
+            EXPECT_TRUE(picture.Equals(TPXBitmap(40, 20, clRed)));
+            beside.Crop(TRect{left - 3, top, left + 36, top + 19}, angle, mode);
+            EXPECT_TRUE(beside.HasAlphaChannel());
+        }
 }
 
 TEST(Canvas, ResizeAlignsTheContent) {

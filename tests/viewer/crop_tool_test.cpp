@@ -101,6 +101,9 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
     crop.Cancel();
     Drag({{20, 170}, {190, 190}});
     EXPECT_FALSE(crop.Selected()) << "that was beside the picture";
+    crop.SetBitmapPolygon(TRect{500, 350, 999, 699});
+    Drag({{100, 70}, {250, 170}});
+    EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{999, 699, 999, 699})) << "squeezed flat";
 
     crop.SetBitmapPolygon(TRect{600, 400, 300, 200});
     crop.Rotation = 150;
@@ -226,6 +229,10 @@ TEST_F(Cropping, WhoStraightensAPhotographGetsNoEmptyCorners) {
                 const TPoint grip = crop.RotatedPolygon()[2].ToPoint();
                 Drag({grip, {grip.X + 60, grip.Y + 50}});
                 EXPECT_GE(crop.GetBitmapPolygon().Width(), turned.Width());
+            }
+            if (end % 3 == 0) { // and moved into a corner
+                const TPoint middle = MiddleOf(crop.RotatedPolygon()).ToPoint();
+                Drag({middle, {middle.X - 200, middle.Y + 200}});
             }
             ASSERT_TRUE(crop.Enact());
             EXPECT_FALSE(Picture().HasAlphaChannel());

@@ -101,6 +101,19 @@ void StraightenWeighed(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map)
     });
 }
 
+// Around the picture that lies on the canvas, its outermost pixels go on.
+void FillAround(TPXBitmap& canvas, const TRect& picture) {
+    const int width = canvas.Width(), height = canvas.Height();
+    for (int x = picture.Left; x > 0; --x)
+        canvas.CopyRectTo(canvas, x, 0, x - 1, 0, 1, height, true);
+    for (int x = picture.Right; x < width - 1; ++x)
+        canvas.CopyRectTo(canvas, x, 0, x + 1, 0, 1, height, true);
+    for (int y = picture.Top; y > 0; --y)
+        canvas.CopyRectTo(canvas, 0, y, 0, y - 1, width, 1, true);
+    for (int y = picture.Bottom; y < height - 1; ++y)
+        canvas.CopyRectTo(canvas, 0, y, 0, y + 1, width, 1, true);
+}
+
 }
 
 TPoint PlaceOnCanvas(const TPXBitmap& picture, TSize canvas, TPXHAlign horizAlign, TPXVAlign vertAlign) {
@@ -115,16 +128,23 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     RotateDPoints(corners, {(double(rect.Left) + rect.Right) / 2, (double(rect.Top) + rect.Bottom) / 2},
                   rotation);
     TDRect bounds = GetDPointsBounds(corners);
-    // Two pixels more on every side, so that the corners are blended with what lies around them.
-    TRect box{int(std::floor(bounds.Left)) - 2, int(std::floor(bounds.Top)) - 2,
-              int(std::ceil(bounds.Right)) + 2, int(std::ceil(bounds.Bottom)) + 2};
+    // Some pixels more on every side, so that the corners are blended with what lies around them.
+    constexpr int margin = 3;
+    const TRect box{int(std::floor(bounds.Left)) - margin, int(std::floor(bounds.Top)) - margin,
+                    int(std::ceil(bounds.Right)) + margin, int(std::ceil(bounds.Bottom)) + margin};
 
     const int right = bitmap.Width() - 1, bottom = bitmap.Height() - 1;
-    const TRect inside{std::clamp(box.Left, 0, right), std::clamp(box.Top, 0, bottom),
-                       std::clamp(box.Right, 0, right), std::clamp(box.Bottom, 0, bottom)};
+    TRect inside{std::clamp(box.Left, 0, right), std::clamp(box.Top, 0, bottom),
+                 std::clamp(box.Right, 0, right), std::clamp(box.Bottom, 0, bottom)};
     TPXBitmap cut(bitmap, inside);
-    box.Offset(-inside.Left, -inside.Top);
-    cut.Crop(box); // transparent where it reaches beyond the picture
+    cut.Crop({box.Left - inside.Left, box.Top - inside.Top, box.Right - inside.Left,
+              box.Bottom - inside.Top}); // transparent where it reaches beyond the picture
+    // A corner that only touches the picture's edge has nothing transparent.
+    if (bounds.Left >= -0.5 && bounds.Top >= -0.5 && bounds.Right <= right + 0.5 &&
+        bounds.Bottom <= bottom + 0.5) {
+        inside.Offset(-box.Left, -box.Top);
+        FillAround(cut, inside);
+    }
     cut.Rotate(-rotation, mode, clWhite);
     cut.Crop(CenterRectCoordsInBox(rect, {0, 0, cut.Width() - 1, cut.Height() - 1}));
     bitmap.AssignImage(cut);

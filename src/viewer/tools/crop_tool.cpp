@@ -18,7 +18,6 @@ namespace pixolan {
 namespace {
 
 constexpr int RotationStep = 15;
-constexpr int SoftEdge = 3; // pixels at the picture's edge that a turn mixes with nothing
 
 // pxNone unless the state is that of sizing.
 TPXGrip GripOf(TPXCropToolInteractionState state) {
@@ -342,11 +341,10 @@ double TPXCropToolInteraction::Overhang() const {
     if (!Options.Has(pxcoLimitToBounds) || fMode != pxctmRectangle || Rotation == 0 || LockWidth > 0 ||
         LockHeight > 0)
         return 0;
-    const TDRect inner(SoftEdge, SoftEdge, fParent.PXBitmap_Width() - SoftEdge,
-                       fParent.PXBitmap_Height() - SoftEdge);
+    const TDRect picture(0, 0, fParent.PXBitmap_Width(), fParent.PXBitmap_Height());
     double overhang = 0;
     for (const TDPoint& corner : RotatedBitmapPolygon()) {
-        const TDPoint nearest = ClampInto(corner, inner);
+        const TDPoint nearest = ClampInto(corner, picture);
         overhang = std::max({overhang, std::abs(corner.X - nearest.X), std::abs(corner.Y - nearest.Y)});
     }
     return overhang;

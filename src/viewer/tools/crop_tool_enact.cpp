@@ -14,8 +14,10 @@ TRect TPXCropToolInteraction::CutRect() const {
     const auto edge = [](double position) { return TruncCoordinate(NearestEdge(position)); };
     const TRect edges =
         OrderRect({edge(fFrame[0].X), edge(fFrame[0].Y), edge(fFrame[2].X), edge(fFrame[2].Y)});
-    return {edges.Left, edges.Top, std::max(edges.Left, edges.Right - 1),
-            std::max(edges.Top, edges.Bottom - 1)};
+    // One that is squeezed flat keeps a pixel, also at the picture's end.
+    const int left = std::min(edges.Left, std::max(edges.Right - 1, 0));
+    const int top = std::min(edges.Top, std::max(edges.Bottom - 1, 0));
+    return {left, top, std::max(left, edges.Right - 1), std::max(top, edges.Bottom - 1)};
 }
 
 // A rectangle that is turned in a view with two zooms is none in the picture.
