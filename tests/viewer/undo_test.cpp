@@ -571,8 +571,10 @@ TEST_F(UndoSteps, HandlersMayDoAnythingWhileAnOperationIsCalledOff) {
 
 // Its single pixel is none that anybody has painted.
 TEST_F(UndoSteps, AnEmptiedViewIsEmptyAgain) {
-    view.LayersRemove(0);
+    for (int i = 0; i < 2; ++i)
+        view.LayersRemove(0);
     EXPECT_TRUE(view.IsEmpty());
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
     TPXBitmap picture(40, 40, clRed);
     view.Proc().SaveUndo(pxuImage);
     view.Assign(picture);

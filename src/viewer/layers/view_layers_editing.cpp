@@ -91,7 +91,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
         });
         return WithMasks(indexes);
     };
-    if (leaving().empty())
+    if (leaving().empty() || (LayersCount() == 1 && IsEmptyBackground(LayerAt(0))))
         return;
     TPixolanProc::TUnfinished removal = BeginLayersChange(
         *this, saveUndo && Proc().AutoUndo(), operation == pxopCutLayers ? PXMsg_Cut : PXMsg_RemoveLayer,
