@@ -133,14 +133,14 @@ void TEditorWindow::FollowFolder() {
             &fFolder, [this] { fFolder.RefreshFileList(); }, Qt::QueuedConnection);
     };
     fFolder.OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
-        FollowFile(oldName, newName);
-        // A hand may slip with a file over a folder. Where the file was shown, the next one is opened now.
+        const bool goesOn = FollowFile(oldName, newName);
+        // A hand may slip with a file over a folder.
         const QString folder = ExtractFilePath(newName);
         if (folder.isEmpty() || folder == ExtractFilePath(oldName))
             return;
         const QString news = ExtractFileName(newName) + " has been moved to " + folder;
         statusBar()->showMessage(news);
-        if (FileName() == newName)
+        if (goesOn)
             fNewsForNext = news;
     };
     // The folder's menu has turned the file, say. What has been worked on stays.
@@ -269,18 +269,20 @@ void TEditorWindow::OpenSelected(const QString& fileName) {
     fMarkedFile = FileName();
 }
 
-// Who sorts photographs needn't be asked about each that is in its file, and goes on to the next.
-void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
-    const bool isShown = NameAfterMove(FileName(), oldName, {}) != FileName(), isSaved = !fView.Modified();
+// Who sorts photographs needn't be asked about each that is in its file, and goes on to the next. So does who
+// removes one that can't be opened.
+bool TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
+    const bool isShown = oldName == fFailedFile || NameAfterMove(FileName(), oldName, {}) != FileName(),
+               isSaved = !fView.Modified();
     FollowMovedFile(fView, oldName, newName);
     if (newName.isEmpty() && oldName == fMarkedFile)
         fMarkedFile.clear(); // it is marked again when it is saved anew
     if (!isShown)
-        return;
+        return false;
     if (isSaved)
         fView.SetModified(false);
     if (ExtractFilePath(oldName) != fFolder.Folder()) // the user has gone on to another folder
-        return;
+        return false;
     const auto goOn = [this] {
         if (fView.Modified()) // a neighbour that is marked now couldn't be chosen
             fFolder.SetSelectedImage(ShownEntry());
@@ -290,6 +292,7 @@ void TEditorWindow::FollowFile(const QString& oldName, const QString& newName) {
             CallHandler(fFolder.OnImageSelect, fFolder, fFolder.SelectedImage());
     };
     QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
+    return isSaved;
 }
 
 // When the menu has gone and its command is done, the folder marks what the window shows again. Nobody has

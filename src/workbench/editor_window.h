@@ -144,7 +144,7 @@ private:
     void Choose(int entry);
     void ChooseNeighbour(int step);
     void Browse(int step);
-    void FollowFile(const QString& oldName, const QString& newName);
+    bool FollowFile(const QString& oldName, const QString& newName); // whether the next one is opened
     void FollowMenu();
     int ShownEntry(); // of the picture's own file, or -1
     void MarkShownFile();

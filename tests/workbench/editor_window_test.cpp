@@ -185,6 +185,13 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     QFile(folder.filePath("2.png")).resize(20);
     EXPECT_FALSE(window.Open(folder.filePath("2.png")));
     EXPECT_EQ(Shown(), TRGB{.g = 255});
+
+    // Who puts the damaged one aside goes on to the next.
+    ASSERT_TRUE(QDir(folder.path()).mkdir("aside"));
+    window.GoTo(folder.filePath("damaged.jpg"));
+    Rest();
+    EXPECT_TRUE(window.Folder().MoveSelectedFilesToFolder(folder.filePath("aside")));
+    EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().Filename == half.fileName(); }));
 }
 
 TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
