@@ -598,6 +598,9 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
 
 TEST_F(LayerProperties, ANewLayerThatIsCancelledGoesWhateverAHandlerHasDoneMeanwhile) {
     View.Proc().SetAutoUndo(true);
+    View.Proc().SetUndoLimit(10);
+    View.SetLayerOptions(View.LayerOptions() +
+                         TPXLayerOptions{loAutoUndoChangesByCode, loAutoUndoChangesByUser});
     View.Assign(TPXBitmap(90, 60, clWhite));
     const TPXLayer& own = View.GetLayer(View.LayersAdd(pxsEllipse, 10, 10, 30, 30));
     View.Update();
@@ -618,6 +621,9 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledGoesWhateverAHandlerHasDoneMeanw
     ASSERT_EQ(View.LayersCount(), 3);
     EXPECT_EQ(&View.GetLayer(2), &own);
     EXPECT_TRUE(View.Modified());
+    View.Proc().Undo();
+    EXPECT_EQ(View.LayersCount(), 2);
+    EXPECT_FALSE(View.Modified());
 }
 
 namespace {

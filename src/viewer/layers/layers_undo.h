@@ -60,6 +60,16 @@ public:
         if (std::exchange(fStep, nullptr) && fView)
             fView->Proc().ClearAllRedo();
     }
+    // For one of all layers: what handlers have saved since holds what is called off now. This step leads
+    // back from all that they leave.
+    void ReplaceLaterSteps() {
+        TPixolanProc& proc = fView->Proc();
+        if (!fStep || proc.GetUndoInfo(0).Id <= fStep->Info.Id)
+            return;
+        while (proc.GetUndoInfo(0).Id > fStep->Info.Id)
+            proc.ClearUndoAt(0);
+        Keep();
+    }
 
 private:
     QPointer<TPixolanView> fView;

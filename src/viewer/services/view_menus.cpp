@@ -231,6 +231,7 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
             Proc().ClearUndoOfLayer(added.Index()); // what handlers have painted on it
         if (!TakeBackSquarePixels() && added.Layer())
             LayersRemoveEx(added.Index(), false, false, false, true);
+        undo.ReplaceLaterSteps();
         LoadSelected(selected);
         UpdateChanged(pxicUndone);
     });
