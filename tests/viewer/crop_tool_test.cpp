@@ -314,8 +314,10 @@ TEST_F(Cropping, AFrameThatIsTurnedOverAFaxLeavesADiscRound) {
 
 TEST_F(Cropping, AClickSelectsNothingAndEscapeLeavesNoTrace) {
     const QImage clean = Shown();
-    Click({100, 100});
-    EXPECT_FALSE(crop.Enact());
+    for (const TPoint end : {TPoint{100, 100}, {102, 102}, {180, 100}}) {
+        Drag({{100, 100}, end});
+        EXPECT_FALSE(crop.Enact());
+    }
     EXPECT_TRUE(events.empty());
 
     Press({100, 100});

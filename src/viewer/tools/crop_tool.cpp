@@ -18,6 +18,7 @@ namespace pixolan {
 namespace {
 
 constexpr int RotationStep = 15;
+constexpr int SmallestSide = 3; // client pixels, of a frame that begins
 
 // pxNone unless the state is that of sizing.
 TPXGrip GripOf(TPXCropToolInteractionState state) {
@@ -245,14 +246,16 @@ void TPXCropToolInteraction::Hover(TPoint point) {
 }
 
 void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
-    // A drag beside the picture encloses nothing of it.
+    // A hand that clicks isn't quite still, and a drag along a line or beside the picture encloses nothing.
+    const TPoint press = fPress.Client();
     const TDPoint end = ToBitmap(point);
     const auto misses = [&](double TDPoint::*along, int size) {
         const auto [first, last] = std::minmax(fMouseDownCoords.*along, end.*along);
         return Options.Has(pxcoLimitToBounds) && (last < 0 || first >= size);
     };
-    if (!fSelectionValid && (end == fMouseDownCoords || misses(&TDPoint::X, fParent.PXBitmap_Width()) ||
-                             misses(&TDPoint::Y, fParent.PXBitmap_Height())))
+    if (!fSelectionValid &&
+        (std::min(std::abs(point.X - press.X), std::abs(point.Y - press.Y)) < SmallestSide ||
+         misses(&TDPoint::X, fParent.PXBitmap_Width()) || misses(&TDPoint::Y, fParent.PXBitmap_Height())))
         return;
     if (!std::exchange(fSelectionValid, true)) {
         // A click changes no layer: only here does a frame begin.
