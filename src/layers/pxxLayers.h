@@ -340,8 +340,9 @@ public:
     bool DrawCacheValid(int layerIndex, int width, int height) const;
     // Counts the changes of all that the layer shows, and of its place.
     unsigned Changes() const { return fChanges; }
-    // The figure of a kind without a bitmap, upright in its box and without effects.
-    TPlacedBitmap Drawn(TSize size, const TLookOptions& how);
+    // The figure of a kind without a bitmap, upright in its box and without effects: of all its pixels, those
+    // in `part`.
+    TPlacedBitmap Drawn(TSize size, const TRect& part, const TLookOptions& how);
     TColor EdgeSmoothingColor() const;
 
 protected:
@@ -406,10 +407,13 @@ protected:
     void PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& asked, bool mayKeep);
     // `painting` without what fast drawing leaves out. FastDrawing stays set when that makes a difference.
     virtual TPXLayerPainting InHaste(const TPXLayerPainting& painting) const;
-    TLookOptions LookOptionsFor(int layerIndex, const TPXLayerPainting& painting) const;
-    TLookOrigin LookOriginOf(int layerIndex, const TPXLayerPainting& painting, TDPoint scale) const;
+    TLookOptions LookOptionsFor(const TPXBitmap& dest, int layerIndex,
+                                const TPXLayerPainting& painting) const;
+    TLookOrigin LookOriginOf(const TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
+    virtual bool CanDrawPart() const;
+    std::optional<TDRect> PartInSight(const TPXBitmap& dest) const;
     // Pixels to work with for each one of the picture.
-    virtual TDPoint WorkingScale(const TPXBitmap& dest, bool fast);
+    virtual TDPoint WorkingScale(const TPXBitmap& dest, const TLookOptions& how);
     void LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLayerPainting& painting);
     // Stored: where `place` of the picture lies on the screen, and which part of a bitmap of this size is
     // seen there.
@@ -442,6 +446,7 @@ protected:
     std::unique_ptr<TPXBitmap> fCachedLayerBitmap;
     bool fCachedLayerBitmapValid = false;
     bool fCachedLayerBitmapFastDrawn = false;
+    TRect fDrawnPart; // of the rendering that is being made; empty for all of it
     // What the layer looks like with its effects. There may be several while it is dragged: under some zooms
     // it is a pixel wider here than there.
     std::vector<TKeptLook> fKeptLooks;
@@ -593,7 +598,7 @@ protected:
     void SwapKind(TPXLayer& other) override;
     TPXBitmap* OwnBitmap() const override { return fBitmap; }
     TColor KindEdgeSmoothingColor() const override { return fApplySmoothing; }
-    TDPoint WorkingScale(const TPXBitmap& dest, bool fast) override;
+    TDPoint WorkingScale(const TPXBitmap& dest, const TLookOptions& how) override;
     TPXLayerPainting InHaste(const TPXLayerPainting& painting) const override;
     void TransferFields(TPXLayerRecord& record) override;
 

@@ -114,6 +114,69 @@ TEST(LayerLook, HasSoftEdgesOfTheSameWidthAtEveryScale) {
     }
 }
 
+int LargestDifference(const TPXBitmap& picture, const TPXBitmap& other) {
+    int largest = 0;
+    for (int y = 0; y < picture.Height(); ++y)
+        for (int x = 0; x < picture.Width(); ++x)
+            for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b})
+                largest = std::max(
+                    largest, std::abs(picture.Row<TRGB>(y)[x].*channel - other.Row<TRGB>(y)[x].*channel));
+    return largest;
+}
+
+// Of a figure much larger than the window, only what is seen there is drawn.
+TEST(LayerLook, OfAPartIsThatOfTheWhole) {
+    TPixolanView view;
+    view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loEdgeSmoothing});
+    const std::pair<TPXLayerKind, const char*> figures[] = {
+        {pxlkShape, "Shape=1|FillColor=clYellow|FillColor2=clRed|FillGradient=3|BorderWidth=6"},
+        {pxlkShape, "Shape=14|FillColor=clLime|BorderWidth=3|AutoCurving=20|Rotate=12"},
+        {pxlkLine, "LineWidth=7|LineStyle=2|LineEndShape=3|LineShapeSize=24|LabelText=Some words|"
+                   "LabelPosition=1|LineCurve=2.5"},
+        {pxlkPolyline, "PolylinePoints=0,0,1000,200,500,1000,300,100|BorderWidth=9|AutoCurving=30"},
+        {pxlkAngle, "AnglePoints=1000,0,0,250,500,1000|LabelText=%s deg|BorderWidth=3"},
+        {pxlkText, "Text=Some words that have to wrap|FontSize=21|AutoSize=0|FillColor=clWhite|Rotate=25"},
+        {pxlkText, "EnableFormatting=1|RichText={\\rtf1 some {\\b bold} words that go on and on}|AutoSize=0|"
+                   "FillColor=clWhite|TextOffsetX=0.2"}};
+    const char* const effects[] = {
+        "", "SoftShadowEnabled=1|SoftShadowOffsetX=-30|SoftShadowOffsetY=18|SoftShadowRadius=8",
+        "InnerGlowEnabled=1|InnerGlowOffsetX=6|InnerGlowRadius=5", "AlphaEdgeFeathering=30"};
+    TPXLayer& mask = view.GetLayer(view.LayersAdd(pxsEllipse, TRect{20, 10, 170, 140}, clWhite, 1, clWhite));
+    Change(mask, "IsMask=1|Visible=0");
+    int number = 0;
+    for (const auto& [kind, figure] : figures)
+        for (const char* const effect : effects)
+            for (const TDRect seen : {TDRect(-40, -30, 50, 60), TDRect(110, 70, 240, 190)}) {
+                const int scale = ++number % 2 + 1;
+                const int flip = number % 3;
+                TPXLayer& layer = view.GetLayer(view.LayersAdd(kind, 0, 0, Width, Height));
+                Change(layer, QString("%1|%2|Flip=%3").arg(figure, effect).arg(flip));
+                TLookOptions how{.ForScreen = true};
+                const auto lookOf = [&] {
+                    return LookOf(layer, number % 5 > 2 ? &mask : nullptr, {double(scale), double(scale)},
+                                  how);
+                };
+                const auto painted = [&](const TPlacedBitmap& look) {
+                    auto window = std::make_unique<TPXBitmap>(int(seen.Width() * scale),
+                                                              int(seen.Height() * scale), clWhite);
+                    look.PaintTo(*window,
+                                 {-look.Own.Left - int(seen.Left * scale),
+                                  -look.Own.Top - int(seen.Top * scale), look->Width(), look->Height()},
+                                 {});
+                    return window;
+                };
+                const TPlacedBitmap whole = lookOf();
+                how.Seen = seen;
+                const TPlacedBitmap part = lookOf();
+                EXPECT_TRUE(*effect || part.PixelCount() < whole.PixelCount() / 2);
+                EXPECT_LE(LargestDifference(*painted(part), *painted(whole)), 4)
+                    << figure << ", " << effect << " from " << seen.Left << " at " << scale << ", flip "
+                    << flip << (number % 5 > 2 ? ", masked" : "");
+                view.LayersRemove(layer.LayerIndex());
+            }
+}
+
 // Large looks give way where memory is short. What the screen showed of them is painted as before.
 TEST(LayerLook, IsPaintedAlikeFromThePartThatWasSeen) {
     const TPXRectangle places[] = {{10, 20, 300, 200},   {-170, -90, 300, 200}, {15, 25, 100, 67},

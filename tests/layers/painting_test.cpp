@@ -142,29 +142,31 @@ TEST_F(LayerPainting, AHugeLayerIsNotRenderedAtItsFullZoom) {
     EXPECT_EQ(Painted(*shape, 190, 190), 0xFF);
 }
 
-TEST_F(LayerPainting, AHugeFigureCostsWhatTheDestinationAllowsAndKeepsItsShadowInPlace) {
+TEST_F(LayerPainting, AHugeFigureIsSharpAndKeepsItsShadowInPlace) {
     const auto shape = LayerWith(pxlkShape,
                                  "Shape=4|Width=20000|Height=20000|PosX=-19900|PosY=-10000|FillColor=clBlue|"
                                  "BorderWidth=0|SoftShadowEnabled=1|SoftShadowOffsetX=40|SoftShadowRadius=10",
                                  &view);
     EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
-    EXPECT_LT(shape->DrawingInfo().WidthSrc * shape->DrawingInfo().HeightSrc, 5'000'000);
     EXPECT_LT(Painted(*shape, 120, 100), 0x30);
     EXPECT_EQ(Painted(*shape, 190, 100), 0x40);
 
-    // Over a picture of its size, a figure keeps all its pixels.
-    view.PXBitmap()->Allocate(2500, 2000, px8g);
-    Change(*shape, "Width=2500|Height=2000|PosX=0|PosY=0|SoftShadowEnabled=0");
-    EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
-    EXPECT_EQ(shape->DrawingInfo().WidthSrc, 2500);
-
-    // Dozens of them, too, but hundreds would freeze the window.
-    for (const int pixels : {5'000'000, 4'000'000}) {
-        for (int i = 0; i < 60; ++i)
-            view.LayersAdd(pxsRectangle, TRect{0, 0, 2500, 2000}, clRed, 1, clBlue);
-        EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
-        EXPECT_NEAR(shape->DrawingInfo().WidthSrc * shape->DrawingInfo().HeightSrc, pixels, 5000);
+    Change(*shape, "SoftShadowEnabled=0");
+    for (const int zoom : {100, 150}) {
+        view.SetZoom(zoom);
+        const int end = view.XBmp2Scr(100);
+        EXPECT_EQ(Painted(*shape, end - 1, 100), 0xFF) << zoom;
+        EXPECT_EQ(Painted(*shape, end, 100), 0x40) << zoom;
     }
+
+    // A program that draws on it gets all of it, with as many pixels as quickly go.
+    TSize given;
+    view.OnBeforeDrawLayer = [&](TPixolanView&, TPXBitmap& figure, int) {
+        given = {figure.Width(), figure.Height()};
+    };
+    EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
+    EXPECT_EQ(given.Width, given.Height);
+    EXPECT_NEAR(double(given.Width) * given.Height, 4e6, 5000);
 }
 
 TEST_F(LayerPainting, AFigureDrawnInHasteHasNoMorePixelsThanItsPlaceOnTheScreenOrItself) {

@@ -61,7 +61,7 @@ void TPXImageLayer::PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& paint
     fBitmap->RenderToTPXBitmap(dest, place, fDrawingInfo.Src(), options);
 }
 
-TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, bool) {
+TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, const TLookOptions&) {
     const double detail = DetailInView(*this);
     return {detail, detail};
 }

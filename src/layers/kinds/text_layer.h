@@ -121,6 +121,7 @@ public:
 
     void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                      bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) override;
+    bool CanDrawPart() const override;
     TPXLayerOutline Outline() override { return OutlineOf(Frame()); } // of the border
     double PreferredAspectRatio() const override;
     bool TurnsInsideBox() const override { return true; }

@@ -96,11 +96,13 @@ TPXVectorLayer::TRendering TPXVectorLayer::BeginRendering(std::unique_ptr<TPXBit
         size.Width = unzoomed.Width;
     if (size.Height < 1)
         size.Height = unzoomed.Height;
+    const TRect part = fDrawnPart.IsEmpty() ? Bounds(0, 0, size.Width, size.Height) : fDrawnPart;
     if (enableAlpha)
-        EnsureLayerBitmap32(dest, size.Width, size.Height);
+        EnsureLayerBitmap32(dest, part.Width(), part.Height());
     else
-        EnsureLayerBitmap24(dest, size.Width, size.Height, clWhite);
+        EnsureLayerBitmap24(dest, part.Width(), part.Height(), clWhite);
     TPXCanvas& canvas = dest->PXCanvas();
+    canvas.Translate(-part.Left, -part.Top);
     canvas.SetCompositingMode(pxCompositingModeSourceOver);
 
     TRect box = Bounds(0, 0, size.Width, size.Height);
@@ -118,10 +120,11 @@ TPXVectorLayer::TRendering TPXVectorLayer::BeginRendering(std::unique_ptr<TPXBit
         drawing.CachedPoints = fCachedShapePoints.get();
         drawing.DrawnPoints = fDrawnPoints.get();
     }
-    return {canvas, box, drawing};
+    return {canvas, box, drawing, size};
 }
 
 void TPXVectorLayer::EndRendering(TPXBitmap& dest, bool enableAlpha) {
+    dest.PXCanvas().ResetTransform();
     if (enableAlpha)
         dest.SynchronizeRGBA(true, true);
 }

@@ -31,6 +31,7 @@ protected:
         TPXCanvas& Canvas;
         TRect Box;
         TPXDrawing Drawing;
+        TSize Size; // of the whole
     };
     TRendering BeginRendering(std::unique_ptr<TPXBitmap>& dest, TSize size, TSize unzoomed, bool fastDrawing,
                               bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);

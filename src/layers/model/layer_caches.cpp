@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_look.h"
 #include "layers/model/layer_work.h"
@@ -112,13 +113,14 @@ void TPXLayer::LimitKeptLooks(int layerIndex) {
         fKeptLooks.erase(fKeptLooks.begin() + 1, fKeptLooks.end());
 }
 
-TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {
+TPlacedBitmap TPXLayer::Drawn(TSize size, const TRect& part, const TLookOptions& how) {
     std::unique_ptr<TPXBitmap> passing;
     if (!how.ForScreen) {
         CopyToBitmap(passing, size.Width, size.Height, how.EnableAlpha, false);
         return {std::move(passing), LayerRect()};
     }
     FollowSilentChanges();
+    const TTemporarily drawn(fDrawnPart, part, how.Seen.has_value());
     const int index = LayerIndex();
     const bool isKept = CanCacheContent(index);
     if (isKept && !how.FastDrawing && fCachedLayerBitmapFastDrawn)
@@ -126,8 +128,12 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {
     if (!isKept || !ContentCacheValid(index, size.Width, size.Height))
         RenderLayer(isKept ? fCachedLayerBitmap : passing, size.Width, size.Height, how.FastDrawing,
                     how.EnableAlpha, false, pxlrPaint);
-    if (!isKept)
-        return {std::move(passing), LayerRect()};
+    if (!isKept) {
+        TPlacedBitmap figure(std::move(passing), LayerRect());
+        if (how.Seen)
+            figure.Own = Bounds(-part.Left, -part.Top, size.Width, size.Height);
+        return figure;
+    }
     fCachedLayerBitmapValid = true;
     fCachedLayerBitmapFastDrawn = how.FastDrawing;
     return {*fCachedLayerBitmap, LayerRect()};
@@ -154,6 +160,11 @@ static std::unique_ptr<TPXBitmap> MaskOf(const TPXBitmap& figure) {
         result = uint8_t(around + (value - around) * opacity / 255);
     });
     return mask;
+}
+
+// What takes the whole figure needs it.
+bool TPXLayer::CanDrawPart() const {
+    return !OwnBitmap() && !fOwner->HasBeforeDrawLayer() && !CanCacheContent(LayerIndex());
 }
 
 TPXBitmap* TPXLayer::GetBitmap() {

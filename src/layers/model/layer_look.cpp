@@ -94,8 +94,9 @@ void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask, doubl
         grey->SetPixelFormat(px8g);
         values = &*grey;
     }
-    const QTransform map =
-        ToPicture(layer, BitmapSize(*look), detail) * ToPicture(mask, BitmapSize(*values)).inverted();
+    const QTransform map = QTransform::fromTranslate(-look.Own.Left, -look.Own.Top) *
+                           ToPicture(layer, {look.Own.Width(), look.Own.Height()}, detail) *
+                           ToPicture(mask, BitmapSize(*values)).inverted();
     const QPointF offset(std::nearbyint(map.dx()), std::nearbyint(map.dy()));
     const bool isAligned = map.type() <= QTransform::TxTranslate && QPointF(map.dx(), map.dy()) == offset;
 
@@ -218,6 +219,30 @@ void ClearOutermostPixels(TPXBitmap& alpha) {
         alpha.FillRect(side.Left, side.Top, side.Right, side.Bottom, clBlack);
 }
 
+// How far they carry what lies beside a pixel.
+int ReachOfEffects(const TPXLayer& layer, double scale, const TLookOptions& how) {
+    const auto extent = [scale](const TPXVSoftShadow& effect) {
+        const TShadow shadow = ScaledShadow(effect, scale);
+        return CalcShadowExtent(shadow.OffsetX, shadow.OffsetY, shadow.Radius);
+    };
+    int reach = 2 + RoundCoordinate(5 * scale); // for smoothed edges and rounding
+    if (how.Feathers)
+        reach += RoundCoordinate(2 * layer.AlphaEdgeFeathering() * scale);
+    if (how.Shades && layer.InnerGlow.Enabled)
+        reach += extent(layer.InnerGlow);
+    if (how.Shades && CastsShadow(layer, how))
+        reach += extent(layer.SoftShadow);
+    return reach;
+}
+
+TRect Mirrored(const TRect& part, TSize whole, TFlipDir flip) {
+    if (flip == fdHorizontal)
+        return {whole.Width - part.Right, part.Top, whole.Width - part.Left, part.Bottom};
+    if (flip == fdVertical)
+        return {part.Left, whole.Height - part.Bottom, part.Right, whole.Height - part.Top};
+    return part;
+}
+
 void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
         const int depth = layer.AlphaEdgeFeathering();
@@ -236,7 +261,7 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
         ApplySoftShadow(
             look.Change(), ScaledShadow(layer.SoftShadow, scale),
             {.Intensity = layer.SoftShadow.Intensity,
-             .AdaptSize = look.Own.Width() == before.Width,
+             .AdaptSize = look.Own.Width() >= before.Width,
              .AlphaThreshold = how.ShadowOnly ? everything : PXGlobalSettings().LayerShadowAlphaThreshold()});
         look.Own.Offset((look->Width() - before.Width) / 2, (look->Height() - before.Height) / 2);
     }
@@ -305,7 +330,8 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     const TSize size = UprightPixels(layer, scale);
     const double meanScale = (scale.X + scale.Y) / 2;
     auto* picture = dynamic_cast<TPXImageLayer*>(&layer);
-    TPlacedBitmap look = picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, how);
+    TPlacedBitmap look =
+        picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, PartToDraw(layer, scale, how), how);
     SmoothEdges(look, layer, meanScale, how);
     if (mask)
         ApplyMask(look, layer, *mask, meanScale);
@@ -320,10 +346,27 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
         if (TPXLayerHost* view = layer.Owner(); view && view->HasBeforeDrawLayer() && layer.LayerIndex() >= 0)
             view->DoBeforeDrawLayer(look.Change(), layer.LayerIndex());
     }
-    if (layer.Flip() != fdNone)
+    if (layer.Flip() != fdNone) {
         look.Change().Flip(layer.Flip());
+        look.Own = Mirrored(look.Own, BitmapSize(*look), layer.Flip());
+    }
     ApplyEffects(look, layer, meanScale, how);
     return look;
+}
+
+TRect PartToDraw(const TPXLayer& layer, TDPoint scale, const TLookOptions& how) {
+    const TSize size = UprightPixels(layer, scale);
+    const TRect whole = Bounds(0, 0, size.Width, size.Height);
+    if (!how.Seen)
+        return whole;
+    const TRect seen = Mirrored(TDRect(how.Seen->Left * scale.X, how.Seen->Top * scale.Y,
+                                       how.Seen->Right * scale.X, how.Seen->Bottom * scale.Y)
+                                    .ToRect(),
+                                size, layer.Flip());
+    const int reach = ReachOfEffects(layer, (scale.X + scale.Y) / 2, how);
+    const TRect part =
+        Intersection(whole, {seen.Left - reach, seen.Top - reach, seen.Right + reach, seen.Bottom + reach});
+    return part.IsEmpty() ? Bounds(0, 0, 1, 1) : part;
 }
 
 QTransform ToPicture(const TPXLayer& layer, TSize pixels, double detail) {

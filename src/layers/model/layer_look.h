@@ -93,6 +93,9 @@ struct TLookOptions {
     bool Shades = true;      // inner glow, soft shadow, smoothed edges
     bool CastsShadow = true; // the background never does
     bool ShadowOnly = false; // the soft shadow, without what casts it
+    // All that is looked at of a drawn layer, in pixels of the picture from its corner: the rest may be
+    // missing. Without it, the look is whole.
+    std::optional<TDRect> Seen;
 
     friend bool operator==(const TLookOptions&, const TLookOptions&) = default;
 };
@@ -123,6 +126,9 @@ struct TKeptLook {
 // mask at its place in the picture, a picture's border, turning, flipping, feathering, inner glow, soft
 // shadow. Opacity and blending are left to whoever lays it over something.
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
+
+// The part of the upright figure that a look at this scale is made of, in its pixels.
+TRect PartToDraw(const TPXLayer& layer, TDPoint scale, const TLookOptions& how);
 
 // From the `pixels` of a layer that is neither turned nor flipped yet to the points of the picture where they
 // are shown, by a view that draws a turned picture with so much `detail`.

@@ -1,6 +1,5 @@
 // A layer on its way into the view's back buffer: its look is worked out, kept, and laid over what is there.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 #include <QHashFunctions>
@@ -11,7 +10,6 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_look.h"
-#include "layers/model/layer_shadows.h"
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
 #include "platform/controls/cursors.h"
@@ -23,54 +21,17 @@ namespace {
 
 constexpr double EffectsZoomLimit = 500; // percent; above, shadows are as large as the screen
 
-double PixelsOf(const TPXLayer& layer) {
-    return double(layer.Width()) * layer.Height();
-}
-
-// One that is no larger than the picture under it is as sharp as that.
-double PixelsWanted(const TPXLayer& layer, TPXLayerHost& view) {
-    const TPXLayer& picture = view.GetLayer(0);
-    return std::min(
-        {PixelsOf(layer), double(picture.OriginalWidth()) * picture.OriginalHeight(), MostRenderedPixels});
-}
-
-// Into how many parts what the layer wants is divided, when large figures want more together than may be
-// painted at once. In steps, as each change makes all of them be drawn anew. Pictures keep their looks, and
-// so have no part in this.
-unsigned Sharing(const TPXLayer& layer, TPXLayerHost& view, double large) {
-    constexpr double mostOfAll = 16 * MostRenderedPixels;
-    double wanted = 0;
-    for (int i = 1; i < view.LayersCount() && layer.Kind() != pxlkImage; ++i)
-        if (const TPXLayer& each = view.GetLayer(i);
-            each.Visible() && each.Kind() != pxlkImage && PixelsOf(each) > large)
-            wanted += PixelsWanted(each, view);
-    return std::bit_ceil(unsigned(std::ceil(wanted / mostOfAll)));
-}
-
-// What a rendering may cost that has more pixels than `enough`.
-double PixelBudget(const TPXLayer& figure, TPXLayerHost& view, double enough) {
-    return std::max(enough, PixelsWanted(figure, view) / Sharing(figure, view, enough));
-}
-
-// The factor, at most 1, that brings a rendering of this size within the budget. A thin figure pays for the
-// rows that its shadow adds, too.
-double AffordableDetail(const TPXLayer& figure, TPXLayerHost& view, const TPXBitmap& dest, TSize size) {
+// Of a few windows: so many are quickly drawn.
+double FewPixels(const TPXBitmap& dest) {
     constexpr double leastPixels = 4e6, destinations = 4;
-    const double enough =
-        std::min(std::max(leastPixels, destinations * dest.Width() * dest.Height()), MostRenderedPixels);
-    double width = size.Width;
-    double height = size.Height;
-    if (width * height <= enough)
-        return 1;
-    const double budget = PixelBudget(figure, view, enough);
-    if (width * height <= budget)
-        return 1;
-    if (figure.SoftShadow.Enabled && view.ZoomX() <= EffectsZoomLimit) {
-        const TShadow shadow = ScaledShadow(figure.SoftShadow, width / figure.Width());
-        width += 5 * shadow.Radius + 2 * std::abs(shadow.OffsetX);
-        height += 5 * shadow.Radius + 2 * std::abs(shadow.OffsetY);
-    }
-    return std::sqrt(budget / (width * height));
+    return std::min(std::max(leastPixels, destinations * dest.Width() * dest.Height()), MostRenderedPixels);
+}
+
+// What is drawn whole has few pixels, or no more than the picture under it.
+double PixelBudget(const TPXLayer& figure, const TPXLayer& picture, const TPXBitmap& dest) {
+    return std::max(FewPixels(dest), std::min({double(figure.Width()) * figure.Height(),
+                                               double(picture.OriginalWidth()) * picture.OriginalHeight(),
+                                               MostRenderedPixels}));
 }
 
 // Of the pixels and of the settings that say how they are shown.
@@ -143,7 +104,17 @@ TPXLayerPainting TPXLayer::InHaste(const TPXLayerPainting& painting) const {
     return hasty;
 }
 
-TLookOptions TPXLayer::LookOptionsFor(int layerIndex, const TPXLayerPainting& painting) const {
+// Drawn whole, a figure much larger than the window would take long, and again at each step of a scroll.
+std::optional<TDRect> TPXLayer::PartInSight(const TPXBitmap& dest) const {
+    const TRect& box = fClientAreaBox;
+    if (!CanDrawPart() || double(box.Width()) * box.Height() <= FewPixels(dest))
+        return std::nullopt;
+    const double x = double(Width()) / box.Width(), y = double(Height()) / box.Height();
+    return TDRect(-box.Left * x, -box.Top * y, (dest.Width() - box.Left) * x, (dest.Height() - box.Top) * y);
+}
+
+TLookOptions TPXLayer::LookOptionsFor(const TPXBitmap& dest, int layerIndex,
+                                      const TPXLayerPainting& painting) const {
     const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
     const bool fast = painting.FastDrawing;
     const bool effects = fOwner->ZoomX() <= EffectsZoomLimit;
@@ -154,7 +125,8 @@ TLookOptions TPXLayer::LookOptionsFor(int layerIndex, const TPXLayerPainting& pa
             .FastDrawing = fast || (fForceLayerCaching && left.Has(pxleNoAntiAlias)),
             .Feathers = effects && !(fast && left.Has(pxleNoFeathering)),
             .Shades = effects && !(fast && left.Has(pxleNoSoftShadows)),
-            .CastsShadow = layerIndex > 0};
+            .CastsShadow = layerIndex > 0,
+            .Seen = PartInSight(dest)};
 }
 
 size_t TPXLayer::SilentState() const {
@@ -174,9 +146,10 @@ void TPXLayer::FollowSilentChanges() {
         ForgetDrawings();
 }
 
-TLookOrigin TPXLayer::LookOriginOf(int layerIndex, const TPXLayerPainting& painting, TDPoint scale) const {
-    TLookOrigin origin{.Scale = scale,
-                       .Options = LookOptionsFor(layerIndex, painting),
+TLookOrigin TPXLayer::LookOriginOf(const TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
+    const TLookOptions options = LookOptionsFor(dest, layerIndex, painting);
+    TLookOrigin origin{.Scale = WorkingScale(dest, options),
+                       .Options = options,
                        .Shadow = SoftShadow,
                        .Glow = InnerGlow,
                        .ShadowThreshold = PXGlobalSettings().LayerShadowAlphaThreshold(),
@@ -210,7 +183,7 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
             look.Place.Offset(PosX() - position.X, PosY() - position.Y);
             position = {PosX(), PosY()};
         }
-        const TLookOrigin origin = LookOriginOf(layerIndex, painting, WorkingScale(dest, false));
+        const TLookOrigin origin = LookOriginOf(dest, layerIndex, painting);
         auto kept = std::ranges::find_if(fKeptLooks, [&](const TKeptLook& each) {
             const TPXRectangle place = PlaceOnScreen(each.Look, ScreenBox(each.Look.Place), *fOwner);
             return each.Origin == origin && each.Look.CanPaintTo(dest, place, painting.Filter);
@@ -229,24 +202,24 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
         }
     }
     if (showsBitmap(hasty))
-        LayDown(dest, TPlacedBitmap(*OwnBitmap(), LayerRect()), hasty);
-    else
-        LayDown(dest,
-                LookOf(*this, hasty.Mask, WorkingScale(dest, hasty.FastDrawing),
-                       LookOptionsFor(layerIndex, hasty)),
-                hasty);
+        return LayDown(dest, TPlacedBitmap(*OwnBitmap(), LayerRect()), hasty);
+    const TLookOptions options = LookOptionsFor(dest, layerIndex, hasty);
+    LayDown(dest, LookOf(*this, hasty.Mask, WorkingScale(dest, options), options), hasty);
 }
 
 // Drawn layers have the pixels of the screen.
-TDPoint TPXLayer::WorkingScale(const TPXBitmap& dest, bool fast) {
+TDPoint TPXLayer::WorkingScale(const TPXBitmap& dest, const TLookOptions& how) {
     if (fForceLayerCaching)
         return {1, 1};
     const TRect& box = fClientAreaBox;
-    const double detail = AffordableDetail(*this, *fOwner, dest, {box.Width(), box.Height()});
-    const TDPoint scale{detail * box.Width() / Width(), detail * box.Height() / Height()};
+    TDPoint scale{double(box.Width()) / Width(), double(box.Height()) / Height()};
+    const double most = how.Seen ? MostRenderedPixels : PixelBudget(*this, fOwner->GetLayer(0), dest),
+                 pixels = double(PartToDraw(*this, scale, how).Area());
+    if (pixels > most)
+        scale = {scale.X * std::sqrt(most / pixels), scale.Y * std::sqrt(most / pixels)};
     // What is good for one painting only has no more pixels than the layer, and is stretched.
     const bool isPassing =
-        fast && (fKind == pxlkShape || fKind == pxlkText) && !CanCacheContent(LayerIndex());
+        how.FastDrawing && (fKind == pxlkShape || fKind == pxlkText) && !CanCacheContent(LayerIndex());
     return isPassing ? TDPoint{std::min(scale.X, 1.0), std::min(scale.Y, 1.0)} : scale;
 }
 

@@ -114,6 +114,10 @@ TPoint TPXTextLayer::PlaceOfTurnedText(TSize text, TSize room) const {
             RoundCoordinate((room.Height - text.Height) * y + room.Height * fVertMargin * margins)};
 }
 
+bool TPXTextLayer::CanDrawPart() const {
+    return (!IsFormatted() || QuartersOf(fRotate) == 0) && TPXVectorLayer::CanDrawPart();
+}
+
 void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>& dest, TSize size,
                                   bool fastDrawing, bool enableAlpha, bool useDisplayAR,
                                   TPXLayerRenderMode mode) {
@@ -139,9 +143,8 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
         return;
     }
 
-    auto [canvas, box, drawing] =
+    auto [canvas, box, drawing, whole] =
         BeginRendering(dest, Upright(size, quarters), unzoomed, fastDrawing, enableAlpha, useDisplayAR, mode);
-    size = {dest->Width(), dest->Height()};
     TRect place;
     if (quarters == FreeRotation) {
         // The frame fills the box; the text gets as much of it as still fits when it is turned.
@@ -159,22 +162,22 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
     EndRendering(*dest, enableAlpha);
 
     if (!place.IsEmpty()) {
-        const TPoint offset{RoundCoordinate(size.Width * fTextOffsetX),
-                            RoundCoordinate(size.Height * fTextOffsetY)};
+        const TPoint offset{RoundCoordinate(whole.Width * fTextOffsetX) - fDrawnPart.Left,
+                            RoundCoordinate(whole.Height * fTextOffsetY) - fDrawnPart.Top};
         TPXTextPlacement placement{.Rect = place,
                                    .ScaleX = drawing.ZoomX,
                                    .ScaleY = drawing.ZoomY,
                                    .WordWrap = fWordWrap,
                                    .LineWidth = lineWidth};
         if (quarters == FreeRotation) {
-            const int longest = size.Width + size.Height; // what is longer can't be seen
+            const int longest = whole.Width + whole.Height; // what is longer can't be seen
             TPXBitmap letters(std::min(place.Width(), longest), std::min(place.Height(), longest), clWhite,
                               0);
             placement.Rect.Offset(-place.Left, -place.Top);
             text.Paint(letters, placement);
             letters.CropAlpha(0);
             letters.Rotate(fRotate, pxrFast, clWhite);
-            const TPoint corner = PlaceOfTurnedText({letters.Width(), letters.Height()}, size);
+            const TPoint corner = PlaceOfTurnedText({letters.Width(), letters.Height()}, whole);
             dest->MergeWithAlpha(letters, corner.X + offset.X, corner.Y + offset.Y);
         } else {
             placement.Rect.Offset(offset.X, offset.Y);
