@@ -212,7 +212,9 @@ void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& bru
         return;
     const int right = window.x() + window.width(), bottom = window.y() + window.height();
     QList<QPolygonF> visible;
-    for (QPolygonF polygon : inPixels.toSubpathPolygons()) {
+    constexpr double finer = 4; // the lines that stand for a curve lie up to half a unit beside it
+    for (QPolygonF polygon : inPixels.toSubpathPolygons(QTransform::fromScale(finer, finer))) {
+        polygon = QTransform::fromScale(1 / finer, 1 / finer).map(polygon);
         polygon = CutOff(polygon, [&](QPointF p) { return p.x() - window.x(); });
         polygon = CutOff(polygon, [&](QPointF p) { return right - p.x(); });
         polygon = CutOff(polygon, [&](QPointF p) { return p.y() - window.y(); });
