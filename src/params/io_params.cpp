@@ -166,8 +166,8 @@ void TIOParams::FollowOrientation(int orientation, TSize before) {
     const bool wasOnItsSide = orientation >= FirstOnItsSide && orientation <= Last;
     if (wasOnItsSide)
         SwapResolutions();
-    MoveFrames(before, TXmpFrames::WayOfOrientation(orientation, before),
-               wasOnItsSide ? TSize{before.Height, before.Width} : before);
+    MoveFrames({{{}, before}}, {{TXmpFrames::WayOfOrientation(orientation, before),
+                                 wasOnItsSide ? TSize{before.Height, before.Width} : before}});
 }
 
 // How many times as many pixels show the same length, where a resize has told the resolution nothing. Who
@@ -185,13 +185,16 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
     if (!fPictureOfDpi)
         return TieResolutions(picture);
     TPXTurns& before = *fPictureOfDpi;
-    if (before.Place != now.Place) {
-        const QTransform way = std::exchange(before.Place, now.Place).inverted() * now.Place;
-        const TSize size{picture.Width(), picture.Height()};
-        fImagingAnnot->Move(way, size);
-        const TSize sizeBefore = std::exchange(fPictureSize, size);
+    const TSize size{picture.Width(), picture.Height()};
+    if (before.Place != now.Place || before.Canvases != now.Canvases) {
         // That of a picture that wasn't loaded yet stands in its file.
-        MoveFrames(sizeBefore.Width > 0 ? sizeBefore : TSize{Width, Height}, way, size);
+        const TPXPath from = before.PathTo(fPictureSize.Width > 0 ? fPictureSize : TSize{Width, Height}),
+                      to = now.PathTo(size);
+        fImagingAnnot->Move(from, to);
+        MoveFrames(from, to);
+        before.Place = now.Place;
+        before.Canvases = now.Canvases;
+        fPictureSize = size;
     }
     if ((before.Quarters - now.Quarters) % 2 != 0) {
         SwapResolutions();

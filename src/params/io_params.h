@@ -283,8 +283,8 @@ public:
 
     const QByteArray& XMP_Info() const { return fXMPInfo; }
     void SetXMP_Info(const QByteArray& packet);
-    // The frames around named faces follow: the points of the picture have gone that way.
-    void MoveFrames(TSize before, const QTransform& way, TSize now);
+    // The frames around named faces follow the picture.
+    void MoveFrames(const TPXPath& before, const TPXPath& now);
     // A file whose own picture hasn't gone that way keeps its frames, unless the program has set others.
     void KeepFramesOf(const TIOParams& file);
     TMetadataTexts MetadataTexts() const;

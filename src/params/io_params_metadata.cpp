@@ -77,9 +77,9 @@ void TIOParams::SetXMP_Info(const QByteArray& packet) {
         fDict->Insert("XMP", TPXDictionary());
 }
 
-void TIOParams::MoveFrames(TSize before, const QTransform& way, TSize now) {
+void TIOParams::MoveFrames(const TPXPath& before, const TPXPath& now) {
     QByteArray packet = fXMPInfo;
-    fXmpFrames.Move(packet, {before, fOrientation}, way, now);
+    fXmpFrames.Move(packet, before, now, fOrientation);
     SetXMP_Info(packet);
 }
 

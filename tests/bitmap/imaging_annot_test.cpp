@@ -66,13 +66,27 @@ TEST(ImagingAnnot, WritesWhatItReads) {
     EXPECT_EQ(read.SaveToStandardBuffer(), block);
 }
 
+TEST(ImagingAnnot, AMarkThatWasCutOffStaysAwayFromABorder) {
+    TPXImagingAnnot annotations;
+    annotations.AddObject({.attrib = {.uType = pxmkHollowRectangle, .lrBounds = {10, 10, 20, 20}}});
+    TPXTurns page;
+    const TPXPath whole = page.PathTo({100, 50});
+    page.PutOnCanvas({-50, 0}, {50, 50});
+    page.PutOnCanvas({50, 0}, {100, 50});
+    annotations.Move(whole, page.PathTo({100, 50}));
+    EXPECT_EQ(annotations.ObjectsCount(), 0);
+    annotations.Move(page.PathTo({100, 50}), whole);
+    EXPECT_EQ(annotations.ObjectsCount(), 1);
+}
+
 TEST(ImagingAnnot, ATextIsReadAlsoOnAPageThatIsTurned) {
     TPXImagingAnnot annotations;
     const TRect upperMargin{30, 0, 70, 10};
     annotations.AddObject({.attrib = {.uType = pxmkTypedText, .lrBounds = upperMargin}});
     const QTransform toTheLeft(0, -1, 1, 0, 0, 100);
-    annotations.Move(toTheLeft, {50, 100});
+    const TPXPath upright{{{}, {100, 50}}}, turned{{toTheLeft, {50, 100}}};
+    annotations.Move(upright, turned);
     EXPECT_EQ(annotations.GetObject(0).attrib.lrBounds, (TRect{0, 45, 40, 55}));
-    annotations.Move(toTheLeft.inverted(), {100, 50});
+    annotations.Move(turned, upright);
     EXPECT_EQ(annotations.GetObject(0).attrib.lrBounds, upperMargin);
 }

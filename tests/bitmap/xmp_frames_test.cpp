@@ -56,30 +56,57 @@ TEST(XmpFrames, StayOnTheirFaces) {
             const QByteArray packet = PacketWith(form, Numbers);
             TXmpFrames frames;
             QByteArray moved = packet;
-            frames.Move(moved, {Before}, each.Way, each.Now);
+            frames.Move(moved, {{{}, Before}}, {{each.Way, each.Now}}, 1);
             if (each.After)
                 EXPECT_EQ(moved.toStdString(), PacketWith(form, each.After).toStdString());
             else
                 EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
-            frames.Move(moved, {each.Now}, each.Way.inverted(), Before);
+            frames.Move(moved, {{each.Way, each.Now}}, {{{}, Before}}, 1);
             EXPECT_EQ(moved.toStdString(), packet.toStdString()) << "the way back";
         }
 }
 
-// And not with an empty border that is added where it was. Also where it was told for the upright picture.
+// And not with an empty border that is added where it was, be it as wide as what has gone. Also where it was
+// told for the upright picture.
 TEST(XmpFrames, AFaceThatWasCutOffComesBackOnlyWithItsPixels) {
-    constexpr TSize Whole{200, 100}, Cut{110, 100}, Bordered{210, 100};
-    const QTransform cut = QTransform::fromTranslate(-90, 0), border = QTransform::fromTranslate(100, 0);
+    constexpr TSize Whole{200, 100}, Cut{110, 100};
     const QByteArray stored = PacketWith(Forms[1], "0.3 0.4 0.2 0.4 200 100 0.2 0.2");
-    for (const char* numbers : {"0.3 0.4 0.2 0.4 200 100 0.2 0.2", "0.6 0.3 0.4 0.2 100 200 0.4 0.2"}) {
-        TXmpFrames frames;
-        QByteArray moved = PacketWith(Forms[1], numbers);
-        frames.Move(moved, {Whole, 6}, cut, Cut);
-        frames.Move(moved, {Cut, 6}, border, Bordered);
-        EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
-        frames.Move(moved, {Bordered, 6}, border.inverted(), Cut);
-        frames.Move(moved, {Cut, 6}, cut.inverted(), Whole);
-        EXPECT_EQ(moved, stored);
+    for (const char* numbers : {"0.3 0.4 0.2 0.4 200 100 0.2 0.2", "0.6 0.3 0.4 0.2 100 200 0.4 0.2"})
+        for (const int border : {90, 100}) {
+            TXmpFrames frames;
+            QByteArray moved = PacketWith(Forms[1], numbers);
+            TPXTurns picture;
+            std::vector<TPXPath> steps{picture.PathTo(Whole)};
+            picture.PutOnCanvas({-90, 0}, Cut);
+            steps.push_back(picture.PathTo(Cut));
+            const TSize bordered{Cut.Width + border, 100};
+            picture.PutOnCanvas({border, 0}, bordered);
+            steps.push_back(picture.PathTo(bordered));
+            frames.Move(moved, steps[0], steps[2], 6); // nobody need have asked for them meanwhile
+            EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
+            frames.Move(moved, steps[2], steps[1], 6);
+            EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
+            frames.Move(moved, steps[1], steps[0], 6);
+            EXPECT_EQ(moved, stored);
+        }
+}
+
+// Three turns of 30 degrees are one of 90, and the room around the picture is no part of it.
+TEST(XmpFrames, ManySmallTurnsAreALargeOne) {
+    TXmpFrames frames;
+    QByteArray moved = PacketWith(Forms[1], "0.5 0.5 0.1 0.4 200 100 0.45 0.3");
+    TPXTurns picture;
+    TPXPath before = picture.PathTo({200, 100});
+    for (const char* after :
+         {"0.5 0.5 0.1 0.2 200 200 0 0", "0.5 0.5 0.2 0.1 200 200 0 0", "0.5 0.5 0.2 0.1 200 200 0 0"}) {
+        picture.Place =
+            picture.Place *
+            QTransform::fromTranslate(-before.back().Size.Width / 2.0, -before.back().Size.Height / 2.0) *
+            QTransform().rotate(30) * QTransform::fromTranslate(100, 100);
+        const TPXPath now = picture.PathTo({200, 200});
+        frames.Move(moved, before, now, 1);
+        EXPECT_EQ(moved.toStdString(), PacketWith(Forms[1], after).toStdString());
+        before = now;
     }
 }
 
@@ -90,7 +117,7 @@ TEST(XmpFrames, StayWhereTheyAreInAnEndlessList) {
     for (const int count : {10, 30'000}) {
         const QByteArray packet = QByteArray(one).replace("<r:li ", frame.repeated(count) + "<r:li ");
         QByteArray moved = packet;
-        TXmpFrames().Move(moved, {{200, 100}}, {-1, 0, 0, 1, 200, 0}, {200, 100});
+        TXmpFrames().Move(moved, {{{}, {200, 100}}}, {{{-1, 0, 0, 1, 200, 0}, {200, 100}}}, 1);
         EXPECT_EQ(moved == packet, count > 10);
     }
 }
@@ -102,7 +129,7 @@ TEST(XmpFrames, CountFromThePictureWhoseShapeTheyTell) {
     const QByteArray upright = PacketWith(Forms[1], "0.6 0.3 0.4 0.2 100 200 0.4 0.2");
     for (const char* numbers : {"0.3 0.4 0.2 0.4 200 100 0.2 0.2", "0.6 0.3 0.4 0.2 100 200 0.4 0.2"}) {
         QByteArray packet = PacketWith(Forms[1], numbers);
-        TXmpFrames().Move(packet, {Stored, 6}, way, Upright);
+        TXmpFrames().Move(packet, {{{}, Stored}}, {{way, Upright}}, 6);
         EXPECT_EQ(packet, upright);
     }
 }

@@ -8,12 +8,11 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include <QByteArray>
-#include <QTransform>
 
+#include "bitmap/pixels/turns.h"
 #include "foundation/pxxDefs.h"
 #include "platform/geometry.h"
 
@@ -89,20 +88,21 @@ public:
     const TPXImagingObject& GetObject(int index) const { return fObjects.at(size_t(index)); }
     void AddObject(TPXImagingObject mark) {
         fObjects.push_back(std::move(mark));
-        fWay.reset();
+        fPresent.clear();
     }
     void Clear() {
         fObjects.clear();
-        fWay.reset();
+        fPresent.clear();
     }
     void Assign(const TPXImagingAnnot& source) {
         fObjects = source.fObjects;
         fUnmoved = source.fUnmoved;
-        fWay = source.fWay;
+        fWritten = source.fWritten;
+        fPresent = source.fPresent;
     }
-    // The page's points have gone that way, and it has this size now. Each mark stays on its part of the
-    // page, and goes with it where that is cut off. The way back brings all as they were.
-    void Move(const QTransform& way, TSize page);
+    // Each mark stays on its part of the page, and goes with it where that is cut off. The way back brings
+    // all as they were.
+    void Move(const TPXPath& before, const TPXPath& now);
 
     // Appends the marks up to the first entry that doesn't fit into the block.
     void LoadFromStandardBuffer(const QByteArray& buffer);
@@ -119,8 +119,8 @@ public:
 
 private:
     std::vector<TPXImagingObject> fObjects;
-    std::vector<TPXImagingObject> fUnmoved; // as they were before they went `fWay`
-    std::optional<QTransform> fWay;
+    std::vector<TPXImagingObject> fUnmoved; // as they were when the page lay as `fWritten` says
+    TPXPath fWritten, fPresent;
 };
 
 }

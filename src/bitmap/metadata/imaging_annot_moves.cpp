@@ -1,5 +1,6 @@
 // Marks follow the page that they lie on. Their format knows upright boxes alone: on a page that is turned by
 // a few degrees they keep their shape, and their middle is in its place.
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -80,14 +81,23 @@ std::optional<TPXImagingObject> Moved(TPXImagingObject mark, const QTransform& w
 
 }
 
-void TPXImagingAnnot::Move(const QTransform& way, TSize page) {
-    if (!fWay)
+void TPXImagingAnnot::Move(const TPXPath& before, const TPXPath& now) {
+    if (before != fPresent) {
+        fWritten = before;
         fUnmoved = fObjects;
-    fWay = fWay.value_or(QTransform()) * way;
+    }
+    fPresent = now;
     fObjects.clear();
-    for (const TPXImagingObject& mark : fUnmoved)
-        if (std::optional<TPXImagingObject> moved = Moved(mark, *fWay, page))
+    const TPXPath path = PathSince(fWritten, now);
+    for (const TPXImagingObject& mark : fUnmoved) {
+        std::optional<TPXImagingObject> moved;
+        const auto goesOn = [&](const TPXPlace& canvas) {
+            moved = Moved(mark, canvas.Way, canvas.Size);
+            return moved.has_value();
+        };
+        if (std::ranges::all_of(path, goesOn))
             fObjects.push_back(std::move(*moved));
+    }
 }
 
 }

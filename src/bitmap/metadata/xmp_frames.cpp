@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
-#include <vector>
 
 #include <QRectF>
 
@@ -64,26 +63,41 @@ struct TFrame {
     }
 };
 
-// Nothing where no part of it is seen any more. Their format knows upright frames alone: in a picture that is
-// turned by a few degrees they keep their shape, and their middle is in its place.
-std::optional<QRectF> Moved(const QRectF& frame, const QTransform& way, TSize picture) {
-    const QTransform toPixels = way * QTransform::fromScale(picture.Width, picture.Height);
-    const QPointF middle = frame.center(), now = toPixels.map(middle);
-    const auto side = [&](QPointF half) { return toPixels.map(middle + half) - toPixels.map(middle - half); };
+QRectF Within(const QRectF& edges, const QRectF& frame) {
+    const auto within = [&](QPointF point) {
+        return QPointF(std::clamp(point.x(), edges.left(), edges.right()),
+                       std::clamp(point.y(), edges.top(), edges.bottom()));
+    };
+    return {within(frame.topLeft()), within(frame.bottomRight())};
+}
+
+// Their format knows upright frames alone: in a picture that is turned by a few degrees they keep their
+// shape, and their middle is in its place.
+QRectF Turned(const QRectF& frame, const QTransform& way) {
+    const QPointF middle = frame.center(), now = way.map(middle);
+    const auto side = [&](QPointF half) { return way.map(middle + half) - way.map(middle - half); };
     const QPointF across = side({frame.width() / 2, 0}), down = side({0, frame.height() / 2});
     QPointF half(std::hypot(across.x(), across.y()) / 2, std::hypot(down.x(), down.y()) / 2);
     if (std::abs(across.y()) > std::abs(across.x()) || std::abs(down.x()) > std::abs(down.y()))
         half = half.transposed();
-    const QPointF start = now - half, end = now + half;
-    constexpr double Seen = 0.5;
-    if (std::min(end.x(), end.y()) < Seen || start.x() > picture.Width - Seen ||
-        start.y() > picture.Height - Seen)
-        return std::nullopt;
-    const auto within = [&](QPointF point) {
-        return QPointF(std::clamp(point.x() / picture.Width, 0.0, 1.0),
-                       std::clamp(point.y() / picture.Height, 0.0, 1.0));
-    };
-    return QRectF(within(start), within(end));
+    return {now - half, now + half};
+}
+
+// From a picture of that size. Nothing where no part of the frame is left: what one canvas has cut off stays
+// away from the next.
+std::optional<QRectF> Moved(const QRectF& written, TSize picture, const TPXPath& path) {
+    QRectF frame = QTransform::fromScale(picture.Width, picture.Height).mapRect(written), moved;
+    for (const TPXPlace& canvas : path) {
+        const QRectF edges(0, 0, canvas.Size.Width, canvas.Size.Height);
+        frame = Within(canvas.Way.inverted().mapRect(edges), frame);
+        moved = Turned(frame, canvas.Way);
+        constexpr double Seen = 0.5;
+        if (std::min(moved.right(), moved.bottom()) < Seen || moved.left() > edges.right() - Seen ||
+            moved.top() > edges.bottom() - Seen)
+            return std::nullopt;
+        moved = QTransform::fromScale(1 / edges.width(), 1 / edges.height()).mapRect(Within(edges, moved));
+    }
+    return moved;
 }
 
 struct TEdit {
@@ -121,15 +135,15 @@ struct TFrameList {
     }
 };
 
-QString Moved(const QString& list, const QTransform& way, TSize picture) {
+QString Moved(const QString& list, TSize picture, const TPXPath& path) {
     const TFrameList found(list);
     std::vector<TEdit> edits;
-    Write(found.Picture.Numbers[2], picture.Width, edits);
-    Write(found.Picture.Numbers[3], picture.Height, edits);
+    Write(found.Picture.Numbers[2], path.back().Size.Width, edits);
+    Write(found.Picture.Numbers[3], path.back().Size.Height, edits);
     for (const TFrame& frame : found.Frames)
         if (frame.Numbers[0].Start == frame.Numbers[0].End) {
             continue; // it tells no place
-        } else if (const std::optional<QRectF> box = Moved(frame.Box(), way, picture)) {
+        } else if (const std::optional<QRectF> box = Moved(frame.Box(), picture, path)) {
             const std::array<double, 4> values = frame.ValuesFor(*box);
             for (size_t i = 0; i < values.size(); ++i)
                 Write(frame.Numbers[i], values[i], edits);
@@ -148,12 +162,11 @@ QString Moved(const QString& list, const QTransform& way, TSize picture) {
 
 // Some programs count from the picture as it is stored, others from that which they show. The size that they
 // write beside the frames tells which, where the two differ in theirs.
-bool CountsFromUpright(const QString& list, const TXmpFrames::TPicture& picture) {
+bool CountsFromUpright(const QString& list, TSize stored, int orientation) {
     constexpr int FirstOnItsSide = 5;
     const TFrame told = TFrameList(list).Picture;
     const double width = told.Numbers[2].Value, height = told.Numbers[3].Value;
-    return picture.Orientation >= FirstOnItsSide &&
-           (width - height) * (picture.Size.Width - picture.Size.Height) < 0;
+    return orientation >= FirstOnItsSide && (width - height) * (stored.Width - stored.Height) < 0;
 }
 
 }
@@ -195,49 +208,30 @@ void TXmpFrames::SetLists(const TLists& lists, QByteArray& packet) {
             SetXmpElement(packet, Properties[i], lists[i]);
 }
 
-bool TXmpFrames::TPlace::IsSame(const QTransform& way, TSize picture) const {
-    const auto parts = [](const QTransform& t) {
-        return std::array{t.m11(), t.m12(), t.m21(), t.m22(), t.dx(), t.dy()};
-    };
-    constexpr double Rounding = 1e-6;
-    return Picture == picture && std::ranges::equal(parts(way), parts(Way), [](double one, double other) {
-               return std::abs(one - other) < Rounding;
-           });
-}
-
-void TXmpFrames::Move(QByteArray& packet, const TPicture& before, const QTransform& way, TSize now) {
+void TXmpFrames::Move(QByteArray& packet, const TPXPath& before, const TPXPath& now, int orientation) {
     const TLists lists = ListsOf(packet);
-    if (lists == TLists() || std::min({before.Size.Width, before.Size.Height, now.Width, now.Height}) < 1)
+    const TSize from = before.back().Size, to = now.back().Size;
+    if (lists == TLists() || std::min({from.Width, from.Height, to.Width, to.Height}) < 1)
         return;
-    const QTransform toPixels = QTransform::fromScale(before.Size.Width, before.Size.Height);
-    const auto go = [&](const QTransform& step, TSize picture) {
-        fWay *= step;
-        const auto known =
-            std::ranges::find_if(fPlaces, [&](const TPlace& place) { return place.IsSame(fWay, picture); });
-        const size_t next = size_t(known - fPlaces.begin());
-        if (known == fPlaces.end()) {
-            TPlace place{fWay, picture, {}};
-            for (size_t i = 0; i < lists.size(); ++i)
-                place.Lists[i] = Moved(fPlaces[fPresent].Lists[i], step, picture);
-            fPlaces.push_back(std::move(place));
-        }
-        fPresent = next;
+    const auto moved = [](TLists all, TSize picture, const TPXPath& path) {
+        for (QString& list : all)
+            list = Moved(list, picture, path);
+        return all;
     };
-    if (fPlaces.empty() || lists != fPlaces[fPresent].Lists) {
-        fPlaces = {{{}, before.Size, lists}};
-        fPresent = 0;
-        fWay = {};
-        if (CountsFromUpright(lists[0], before))
-            go(QTransform::fromScale(before.Size.Height, before.Size.Width) *
-                   WayOfOrientation(before.Orientation, before.Size).inverted() * toPixels.inverted(),
-               before.Size);
+    if (lists != fPresent.Lists || before != fPresent.Path) {
+        fWritten = {before, lists};
+        if (CountsFromUpright(lists[0], from, orientation))
+            fWritten.Lists = moved(lists, {from.Height, from.Width},
+                                   {{WayOfOrientation(orientation, from).inverted(), from}});
     }
-    go(toPixels * way * QTransform::fromScale(now.Width, now.Height).inverted(), now);
-    SetLists(fPlaces[fPresent].Lists, packet);
+    fPresent = {now, now == fWritten.Path
+                         ? fWritten.Lists
+                         : moved(fWritten.Lists, fWritten.Path.back().Size, PathSince(fWritten.Path, now))};
+    SetLists(fPresent.Lists, packet);
 }
 
 void TXmpFrames::KeepThoseOf(const QByteArray& file, QByteArray& packet) const {
-    if (!fPlaces.empty() && ListsOf(packet) == fPlaces[fPresent].Lists)
+    if (!fPresent.Path.empty() && ListsOf(packet) == fPresent.Lists)
         SetLists(ListsOf(file), packet);
 }
 

@@ -3,27 +3,22 @@
 #pragma once
 
 #include <array>
-#include <vector>
 
 #include <QString>
-#include <QTransform>
 
-#include "platform/geometry.h"
+#include "bitmap/pixels/turns.h"
 
 namespace pixolan {
 
 class TXmpFrames {
 public:
-    struct TPicture {
-        TSize Size;
-        int Orientation = 1; // that its file has, in EXIF's numbers
-    };
     // Where the points of a picture of that size go when it is turned upright.
     static QTransform WayOfOrientation(int orientation, TSize before);
 
-    // The points of the picture have gone that way, and it has this size now. Each frame stays on its face,
-    // and goes with it where that is cut off. Where the picture lies as it did before, they are as they were.
-    void Move(QByteArray& packet, const TPicture& before, const QTransform& way, TSize now);
+    // Each frame stays on its face, and goes with it where that is cut off. All go the whole way from where
+    // they were written at once: back there, they are as they were. Its file has that orientation, in EXIF's
+    // numbers.
+    void Move(QByteArray& packet, const TPXPath& before, const TPXPath& now, int orientation);
     // In a file whose picture has gone another way, those that nobody has changed stay as they are.
     void KeepThoseOf(const QByteArray& file, QByteArray& packet) const;
 
@@ -33,17 +28,11 @@ private:
     static TLists ListsOf(const QByteArray& packet);
     static void SetLists(const TLists& lists, QByteArray& packet);
 
-    struct TPlace {
-        QTransform Way; // from the first one, of a picture whose sides count as 1
-        TSize Picture;
+    struct TState {
+        TPXPath Path;
         TLists Lists;
-
-        bool IsSame(const QTransform& way, TSize picture) const;
     };
-
-    std::vector<TPlace> fPlaces; // that the picture has had; first, as the frames were written
-    size_t fPresent = 0;
-    QTransform fWay; // from the first place to the present one
+    TState fWritten, fPresent;
 };
 
 }

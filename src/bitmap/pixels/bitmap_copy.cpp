@@ -99,7 +99,6 @@ void TPXBitmap::CopyAttributes(const TPXBitmap& source, const TPXRectangle& part
     CopyProfile(source.fColorProfile, fColorProfile);
     fDefaultDitherMethod = source.fDefaultDitherMethod;
     fTurns = source.fTurns;
-    fTurns.Place *= QTransform::fromTranslate(-part.x, -part.y);
     source.CarrySettings(*this, part, true);
     if (assignParams && source.fIOParams)
         CopyParams(source);
@@ -173,6 +172,7 @@ void TPXBitmap::AssignRect(const TPXBitmap& source, const TRect& rect, bool assi
         fAlphaLocation = source.AlphaLocation();
     }
     CopyAttributes(source, {rect.Left, rect.Top, int(width), int(height)}, assignParams);
+    fTurns.PutOnCanvas({-rect.Left, -rect.Top}, {int(width), int(height)});
     Changed();
 }
 

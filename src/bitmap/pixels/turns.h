@@ -3,12 +3,24 @@
 
 #include <cstdint>
 #include <utility>
+#include <vector>
 
 #include <QTransform>
 
 #include "foundation/pxxDefs.h"
 
 namespace pixolan {
+
+// Where the points of a picture lie that were loaded, and its size there.
+struct TPXPlace {
+    QTransform Way;
+    TSize Size;
+
+    friend bool operator==(const TPXPlace&, const TPXPlace&) = default;
+};
+using TPXPath = std::vector<TPXPlace>; // each canvas that it was put on, and the present place
+// From where it lay at another time: the canvases that it has been put on since, and the present place.
+TPXPath PathSince(const TPXPath& before, const TPXPath& now);
 
 // How a picture lies, against how it was loaded: first mirrored left to right, then turned.
 struct TPXTurns {
@@ -18,6 +30,7 @@ struct TPXTurns {
     TDPoint DpiGrowth{1, 1}; // as much of it as the resolution has followed, since something was measured
     int Picture = 0;         // 0: the loaded one; a new number for each that is pasted in its place
     QTransform Place;        // to where the points that were loaded lie now; each change adds its own way
+    TPXPath Canvases;        // that were cropped or got a border: what lay beyond one has gone
 
     bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }
     void Turn(int quarters) {
@@ -30,6 +43,15 @@ struct TPXTurns {
     void Mirror(TFlipDir direction) {
         IsMirrored = !IsMirrored;
         Quarters = uint8_t(((direction == fdVertical ? 2 : 0) - Quarters) & 3);
+    }
+    void PutOnCanvas(TPoint place, TSize canvas) {
+        Place *= QTransform::fromTranslate(place.X, place.Y);
+        Canvases.push_back({Place, canvas});
+    }
+    TPXPath PathTo(TSize present) const {
+        TPXPath path = Canvases;
+        path.push_back({Place, present});
+        return path;
     }
     friend bool operator==(const TPXTurns&, const TPXTurns&) = default;
 };

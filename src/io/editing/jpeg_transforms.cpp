@@ -77,7 +77,7 @@ static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& opt
         toWhatIsLeft.translate(-BeginOfCut(cut.Left, cut.Right, before.Width, size.Width),
                                -BeginOfCut(cut.Top, cut.Bottom, before.Height, size.Height));
     }
-    params.MoveFrames(before, toWhatIsLeft, left);
+    params.MoveFrames({{{}, before}}, {{toWhatIsLeft, left}});
     FitMetadata(params, size, options.Transform);
     if (params.JPEG_MarkerList().IndexOf(jmAPP13) >= 0) {
         jpeg.SetPosition(0);

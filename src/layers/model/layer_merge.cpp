@@ -253,7 +253,8 @@ void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
     turns.Turn(int(std::lround(lowest.Rotate() / 90)));
     if (lowest.Flip() != fdNone)
         turns.Mirror(lowest.Flip());
-    turns.Place *= lowest.OntoPicture() * QTransform::fromTranslate(-corner.X, -corner.Y);
+    turns.Place *= lowest.OntoPicture();
+    turns.PutOnCanvas({-corner.X, -corner.Y}, {merged.Width(), merged.Height()});
     merged.SetTurns(turns);
     // Others are brought to it when they come.
     if (const TPXICC* const profile = ProfileForDocument(picture->ColorProfileOpt()))

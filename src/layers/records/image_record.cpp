@@ -98,6 +98,13 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, const TStorage& storage,
     stream.SetPosition(end);
 }
 
+void TransferWay(TPXLayerRecord& record, QTransform& way) {
+    std::array parts{way.m11(), way.m12(), way.m13(), way.m21(), way.m22(),
+                     way.m23(), way.m31(), way.m32(), way.m33()};
+    record.Plain(parts);
+    way = std::apply([](auto... each) { return QTransform(each...); }, parts);
+}
+
 // What the picture has besides its raw form. Only in steps of undo: what a file holds lies there as it was
 // loaded.
 struct TAttributes {
@@ -112,10 +119,14 @@ struct TAttributes {
         record.Plain(Turns.Quarters);
         record.Plain(Turns.Growth);
         record.Plain(Turns.DpiGrowth);
-        const QTransform& p = Turns.Place;
-        std::array place{p.m11(), p.m12(), p.m13(), p.m21(), p.m22(), p.m23(), p.m31(), p.m32(), p.m33()};
-        record.Plain(place);
-        Turns.Place = std::apply([](auto... each) { return QTransform(each...); }, place);
+        TransferWay(record, Turns.Place);
+        int canvases = int(Turns.Canvases.size());
+        record.Field(canvases);
+        for (int i = 0; i < canvases; ++i) {
+            TPXPlace& canvas = record.IsReading() ? Turns.Canvases.emplace_back() : Turns.Canvases[size_t(i)];
+            TransferWay(record, canvas.Way);
+            record.Plain(canvas.Size);
+        }
         record.Field(Profile);
         record.Field(ColorMap);
     }

@@ -73,7 +73,7 @@ void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, TColor background,
         alpha->SetFull(staysFull);
     }
     TPXTurns turns = image.Turns();
-    turns.Place *= QTransform::fromTranslate(place.X, place.Y);
+    turns.PutOnCanvas(place, size);
     image.SetTurns(turns);
     image.Changed();
 }

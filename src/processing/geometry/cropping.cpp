@@ -196,6 +196,7 @@ void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
         outline << QPointF(corner.X, corner.Y);
     if (QTransform toSquare; QTransform::quadToSquare(outline, toSquare))
         turns.Place *= toSquare * QTransform::fromScale(size->Width, size->Height);
+    turns.PutOnCanvas({}, *size);
     bitmap.SetTurns(turns);
 }
 

@@ -256,7 +256,10 @@ void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
     if (!fPreviewBitmap || !fPreviewBitmap->IsSize(width, height)) {
         fPreviewBitmap = NewBitmap(width, height, fOriginalBitmap->PixelFormat());
         ResampleBitmap(*fOriginalBitmap, *fPreviewBitmap, rfFastLinear);
-        fPreviewBitmap->SetTurns(fOriginalBitmap->Turns()); // which the resolution follows
+        TPXTurns turns = fOriginalBitmap->Turns(); // which the resolution follows, and the metadata
+        turns.Place *= QTransform::fromScale(double(width) / fOriginalBitmap->Width(),
+                                             double(height) / fOriginalBitmap->Height());
+        fPreviewBitmap->SetTurns(turns);
     }
     fParent.PXBitmap()->AssignEx(*fPreviewBitmap, false);
     // A view that fits its picture goes on doing so by itself.
