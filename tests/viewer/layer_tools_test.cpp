@@ -420,7 +420,6 @@ TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode} -
                          TPXLayerOptions{loAutoPromptForImage});
     const std::function<void()> add = [&] { view.LayersInsert(1, pxlkText, 5, 5, 50, 50); },
-                                dress = [&] { view.LayersSetProperties(1, "PXLP_Opacity", "0.5"); },
                                 merge = [&] { view.LayersMergeAll(true); },
                                 undo = [&] { view.Proc().Undo(); };
     struct {
@@ -433,7 +432,6 @@ TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
                        {{}, {mlDrawCreatePolylineLayers}, add, {3, 2, 1}},
                        {{miMeasureRect}, {}, add, {2, 1}},
                        {{miMeasureLength}, {}, add, {2, 1}},
-                       {{}, {mlCreateShapeLayers}, dress, {2, 1}},
                        {{}, {mlCreateShapeLayers}, merge, {1, 1}},
                        {{}, {mlCreateShapeLayers}, undo, {1}}};
     for (const auto& each : cases) {

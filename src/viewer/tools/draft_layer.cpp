@@ -122,15 +122,12 @@ void TDraftLayer::Keep() {
         fUndoStep.reset();
         fExists = false;
     });
-    TPixolanProc& proc = fView.Proc();
     if (const TPXUndoStep begun = fUndoStep.value_or(nullptr)) {
-        // What handlers have painted or set meanwhile is part of it. Their other steps were saved without it,
-        // so they come first.
-        while (proc.GetUndoInfo(0).Id > begun->Info.Id && proc.GetUndoInfo(0).Source != pxuObjectsAndLayers)
-            proc.ClearUndoAt(0);
-        if (proc.GetUndoInfo(0).Id != begun->Info.Id) {
-            SaveUndo(fLayer.Layer()->Kind());
-            proc.TakeBack(begun);
+        fView.Proc().ClearUndoOfLayer(Index()); // what handlers have painted on it is part of it
+        // Their other steps were saved without it, so they come first.
+        if (fView.Proc().GetUndoInfo(0).Id != begun->Info.Id) {
+            SaveUndo(Layer()->Kind());
+            fView.Proc().TakeBack(begun);
         }
     }
     fUndoStep.reset();
