@@ -151,10 +151,12 @@ public:
         const std::lock_guard lock(fLock);
         fSpares.push_back({block, TClock::now()});
         fBytes += block->Size;
-        // Those of one picture: whoever goes through small ones isn't to hold hundreds of megabytes.
+        // Those of one picture, or the few that each figure in a window needs for a moment: whoever goes
+        // through small ones isn't to hold hundreds of megabytes.
+        constexpr int64_t few = 48 * MegaByte;
         const TSpare& largest =
             *std::ranges::max_element(fSpares, {}, [](const TSpare& spare) { return spare.Block->Size; });
-        DropAbove(std::min(largest.Block->Size / 2 * 3, fMostBytes));
+        DropAbove(std::min(std::max(largest.Block->Size / 2 * 3, few), fMostBytes));
         StartTidying();
     }
 

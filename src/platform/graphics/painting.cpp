@@ -1,6 +1,8 @@
 // One drawing call on a surface.
 #include "platform/graphics/canvas.h"
 
+#include "platform/memory.h"
+
 namespace pixolan {
 
 namespace {
@@ -21,6 +23,15 @@ void BlendRow(const uint32_t* above, uint8_t* below, int count) {
         below[1] = Over(uint8_t(pixel >> 8), below[1], alpha);
         below[2] = Over(uint8_t(pixel >> 16), below[2], alpha);
     }
+}
+
+// Its memory stays for the next one: fresh pages would take longer than most drawings.
+QImage ImageForNow(QSize size) {
+    const int rowLength = 4 * size.width();
+    uint8_t* const memory = TakeMemory(int64_t(rowLength) * size.height(), false);
+    return memory ? QImage(memory, size.width(), size.height(), rowLength,
+                           QImage::Format_ARGB32_Premultiplied, GiveMemoryBack, memory)
+                  : QImage();
 }
 
 bool IsSlowWhenSmooth(QImage::Format format) {
@@ -51,7 +62,7 @@ TPainting::TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect&
             fChanged = QRect();
             fAside = QImage(1, 1, QImage::Format_ARGB32_Premultiplied);
         } else if (way == TWay::Blended && !area.isNull() && IsSlowWhenSmooth(fImage.format())) {
-            fAside = QImage(fChanged.size(), QImage::Format_ARGB32_Premultiplied);
+            fAside = ImageForNow(fChanged.size());
             if (!fAside.isNull()) // else there is no room for it: the surface itself is slower
                 origin = fChanged.topLeft();
         }
