@@ -381,7 +381,7 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
 
     // Threads cost more than they bring for small parts and where rows are only copied. Computed images know
     // but one.
-    const int64_t worthThreads = pane ? 1 << 17 : 2 << 20;
+    const int64_t worthThreads = pane || isBlending ? 1 << 17 : 2 << 20;
     int rows = span.Y2 - span.Y1 + 1;
     int madeRows = canRepeat ? std::min(rows, span.Rows[rows - 1] - span.Rows[0] + 1) : rows;
     bool isCopying = reader.IsCopying() && !pane && !isMixing && !isBlending;
