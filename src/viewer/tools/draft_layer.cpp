@@ -117,6 +117,8 @@ void TDraftLayer::SaveUndo(TPXLayerKind kind) {
 }
 
 void TDraftLayer::Keep() {
+    if (!Layer()) // a handler has taken it away
+        return Remove();
     const TControlScope end = fView.AtEnd([this] {
         fLayer = {};
         fUndoStep.reset();
