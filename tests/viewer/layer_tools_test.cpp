@@ -421,7 +421,7 @@ TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
                          TPXLayerOptions{loAutoPromptForImage});
     const std::function<void()> add = [&] { view.LayersInsert(1, pxlkText, 5, 5, 50, 50); },
                                 merge = [&] { view.LayersMergeAll(true); },
-                                undo = [&] { view.Proc().Undo(); };
+                                refuse = [&] { view.LayersRemove(1); }, undo = [&] { view.Proc().Undo(); };
     struct {
         TPXMouseInteract General;
         TPXMouseInteractLayers Layers;
@@ -433,6 +433,7 @@ TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
                        {{miMeasureRect}, {}, add, {2, 1}},
                        {{miMeasureLength}, {}, add, {2, 1}},
                        {{}, {mlCreateShapeLayers}, merge, {1, 1}},
+                       {{}, {mlCreateShapeLayers}, refuse, {1}},
                        {{}, {mlCreateShapeLayers}, undo, {1}}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);

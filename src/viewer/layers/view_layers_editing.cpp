@@ -10,6 +10,7 @@
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
+#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -93,6 +94,9 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     };
     if (leaving().empty() || (LayersCount() == 1 && IsEmptyBackground(LayerAt(0))))
         return;
+    // Who takes away a figure that is still being drawn only refuses it.
+    const TDraftLayer* draft = FindDraft(*this);
+    saveUndo &= !draft || leaving() != std::vector{draft->Index()};
     TPixolanProc::TUnfinished removal = BeginLayersChange(
         *this, saveUndo && Proc().AutoUndo(), operation == pxopCutLayers ? PXMsg_Cut : PXMsg_RemoveLayer,
         pxuObjectsAndLayers, operation);
