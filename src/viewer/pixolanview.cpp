@@ -189,6 +189,7 @@ void TPixolanView::Blank(bool keepsFile) {
 void TPixolanView::ClearAll() {
     CheckFree(LayerAt(0).Bitmap()); // before the layers upon it go
     const TControlScope lock = LockedUpdate();
+    Deselect(); // what is pasted next would shrink into it
     LayersClear(false);
     Blank();
 }

@@ -55,6 +55,17 @@ TEST(ViewClipboard, APictureThatIsPastedInPlaceOfAnotherDoesntGoIntoItsFile) {
     }
 }
 
+TEST(ViewClipboard, WhatWasSelectedOnAPictureThatIsGoneDoesntShrinkThePastedOne) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(40, 30, clRed));
+    view.SelectionBase = pxsbBitmap;
+    view.Select(0, 0, 40, 30);
+    ASSERT_TRUE(view.Proc().CopyToClipboard());
+    view.ClearAll();
+    ASSERT_TRUE(view.Proc().PasteFromClipboard());
+    EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(40, 30, clRed)));
+}
+
 TEST(ProcClipboard, ACutSelectionKeepsItsShapeAndLeavesTheBackground) {
     TFakeDocument document;
     TPXBitmap& image = document.Layers[0];
