@@ -72,3 +72,30 @@ TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
     canvas.PolygonD(points);
     EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15); // it took a minute
 }
+
+// As a window shows another part of a line at each step of a scroll.
+TEST(FigurePainting, DashesStayWhereTheyAreInEachPartOfALine) {
+    TPen plain;
+    TPXPen pen(&plain);
+    pen.SetWidth(3);
+    QPainterPath bow({15, 15});
+    bow.quadTo(750, 90, 1170, 840);
+    for (const TPenStyle style : {psDash, psDot, psDashDot})
+        for (const QPainterPath& line : {bow, LongLines(12, 900)}) {
+            pen.SetStyle(style);
+            const auto draw = [&](const QRect& part) {
+                QImage image(part.size(), QImage::Format_RGB32);
+                image.fill(Qt::white);
+                QPainter painter(&image);
+                painter.setRenderHint(QPainter::Antialiasing);
+                painter.translate(-part.topLeft());
+                pen.Stroke(painter, line);
+                return image;
+            };
+            const QImage whole = draw({0, 0, 1200, 900});
+            for (int i = 0; i < 12; ++i) {
+                const QRect part(i % 4 * 300, i / 4 * 300, 300, 300);
+                EXPECT_TRUE(draw(part) == whole.copy(part)) << style << ", part " << i;
+            }
+        }
+}

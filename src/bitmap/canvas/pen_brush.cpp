@@ -189,9 +189,14 @@ QPen TPXPen::ToQPen() const {
 void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
     QPen pen = ToQPen();
     if (fLineStartCap == fLineEndCap && IsPlainCap(fLineStartCap)) {
-        // Of dashes the painter makes only those that are seen.
-        fStyle == psSolid ? StrokeFigure(painter, path, pen) : painter.strokePath(path, pen);
-        return;
+        if (fStyle == psSolid)
+            return StrokeFigure(painter, path, pen);
+        // The painter makes only the dashes that are seen, and miscounts the others: scrolled, they would
+        // jump. So it gets none but endless lines.
+        constexpr double endless = 1e5; // widths
+        if (path.length() > endless * pen.widthF())
+            return painter.strokePath(path, pen);
+        return FillFigure(painter, QPainterPathStroker(pen).createStroke(path), pen.brush());
     }
     // Line and caps are one area: where they overlap, a transparent pen must not count twice.
     pen.setCapStyle(Qt::FlatCap);
