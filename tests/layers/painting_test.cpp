@@ -169,6 +169,20 @@ TEST_F(LayerPainting, AHugeFigureIsSharpAndKeepsItsShadowInPlace) {
     EXPECT_NEAR(double(given.Width) * given.Height, 4e6, 5000);
 }
 
+TEST_F(LayerPainting, AHugeFigureKeepsItsShadowWhileItIsScrolled) {
+    view.SetLayerEditingMode(true);
+    view.SetZoom(200);
+    const int index = view.LayersAdd(pxsRectangle, TRect{-20000, -10000, 80, 10000}, clBlue, 0, clBlue);
+    Change(view.GetLayer(index), "SoftShadowEnabled=1|SoftShadowOffsetX=20|SoftShadowRadius=2");
+    view.LayersDeselectAll();
+    for (const bool isScrolled : {false, true}) {
+        view.SetViewXY(isScrolled ? 30 : 0, 0);
+        TPXBitmap screen(200, 200, TColor(0x404040));
+        view.GetLayer(index).PaintTo(screen, index, {.FastDrawing = isScrolled});
+        EXPECT_LT(screen.Pixels(view.XBmp2Scr(90), 100).b, 0x30) << isScrolled;
+    }
+}
+
 TEST_F(LayerPainting, AFigureDrawnInHasteHasNoMorePixelsThanItsPlaceOnTheScreenOrItself) {
     const auto shape = LayerWith(
         pxlkShape, "Shape=4|Width=1000|Height=1000|PosX=0|PosY=0|FillColor=clBlue|BorderWidth=0", &view);

@@ -66,9 +66,9 @@ TPXRectangle PlaceOnScreen(const TPlacedBitmap& look, const TRect& box, const TP
 // The user may have to wait for that of a large picture.
 TPlacedBitmap LookToKeep(TPXLayer& layer, TPXLayer* mask, const TLookOrigin& origin) {
     constexpr double large = 50e6; // pixels, which take up to half a second
-    const auto [x, y] = origin.Scale;
     const QScopeGuard ready([before = ScreenCursor()] { SetScreenCursor(before); });
-    if (layer.Width() * x * layer.Height() * y >= large && !layer.Owner()->IsLayerTransforming())
+    if (PartToDraw(layer, origin.Scale, origin.Options).Area() >= large &&
+        !layer.Owner()->IsLayerTransforming())
         SetScreenCursor(crHourGlass);
     TPlacedBitmap look = LookOf(layer, mask, origin.Scale, origin.Options);
     if (look->IsVirtual())
@@ -188,7 +188,10 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
             const TPXRectangle place = PlaceOnScreen(each.Look, ScreenBox(each.Look.Place), *fOwner);
             return each.Origin == origin && each.Look.CanPaintTo(dest, place, painting.Filter);
         });
-        if (kept == fKeptLooks.end() && !hasty.FastDrawing) {
+        // While one scrolls, a part in sight that had a good look gets the next one.
+        const bool goesOn =
+            origin.Options.Seen && !fKeptLooks.empty() && fKeptLooks.front().Origin.Scale == origin.Scale;
+        if (kept == fKeptLooks.end() && (!hasty.FastDrawing || goesOn)) {
             if (!fOwner->IsLayerTransforming())
                 fKeptLooks.clear(); // its memory is needed
             kept = fKeptLooks.insert(fKeptLooks.begin(),
