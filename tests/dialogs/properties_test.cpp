@@ -593,7 +593,15 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
     EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
     EXPECT_EQ(View.LayersCount(), 1);
     EXPECT_EQ(View.Proc().UndoCount(), 1);
-    EXPECT_EQ(user.Count, 3);
+    View.SetLayerOptions(View.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    View.SetDPI(200, 100);
+    View.LayersInsert(1, pxlkText, -1, -1, 20, 20); // gives the fax square pixels
+    EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
+    EXPECT_EQ(View.LayersCount(), 2);
+    EXPECT_EQ(user.Count, 4);
+    View.OnNewLayer = [](auto&&...) { throw EPXException("Refused"); };
+    EXPECT_THROW(View.LayersNewLayerDialog(pxlkShape, false, -1), EPXException);
+    EXPECT_EQ(View.LayersCount(), 2);
 }
 
 TEST_F(LayerProperties, ANewLayerThatIsCancelledGoesWhateverAHandlerHasDoneMeanwhile) {

@@ -214,13 +214,10 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
     }
     RememberSaved();
     const QByteArray selected = SaveSelected();
-    TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), NewLayerCaption(kind),
-                        pxuObjectsAndLayers, NewLayerOperation(kind));
-    Deselect();
-    // Handlers may put others below it, or take it away.
-    const TLayerRef added(
-        *this, LayersInsertEx(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted));
-    DoNewLayer(added.Index(), kind);
+    const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByUser);
+    TTentativeUndo undo(*this, savesUndo, NewLayerCaption(kind), pxuObjectsAndLayers,
+                        NewLayerOperation(kind));
+    TLayerRef added; // handlers may put others below it, take it away, or raise
     bool confirmed = false;
     const TControlScope end = AtEnd([&] {
         if (confirmed) {
@@ -229,12 +226,19 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
         }
         if (added.Layer())
             Proc().ClearUndoOfLayer(added.Index()); // what handlers have painted on it
-        if (!TakeBackSquarePixels() && added.Layer())
+        // Without a step of its own, the newest is of an earlier change.
+        if (!(savesUndo && TakeBackSquarePixels()) && added.Layer())
             LayersRemoveEx(added.Index(), false, false, false, true);
         undo.ReplaceLaterSteps();
         LoadSelected(selected);
         UpdateChanged(pxicUndone);
     });
+    Deselect();
+    InsertLayer(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted,
+                [&](TPXLayer& layer) {
+                    added = {*this, layer};
+                });
+    DoNewLayer(added.Index(), kind);
     confirmed = added.Layer() && ViewExtensions().ShowLayerProperties(*this, added.Index(),
                                                                       LookupMsgWord(NewLayerCaption(kind)));
     return confirmed;
