@@ -109,8 +109,12 @@ std::optional<TDRect> TPXLayer::PartInSight(const TPXBitmap& dest) const {
     const TRect& box = fClientAreaBox;
     if (!CanDrawPart() || double(box.Width()) * box.Height() <= FewPixels(dest))
         return std::nullopt;
-    const double x = double(Width()) / box.Width(), y = double(Height()) / box.Height();
-    return TDRect(-box.Left * x, -box.Top * y, (dest.Width() - box.Left) * x, (dest.Height() - box.Top) * y);
+    // It ends at halves of a window, so that it serves for some steps.
+    const double x = dest.Width() / 2.0, y = dest.Height() / 2.0;
+    const double scaleX = double(Width()) / box.Width(), scaleY = double(Height()) / box.Height();
+    return TDRect(std::floor(-box.Left / x) * x * scaleX, std::floor(-box.Top / y) * y * scaleY,
+                  std::ceil((dest.Width() - box.Left) / x) * x * scaleX,
+                  std::ceil((dest.Height() - box.Top) / y) * y * scaleY);
 }
 
 TLookOptions TPXLayer::LookOptionsFor(const TPXBitmap& dest, int layerIndex,
