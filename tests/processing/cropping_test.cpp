@@ -98,6 +98,14 @@ TEST(Cropping, OnlyWhatLiesBesideThePictureIsTransparent) {
             beside.Crop(TRect{left - 3, top, left + 36, top + 19}, angle, mode);
             EXPECT_TRUE(beside.HasAlphaChannel());
         }
+    for (const TPXPixelFormat format : {px24RGB, px48RGB}) { // a fax is cut by its corners
+        TPXBitmap fax(80, 80, format, clRed);
+        fax.AlphaChannel();
+        fax.Crop(std::array{TDPoint(30.2, 0), TDPoint(80, 50.3), TDPoint(50, 80), TDPoint(0, 29.6)});
+        EXPECT_FALSE(fax.HasAlphaChannel(true));
+        fax.SetPixelFormat(px24RGB);
+        EXPECT_TRUE(fax.Equals(TPXBitmap(fax.Width(), fax.Height(), clRed)));
+    }
 }
 
 TEST(Canvas, ResizeAlignsTheContent) {

@@ -19,13 +19,15 @@ namespace pixolan {
 
 namespace {
 
-// A place between four pixels, and how much the second column and the second row count there.
+// A place between four pixels, and how much the second column and the second row count there. The last ones
+// go on beyond the edge, so that nothing black or transparent is mixed in there.
 struct TPlace {
-    int Column, Row;
+    int Column, Row, NextColumn, NextRow;
     double Right, Below;
 
-    explicit TPlace(TDPoint place)
-        : Column(int(place.X)), Row(int(place.Y)), Right(place.X - Column), Below(place.Y - Row) {
+    TPlace(TDPoint place, TSize source)
+        : Column(int(place.X)), Row(int(place.Y)), NextColumn(std::min(Column + 1, source.Width - 1)),
+          NextRow(std::min(Row + 1, source.Height - 1)), Right(place.X - Column), Below(place.Y - Row) {
         Right += Right < 0;
         Below += Below < 0;
     }
@@ -50,7 +52,7 @@ void ForEachPlace(TSize source, TSize straight, const TProjectiveMap& map, TPut 
             const bool isInside =
                 from.X > -1 && from.Y > -1 && from.X < source.Width && from.Y < source.Height;
             if (isInside) {
-                const TPlace place(from);
+                const TPlace place(from, source);
                 put(x, y, &place);
             } else {
                 put(x, y, nullptr);
@@ -59,7 +61,6 @@ void ForEachPlace(TSize source, TSize straight, const TProjectiveMap& map, TPut 
     });
 }
 
-// What lies beyond the last column or row counts as 0.
 void Straighten(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map) {
     TPXBitmap straight;
     AllocateBitmap(straight, size.Width, size.Height, bitmap.PixelFormat());
@@ -71,14 +72,13 @@ void Straighten(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map) {
             std::fill_n(out, samples, 0);
             return;
         }
-        const bool right = place->Column + 1 < source.Width, below = place->Row + 1 < source.Height;
-        const int64_t first = int64_t(place->Column) * samples;
-        const uint8_t* upper = bitmap.Scanline(place->Row) + first;
-        const uint8_t* lower = below ? bitmap.Scanline(place->Row + 1) + first : nullptr;
+        const int64_t left = int64_t(place->Column) * samples, right = int64_t(place->NextColumn) * samples;
+        const uint8_t* upper = bitmap.Scanline(place->Row);
+        const uint8_t* lower = bitmap.Scanline(place->NextRow);
         constexpr double hair = 1e-9; // what a mean of equals may lack of them
         for (int i = 0; i < samples; ++i)
-            out[i] = uint8_t(hair + place->Mix(upper[i], lower ? lower[i] : 0, right ? upper[i + samples] : 0,
-                                               right && lower ? lower[i + samples] : 0));
+            out[i] = uint8_t(
+                hair + place->Mix(upper[left + i], lower[left + i], upper[right + i], lower[right + i]));
     });
     bitmap.TakePixels(straight);
 }
@@ -87,16 +87,14 @@ void StraightenWeighed(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map)
     const TSize source{bitmap.Width(), bitmap.Height()};
     const auto alpha = bitmap.FittedAlphaChannel();
     MixInOnePass(bitmap, alpha.get(), bitmap, size, {}, [&](const auto& pixels) {
-        const auto at = [&](int x, int y) {
-            return x < source.Width && y < source.Height ? pixels.Inside(x, y) : TWeighedPixel{};
-        };
         ForEachPlace(source, size, map, [&](int x, int y, const TPlace* place) {
             const auto put = pixels.Writer(y);
             if (!place)
                 return put(x, TWeighedPixel{});
-            const int column = place->Column, row = place->Row;
-            put(x, place->Mix(at(column, row), at(column, row + 1), at(column + 1, row),
-                              at(column + 1, row + 1)));
+            put(x, place->Mix(pixels.Inside(place->Column, place->Row),
+                              pixels.Inside(place->Column, place->NextRow),
+                              pixels.Inside(place->NextColumn, place->Row),
+                              pixels.Inside(place->NextColumn, place->NextRow)));
         });
     });
 }
