@@ -458,6 +458,7 @@ TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
         EXPECT_FALSE(view.Modified());
     }
 
+    view.OnLayerNotifyEx = nullptr;
     view.SetMouseInteractLayers({mlCreateShapeLayers});
     view.SetOnSaveUndo([&](auto&&...) { view.SetMouseInteractLayers({}); });
     Drag({{50, 50}, {150, 120}});
