@@ -63,6 +63,9 @@ protected:
         window.GoTo(folder.filePath("1.png"));
         view.setFocus();
         Rest();
+        // A slow load has shown its progress in a window, and without a screen nobody leads back from there.
+        window.activateWindow();
+        Rest();
     }
     void Put(const QString& name, TColor color) {
         ASSERT_TRUE(TPXBitmap(3000, 2000, color).Write(folder.filePath(name)));
