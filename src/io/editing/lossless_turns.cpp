@@ -109,8 +109,8 @@ bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurn
     if (TPXBitmap* const thumbnail = stored.EXIF_Bitmap())
         TurnPixels(*thumbnail, turn);
     const TSize size{stored.OriginalWidth, stored.OriginalHeight};
-    stored.MoveFrames({{{}, size}},
-                      {{{}, size}}); // those that count from the upright picture don't know of the turn
+    // Frames that count from the upright picture don't know of the turn.
+    stored.MoveFrames({{{}, size}}, {{{}, size}});
     stored.EXIF_HasEXIFData = true;
     stored.SetEXIF_Orientation(orientation);
     stored.SetXMP_Info(FitXmpPacket(stored.XMP_Info(), size, orientation));
