@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
-#include <vector>
 
 #include <QPaintEngine>
 #include <QPolygonF>
+
+#include "bitmap/canvas/polygon_coverage.h"
 
 namespace pixolan {
 
@@ -43,73 +44,6 @@ bool HasLongEdges(const QPainterPath& figure) {
         rows += std::abs(figure.elementAt(i).y - figure.elementAt(i - 1).y);
     return rows > 10 * kQuickRows + 20.0 * figure.elementCount();
 }
-
-// How much of each pixel lies inside polygons. An edge is noted where it changes that, and the sum of a row's
-// changes is the answer: so each costs what it crosses, however many others there are.
-class TCoverage {
-public:
-    explicit TCoverage(const QRect& area) : fArea(area), fChanges(size_t(Stride()) * size_t(area.height())) {}
-
-    void AddEdge(QPointF from, QPointF to) {
-        constexpr double flat = 1e-9;
-        if (!(std::abs(to.y() - from.y()) > flat) || !std::isfinite(to.x() - from.x()))
-            return;
-        const double sign = from.y() < to.y() ? 1 : -1;
-        if (sign < 0)
-            std::swap(from, to);
-        from -= fArea.topLeft();
-        to -= fArea.topLeft();
-        const double top = std::max(from.y(), 0.0), bottom = std::min(to.y(), double(fArea.height()));
-        const double slope = (to.x() - from.x()) / (to.y() - from.y());
-        double x = from.x() + (top - from.y()) * slope;
-        for (int row = int(top); row < bottom; ++row) {
-            const double height = std::min(row + 1.0, bottom) - std::max(double(row), top);
-            const double next = x + height * slope, width = fArea.width();
-            const auto [left, right] = std::minmax({std::clamp(x, 0.0, width), std::clamp(next, 0.0, width)});
-            AddInRow(&fChanges[size_t(row) * size_t(Stride())], left, right, sign * height);
-            x = next;
-        }
-    }
-
-    QImage Mask(Qt::FillRule rule) const {
-        QImage mask(fArea.size(), QImage::Format_Alpha8);
-        for (int y = 0; y < mask.height(); ++y) {
-            const float* const changes = &fChanges[size_t(y) * size_t(Stride())];
-            uint8_t* const alphas = mask.scanLine(y);
-            double windings = 0;
-            for (int x = 0; x < mask.width(); ++x) {
-                windings += changes[x];
-                const double inside = rule == Qt::WindingFill
-                                          ? std::min(std::abs(windings), 1.0)
-                                          : std::abs(windings - 2 * std::nearbyint(windings / 2));
-                alphas[x] = uint8_t(inside * 255 + 0.5);
-            }
-        }
-        return mask;
-    }
-
-private:
-    // An edge at the right border changes what would be behind it.
-    int Stride() const { return fArea.width() + 2; }
-
-    // What lies on the right of the edge is covered, and a part of each pixel that it crosses.
-    static void AddInRow(float* changes, double left, double right, double height) {
-        const double width = std::max(right - left, 1e-9);
-        double covered = 0, areaBefore = 0;
-        int x = int(left);
-        for (; x <= right; ++x) {
-            const double crossed = std::min(x + 1 - left, width);
-            const double area = height * (crossed * crossed / (2 * width) + std::max(x + 1 - right, 0.0));
-            changes[x] += float(area - areaBefore - covered);
-            covered = area - areaBefore;
-            areaBefore = area;
-        }
-        changes[x] += float(height - covered);
-    }
-
-    QRect fArea;
-    std::vector<float> fChanges;
-};
 
 // Figures are cut in pixels, and painted in the painter's own coordinates, where the brush has its place.
 class TFilling {
@@ -166,10 +100,6 @@ private:
     }
 
     void FillPixels(const QList<QPolygonF>& polygons, const QRect& area) {
-        TCoverage coverage(area);
-        for (const QPolygonF& polygon : polygons)
-            for (qsizetype i = 0; i < polygon.size(); ++i)
-                coverage.AddEdge(polygon[i], polygon[(i + 1) % polygon.size()]);
         const QTransform toPixels = fPainter.transform();
         QImage colors(area.size(), QImage::Format_ARGB32_Premultiplied);
         colors.fill(Qt::transparent);
@@ -180,7 +110,7 @@ private:
         aside.fillPath(fFromPixels.map(all), fBrush);
         aside.setTransform({});
         aside.setCompositionMode(QPainter::CompositionMode_DestinationIn);
-        aside.drawImage(0, 0, coverage.Mask(fRule));
+        aside.drawImage(0, 0, CoverageOf(polygons, fRule, area));
         aside.end();
         fPainter.setTransform({});
         fPainter.drawImage(area.topLeft(), colors);
