@@ -65,14 +65,12 @@ void TPixolanProc::MakeTile(int columns, int rows) {
 int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2, bool joinVertically,
                               TColor background, bool stripOverlap, double minEquality, bool exhaustive,
                               double coverage) {
-    TJoinOptions options;
-    options.Vertically = joinVertically;
-    options.Background = background == pxBackgroundColor ? Background() : background;
-    options.StripOverlap = stripOverlap;
-    options.MinEquality = minEquality;
-    options.Exhaustive = exhaustive;
-    options.MaxOverlap = 0.5;
-    options.Coverage = coverage;
+    const TJoinOptions options{.Vertically = joinVertically,
+                               .Background = background == pxBackgroundColor ? Background() : background,
+                               .StripOverlap = stripOverlap,
+                               .MinEquality = minEquality,
+                               .Exhaustive = exhaustive,
+                               .Coverage = coverage};
     int overlap = 0;
     ProcessWholeImage({px24RGB}, {}, pxopNoUndo, [&](TPXBitmap& bitmap) {
         overlap = JoinTwoBitmaps(bitmap, source1, source2, options, OnPercent());

@@ -23,18 +23,16 @@ struct TAxis {
     }
 };
 
-// The overlap is one of `low` + 1 to `high`; 0 when none is alike enough.
+// Up to half of the shorter one; 0 when nothing is alike enough.
 int FindOverlap(const TPXBitmap& first, const TPXBitmap& second, TAxis axis, const TJoinOptions& options,
                 const TPercentEvent& onPercent) {
     int length1 = axis.Length(first), length2 = axis.Length(second), breadth = axis.Breadth(first);
-    int shorter = std::min(length1, length2);
-    int low = std::max(0, int(options.MinOverlap * shorter)),
-        high = std::min(shorter, int(options.MaxOverlap * shorter));
+    int longest = std::min(length1, length2) / 2;
     double wanted = options.MinEquality;
     int best = 0;
     TPercentReporter report(onPercent);
-    for (int overlap = low + 1; overlap <= high; ++overlap) {
-        report(int(int64_t(overlap) * 100 / high));
+    for (int overlap = 1; overlap <= longest; ++overlap) {
+        report(int(int64_t(overlap) * 100 / longest));
         TCompareOptions compare;
         compare.Coverage = options.Coverage;
         compare.StopBelow = wanted;
@@ -91,14 +89,12 @@ int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& s
 int TPXBitmap::JoinBitmaps(const TPXBitmap* source1, const TPXBitmap* source2, bool joinVertically,
                            TColor bgColor, bool stripOverlap, double minEquality, bool exhaustive,
                            double coverage) {
-    TJoinOptions options;
-    options.Vertically = joinVertically;
-    options.Background = bgColor;
-    options.StripOverlap = stripOverlap;
-    options.MinEquality = minEquality;
-    options.Exhaustive = exhaustive;
-    options.MaxOverlap = 0.5;
-    options.Coverage = coverage;
+    const TJoinOptions options{.Vertically = joinVertically,
+                               .Background = bgColor,
+                               .StripOverlap = stripOverlap,
+                               .MinEquality = minEquality,
+                               .Exhaustive = exhaustive,
+                               .Coverage = coverage};
     int overlap = JoinTwoBitmaps(*this, source1 ? *source1 : *this, source2 ? *source2 : *this, options,
                                  ReportTo(*this));
     Changed();

@@ -58,8 +58,6 @@ struct TJoinOptions {
     bool StripOverlap = false; // look for the part that both pictures show, and leave it out of the first
     double MinEquality = 0.9;
     bool Exhaustive = false;
-    double MinOverlap = 0; // of the side along which they are joined, 0 to 1
-    double MaxOverlap = 1;
     double Coverage = 1; // share of the pixels that are compared
 };
 

@@ -2,6 +2,7 @@
 // made of, and how much of each.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct TShares {
         const size_t first = FirstOf[size_t(index - Begin)];
         return {All.data() + first, FirstOf[size_t(index - Begin) + 1] - first};
     }
+    int FirstSource() const { return std::ranges::min(All, {}, &TShare::Source).Source; }
+    int LastSource() const { return std::ranges::max(All, {}, &TShare::Source).Source; }
 };
 
 }

@@ -42,9 +42,7 @@ void ResampleWeighed(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBitmap&
     const std::array<float, 256> weights = WeightsOfAlpha();
     const int pixelSize = alpha ? 3 : 4, alphaStep = alpha ? 1 : 4;
     TPXBitmap* targetAlpha = alpha ? target.AlphaChannel() : nullptr;
-    const auto [lowest, highest] = std::minmax_element(
-        columns.All.begin(), columns.All.end(), [](TShare a, TShare b) { return a.Source < b.Source; });
-    const int first = lowest->Source, count = highest->Source + 1 - first;
+    const int first = columns.FirstSource(), count = columns.LastSource() + 1 - first;
 
     TPercentReporter report(onPercent);
     const int bands = GetImageProcThreadCount(std::max(colors.Width(), part.Width()),

@@ -75,10 +75,7 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilte
               const TPercentEvent& onPercent) {
     const TShares columns = WICShares(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
     const TShares rows = WICShares(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
-    auto bySource = [](TShare a, TShare b) { return a.Source < b.Source; };
-    auto [lowest, highest] = std::minmax_element(columns.All.begin(), columns.All.end(), bySource);
-    int first = lowest->Source;
-    int count = highest->Source - first + 1;
+    const int first = columns.FirstSource(), count = columns.LastSource() + 1 - first;
 
     TPercentReporter report(onPercent);
     int bands = GetImageProcThreadCount(std::max(source.GetWidth(), part.Width()),
