@@ -1,4 +1,4 @@
-// How the multi-image IO component loads and saves the types whose methods stand in higher folders.
+// How the multi-image IO component loads and saves each type. Some of the methods stand in higher folders.
 #pragma once
 
 #include <functional>

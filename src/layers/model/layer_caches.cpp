@@ -120,6 +120,7 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TRect& part, const TLookOptions&
         return {std::move(passing), LayerRect()};
     }
     FollowSilentChanges();
+    // No parameter of RenderLayer: programs call that, too.
     const TTemporarily drawn(fDrawnPart, part, how.Seen.has_value());
     const int index = LayerIndex();
     const bool isKept = CanCacheContent(index);

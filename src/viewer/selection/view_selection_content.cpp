@@ -1,4 +1,5 @@
-// Selections that are made of what the pixels show, and so exist as a mask only.
+// Selecting by what the pixels show, and soft edges. Both leave a mask and no polygons, but for the outline
+// that the inclusive wand follows.
 #include <algorithm>
 
 #include "bitmap/mask/mask.h"
