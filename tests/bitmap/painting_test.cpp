@@ -127,6 +127,13 @@ TEST(Painting, AlphaTransparencyAndOpacityMix) {
             EXPECT_EQ(Paint(image, Black, options), White);
         }
     }
+    // Nothing shines through opaque pixels beside a translucent one.
+    TPXBitmap row(12, 1, px24RGB, clWhite), below(12, 1, px24RGB, clBlack);
+    row.SetAlpha(0, 0, 128);
+    row.AlphaChannel()->SyncFull();
+    row.DrawToTPXBitmap(below, 0, 0);
+    for (int x = 1; x < 12; ++x)
+        EXPECT_EQ(below.Pixels(x, 0), White) << x;
     TPXBitmap inPixels(1, 1, px32RGB);
     inPixels.Row<TRGBA>(0)[0] = {255, 255, 255, 128};
     EXPECT_EQ(Paint(inPixels, Black), White);

@@ -113,6 +113,18 @@ TEST(ProcClipboard, PastingFitsIntoTheSelectionAndSparesAPalette) {
     EXPECT_EQ(image.Pixels(10, 9).ToColor(), clWhite);
 }
 
+TEST(ProcClipboard, APieceThatIsPastedSmallerShowsAllItsPixels) {
+    TPXBitmap stripes(20, 10, clWhite);
+    for (int x = 0; x < 20; x += 2)
+        stripes.FillRect(x, 0, x, 9, clBlack);
+    stripes.CopyToClipboard();
+    TFakeDocument document;
+    document.Select({2, 2, 11, 6});
+    ASSERT_TRUE(NewProc(document, 5)->PasteFromClipboard());
+    for (int x = 2; x < 12; ++x)
+        EXPECT_NEAR(document.Layers[0].Pixels(x, 4).g, 127, 2) << x;
+}
+
 TEST(ProcClipboard, AnOpaqueDarkPieceCoversAHoleAndStaysDarkInOneBit) {
     TPXBitmap(4, 4, clNavy).CopyToClipboard();
     for (TPXPixelFormat format : {px24RGB, px1g}) {
@@ -152,7 +164,7 @@ TEST(ProcClipboard, ThePictureShinesThroughTheSoftEdgeOfAPiece) {
         view.Update();
         view.SelectionBase = pxsbBitmap;
         view.SetSelectionMaskDepth(format == px16g || format == px24RGB ? 8 : 1);
-        view.Select(2, 2, 7, 5);
+        view.Select(2, 2, 8, 6);
         ASSERT_TRUE(view.Proc().SelPasteFromClip(true));
         ASSERT_TRUE(view.Proc().PointPasteFromClip(17, 10, true));
         for (const auto& [x, y, level, alpha] : {std::tuple(3, 3, 255, 255),

@@ -170,7 +170,7 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
                     for (int y = 1; y < shown.height() - 1; ++y)
                         for (int x = 1; x < shown.width() - 1; ++x) {
                             const QColor color(shown.pixel(x, y));
-                            const double column = (color.red() + 1) / 2.0, row = (color.green() + 1) / 3.0;
+                            const double column = color.red() / 2.0, row = color.green() / 3.0;
                             if (color.blue() > 0 || column < 4 || row < 4 || column > 116 || row > 76)
                                 continue;
                             const TPoint pixel = Layer().PixelAt({x, y});

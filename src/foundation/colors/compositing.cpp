@@ -73,12 +73,15 @@ void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count)
     int i = 0;
     for (; i + 8 <= bytes; i += 8) {
         TWords weight = load(weights + i);
+        weight += (weight + 1) >> 8; // 255 is all
         TWords mixed = (load(from + i) * weight + load(to + i) * (256 - weight)) >> 8;
         TBytes block = __builtin_convertvector(mixed, TBytes);
         std::memcpy(to + i, &block, sizeof block);
     }
-    for (; i < bytes; ++i)
-        to[i] = uint8_t((from[i] * weights[i] + to[i] * (256 - weights[i])) >> 8);
+    for (; i < bytes; ++i) {
+        const int weight = weights[i] + ((weights[i] + 1) >> 8);
+        to[i] = uint8_t((from[i] * weight + to[i] * (256 - weight)) >> 8);
+    }
 }
 
 }

@@ -35,8 +35,8 @@ struct TTranslucentRow {
 void CompositeRow(const TTranslucentRow& lower, const TTranslucentRow& upper, const TRGB* blended, int count,
                   TRGB* colors, uint8_t* alphas);
 
-// The quick way of windows, onto opaque pixels. Each weight stands there three times, and opaque is 255 of
-// 256: what is drawn does not quite reach the source.
+// The quick way of windows, onto opaque pixels. Each weight stands there three times, and tells parts of 256;
+// but 255 is opaque.
 void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count);
 
 }

@@ -293,9 +293,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     }
     if (channel && !keepsFormat && !isTranslucent)
         ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
-    // Also where nothing of this part shines through: mixed pixels differ by a level from those that are
-    // copied.
-    if (channel)
+    if (channel) // something of the picture shines through, though perhaps not of this part
         scaled.AlphaChannel()->SetFull(false);
     CarrySettings(scaled, src, keepsFormat);
 

@@ -266,7 +266,10 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
     if (maintainAspectRatio)
         size = CalcFitSize({pasted->Width(), pasted->Height()}, size, false, canStretch);
     size = {std::max(size.Width, 1), std::max(size.Height, 1)};
-    ResampleBitmapInPlace(*pasted, size, rfNone);
+    // A palette has no room for mixed colours.
+    ResampleBitmapInPlace(*pasted, size,
+                          fPXBitmap->PixelFormat() == px8p ? rfNone
+                                                           : PXGlobalSettings().DefaultResampleFilter());
 
     TUnfinished paste =
         BeginImageChange(PXMsg_Paste, canStretch || !maintainAspectRatio ? pxopPasteIntoSelectionStretched
