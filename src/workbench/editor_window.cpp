@@ -27,6 +27,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/rulers/ruler_params.h"
+#include "viewer/tools/crop_tool.h"
 
 namespace pixolan {
 
@@ -497,8 +498,16 @@ void TEditorWindow::ShowState() {
 
     const int index = fView.IO().Params().ImageIndex(), count = fView.IO().Params().ImageCount();
     QStringList facts;
-    if (!isDocument && !IsEmptyBackground(fView.GetLayer(0)))
+    if (!isDocument && !IsEmptyBackground(fView.GetLayer(0))) {
+        const TPXCropToolInteraction& crop = fView.CropTool();
+        const bool isCropping = crop.InteractionState() == pxisCropping;
+        if (isCropping || fView.Selected()) {
+            const TRect part = isCropping ? crop.GetBitmapPolygon()
+                                          : TRect{fView.SelX1(), fView.SelY1(), fView.SelX2(), fView.SelY2()};
+            facts += QString("%1 x %2 selected").arg(part.Width() + 1).arg(part.Height() + 1);
+        }
         facts += QString("%1 x %2 pixels").arg(fView.GetLayer(0).Width()).arg(fView.GetLayer(0).Height());
+    }
     if (count > 1)
         facts += QString("%1 of %2").arg(index + 1).arg(count);
     fFacts.setText(facts.join(", "));

@@ -272,11 +272,17 @@ TEST_F(EditorWindow, APictureIsCroppedWithTheMouseAlone) {
         EXPECT_FALSE(button.Execute());
         const TPoint middle{view.ClientWidth() / 2, view.ClientHeight() / 2};
         hand.Drag({{middle.X - 100, middle.Y - 80}, {middle.X + 100, middle.Y + 80}});
+        Rest();
+        QStringList told;
+        for (const QLabel* label : window.statusBar()->findChildren<QLabel*>())
+            told += label->text();
         if (byButton)
             EXPECT_TRUE(button.Execute());
         else
             hand.DoubleClick(middle);
         EXPECT_LT(view.PXBitmap()->Width(), width / 2);
+        EXPECT_TRUE(told.join('|').contains(
+            QString("%1 x %2 selected").arg(view.PXBitmap()->Width()).arg(view.PXBitmap()->Height())));
         Rest();
         EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
     }
