@@ -99,7 +99,8 @@ void TEditorWindow::AddFolder() {
     fFolder.AutoAdjustStyle = fFolder.SelectedImageAlwaysVisible = fFolder.AllowDrag = true;
     fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
     fFolder.OnFolderChanged = [name, &notice = AddNotice(fFolder)](TPixolanFolderMView& folder) {
-        const bool isClosed = folder.HasRealFolder() && !QDir(folder.Folder()).isReadable();
+        const QDir place(folder.Folder());
+        const bool isClosed = folder.HasRealFolder() && place.exists() && !place.isReadable();
         Say(notice, isClosed ? "You may not look into this folder." : QString());
         name->setText(' ' + QDir(folder.Folder()).dirName());
         name->setToolTip("<p>" + folder.Folder().toHtmlEscaped());

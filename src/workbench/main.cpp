@@ -5,9 +5,11 @@
 #include <QDir>
 #include <QIcon>
 #include <QStandardPaths>
+#include <QUrl>
 
 #include "foundation/startup.h"
 #include "platform/controls/application.h"
+#include "platform/files/native_names.h"
 #include "platform/memory.h"
 #include "workbench/editor_window.h"
 
@@ -28,7 +30,9 @@ int main(int argc, char** argv) {
     SetEditorDefaults();
     TEditorWindow window;
     const QString pictures = QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
-    window.GoTo(arguments.positionalArguments().value(0, QDir(pictures).exists() ? pictures : "."));
+    const QString place = arguments.positionalArguments().value(0, QDir(pictures).exists() ? pictures : ".");
+    const QString ofAddress = FileOfUrl(QUrl(place)); // as some programs hand it over
+    window.GoTo(ofAddress.isEmpty() ? place : ofAddress);
     window.show();
     return application.exec();
 }

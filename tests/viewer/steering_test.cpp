@@ -1,4 +1,7 @@
 // Zooming and scrolling by mouse, keys and navigator; playing frames; the stored state.
+#include <QFile>
+#include <QTemporaryDir>
+
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
@@ -126,6 +129,17 @@ TEST_F(Steering, FramesWaitForAnOperationThatLetsEventsRun) {
     view.SetOnProgress({});
     view.SetModified(false);
     EXPECT_TRUE(WaitUntil([&, before = offered] { return offered > before + 2; }));
+}
+
+TEST_F(Steering, AnAnimationWhoseFileGoesStandsStill) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("moving.gif");
+    ASSERT_TRUE(QFile::copy(TestData("gif/two_frames.gif"), name) && view.IO().LoadFromFile(name, true));
+    view.PlaySpeed = 50;
+    view.SetPlaying(true);
+    ASSERT_TRUE(QFile::remove(name));
+    EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
+    EXPECT_FALSE(view.IsEmpty());
 }
 
 TEST_F(Steering, FramesPlayBelowATextButNeverTakeThePlaceOfWhatWasEdited) {

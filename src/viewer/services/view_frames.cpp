@@ -8,6 +8,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
+#include "platform/errors.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/tool_support.h"
 
@@ -65,10 +66,16 @@ void TPixolanView::PlayNextFrame() {
             Fire(OnPlayFrame, *this, next, show);
         if (!fPlaying)
             return; // the handler wants the frame that is shown
-        if (show)
-            Outlive(*this, [&] { io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext); });
-        else
+        if (show) {
+            try {
+                Outlive(*this, [&] { io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext); });
+            } catch (const EFileError&) { // it has been moved or deleted
+                fPlaying = false;
+                return;
+            }
+        } else {
             io.Params().SetImageIndex(next);
+        }
         if (atEnd && !PlayLoop)
             fPlaying = false;
     }
