@@ -57,15 +57,19 @@ void TEditorWindow::AddFolder() {
     qobject_cast<QToolButton*>(toolbar->widgetForAction(sort))->setPopupMode(QToolButton::InstantPopup);
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
-    auto* rename = new TPXFolderMViewRenameSelectedFile(this);
-    rename->setShortcut(Qt::Key_F2);
     // Ctrl+C and Ctrl+V are for the picture, also right after a click here: files have their menu.
     for (TPXAction* command :
-         std::initializer_list<TPXAction*>{deleteFiles, rename, new TPixolanMViewSelectAll(this)}) {
+         std::initializer_list<TPXAction*>{deleteFiles, new TPixolanMViewSelectAll(this)}) {
         command->BindTo(&fFolder);
         command->RequiresFocus = true; // elsewhere the key means a part of the picture or a text
         fFolder.addAction(command);
     }
+    auto* rename = new TPXFolderMViewRenameSelectedFile(this);
+    rename->BindTo(&fFolder);
+    rename->setShortcut(Qt::Key_F2);
+    rename->setShortcutContext(Qt::WidgetShortcut);
+    fFolder.addAction(rename);
+    fView.addAction(rename);
     auto* enter = new QAction(&fFolder);
     enter->setShortcuts({Qt::Key_Return, Qt::Key_Enter});
     enter->setShortcutContext(Qt::WidgetShortcut);
@@ -260,8 +264,10 @@ void TEditorWindow::OpenSelected(const QString& fileName) {
         return; // the user has gone on
     // There is no picture to show. One that isn't saved stays until another one takes its place.
     if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder) {
-        if (!fView.Modified())
+        if (!fView.Modified()) {
+            statusBar()->showMessage(std::exchange(fNewsForNext, {}));
             ShowNothing();
+        }
         return;
     }
     // A picture that isn't left is marked again.

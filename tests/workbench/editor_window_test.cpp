@@ -179,6 +179,12 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_TRUE(window.Open(half.fileName()));
     EXPECT_TRUE(window.statusBar()->currentMessage().startsWith("half.jpg: The data is damaged"))
         << window.statusBar()->currentMessage().toStdString();
+    ASSERT_TRUE(QDir(folder.path()).mkdir("aside"));
+    window.Folder().RefreshFileList();
+    window.Folder().SetSelectedImage(0);
+    window.Folder().OnImageSelect(window.Folder(), 0);
+    EXPECT_TRUE(WaitUntil([&] { return view.IsEmpty(); }));
+    EXPECT_EQ(window.statusBar()->currentMessage(), "") << "a folder isn't damaged";
 
     window.GoTo(folder.filePath("2.png"));
     EXPECT_TRUE(WaitUntil([&] { return Notice().isEmpty(); }));
@@ -190,7 +196,6 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_EQ(Shown(), TRGB{.g = 255});
 
     // Who puts the damaged one aside goes on to the next.
-    ASSERT_TRUE(QDir(folder.path()).mkdir("aside"));
     window.GoTo(folder.filePath("damaged.jpg"));
     Rest();
     EXPECT_TRUE(window.Folder().MoveSelectedFilesToFolder(folder.filePath("aside")));
