@@ -1,9 +1,9 @@
-// A format's door into the IO component is one file in this folder. It holds
+// A format's door into the IO component is one file in this folder. As dicom_door.cpp, it holds
 //
-//   static const TCodecFormat TGAFormat = {.FileType = ioTGA, .Read = ..., .Write = ...};
-//   PX_LOAD_METHODS(TGA)
-//   PX_SAVE_METHODS(TGA)
-//   void OpenTGADoor() { RegisterCodecFormat(TGAFormat); }
+//   static const TCodecFormat DICOMFormat = {.FileType = ioDICOM, .Read = ..., .Write = ...};
+//   PX_LOAD_METHODS(DICOM)
+//   PX_SAVE_METHODS(DICOM)
+//   void OpenDICOMDoor() { RegisterCodecFormat(DICOMFormat); }
 //
 // and `RegisterCodecFormats` calls the last. Queueing, notices, stream headers, the safe replacement of files
 // and parameters without the picture are the frame's business (codec_frame.h).

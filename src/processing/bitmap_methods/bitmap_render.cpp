@@ -19,8 +19,8 @@ bool HasArea(const TPXRectangle& r) {
     return r.width > 0 && r.height > 0;
 }
 
-// One direction of a stretch: `dstSize` target pixels from `dstStart` on show `srcSize` source pixels from
-// `srcStart` on.
+// One direction of a stretch: `DstSize` target pixels from `DstStart` on show `SrcSize` source pixels from
+// `SrcStart` on.
 struct TAxis {
     int DstStart, DstSize, SrcStart, SrcSize;
 

@@ -8,9 +8,10 @@ namespace pixolan {
 
 namespace {
 
-constexpr int32_t Version = 13100;
+constexpr int32_t Version = 13100; // that is written
+// Both are laid out in the same way.
 constexpr int32_t NewestVersion = 14100;
-constexpr int32_t FirstVersion = 100001;
+constexpr int32_t OtherVersion = 100001;
 
 bool ReadMask(TStream& stream, TSize size, TPXMask& mask) {
     const int depth = stream.ReadValue<int32_t>();
@@ -53,7 +54,7 @@ std::unique_ptr<TStoredSelection> ReadSelection(TStream& stream) try {
     auto selection = std::make_unique<TStoredSelection>();
     int version = stream.ReadValue<int32_t>();
     // The oldest streams begin with the width.
-    if (version != FirstVersion && (version < Version || version > NewestVersion)) {
+    if (version != OtherVersion && (version < Version || version > NewestVersion)) {
         version = 0;
         stream.Seek(-4, soCurrent);
     }
