@@ -1,4 +1,4 @@
-// A format's door into the IO component is one file in this folder. As dicom_door.cpp, it holds
+// A format's door into the IO component is one file in this folder. Like dicom_door.cpp, it holds
 //
 //   static const TCodecFormat DICOMFormat = {.FileType = ioDICOM, .Read = ..., .Write = ...};
 //   PX_LOAD_METHODS(DICOM)
