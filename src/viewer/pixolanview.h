@@ -112,6 +112,7 @@ class TPXViewDocument;
 class TPXViewRulerParams;
 class TSelectionMouse;
 class TStream;
+struct TFax;
 struct TPXBackground;
 struct TPXPostFramesTarget;
 struct TPXUndoEntry;
@@ -499,6 +500,7 @@ public:
         bool AssignDefaults = true;
         bool SelLayer = true;
         double PixelHeight = 1; // of the bitmap, by the width: 2 for a fax. 0: as in the picture below
+        TFax* Fax = nullptr;    // is filled when the layer may be given up
     };
     int LayersInsertEx(int position, const TNewLayer& layer);
     int LayersAddEx(const TNewLayer& layer);
@@ -975,10 +977,9 @@ public:
     // What lies on a fax would be stretched like its pixels, and skewed when it is turned. So it gets square
     // ones as soon as something is put on it, unless a program says by itself at which pixels that lies. Part
     // of the newest undo step.
-    void MakePixelsSquare();
-    // Undoes all of that step if it did so, for something that is given up. False when there is nothing to
-    // undo.
-    bool TakeBackSquarePixels();
+    void MakePixelsSquare(TFax* before = nullptr);
+    // When the newcomer is gone. What handlers have changed meanwhile stays, and the square pixels with it.
+    void TakeBackSquarePixels(const TFax& before);
 
     // ---- Rulers -------------------------------------------------------------------------------------------
 
@@ -1331,7 +1332,7 @@ private:
     void FollowLoadWithTransition(TPXIOWorkType workType);
 
     // Undo
-    size_t ContentHash();
+    size_t ContentHash(const QUuid& exceptLayer = {});
     void NoteSaved();
     bool NoteChange(int changeSource, bool bringsPicture);
     void TellImageChange(int changeSource);
@@ -1370,7 +1371,6 @@ private:
     double fZoomX = 100;
     double fZoomY = 100;
     double fPixelHeight = 1;
-    int fMadeSquareBy = 0; // the undo step whose change made the pixels square
     double fZoomD100X = 1; // screen pixels to a pixel of the picture
     double fZoomD100Y = 1;
     double f100DZoomX = 1; // and the other way

@@ -607,10 +607,9 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
 TEST_F(LayerProperties, ANewLayerThatIsCancelledGoesWhateverAHandlerHasDoneMeanwhile) {
     View.Proc().SetAutoUndo(true);
     View.Proc().SetUndoLimit(10);
-    View.SetLayerOptions(View.LayerOptions() +
-                         TPXLayerOptions{loAutoUndoChangesByCode, loAutoUndoChangesByUser});
+    View.SetLayerOptions(View.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     View.Assign(TPXBitmap(90, 60, clWhite));
-    const TPXLayer& own = View.GetLayer(View.LayersAdd(pxsEllipse, 10, 10, 30, 30));
+    const QUuid own = View.GetLayer(View.LayersAdd(pxsEllipse, 10, 10, 30, 30)).Guid();
     View.Update();
     View.SetModified(false);
     View.OnNewLayer = [&](TPixolanView&, int, TPXLayerKind kind) {
@@ -625,13 +624,18 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledGoesWhateverAHandlerHasDoneMeanw
     EXPECT_EQ(View.LayersCount(), 2);
     EXPECT_EQ(View.Proc().UndoCount(), steps);
     EXPECT_FALSE(View.Modified());
-    View.LayersNewLayerDialog(pxlkShape, false, -1);
-    ASSERT_EQ(View.LayersCount(), 3);
-    EXPECT_EQ(&View.GetLayer(2), &own);
-    EXPECT_TRUE(View.Modified());
-    View.Proc().Undo();
-    EXPECT_EQ(View.LayersCount(), 2);
-    EXPECT_FALSE(View.Modified());
+    for (const bool userHasUndo : {true, false}) {
+        SCOPED_TRACE(userHasUndo);
+        const TPXLayerOptions user{loAutoUndoChangesByUser};
+        View.SetLayerOptions(userHasUndo ? View.LayerOptions() + user : View.LayerOptions() - user);
+        View.LayersNewLayerDialog(pxlkShape, false, -1);
+        ASSERT_EQ(View.LayersCount(), 3);
+        EXPECT_EQ(View.GetLayer(2).Guid(), own);
+        EXPECT_TRUE(View.Modified());
+        View.Proc().Undo();
+        EXPECT_EQ(View.LayersCount(), 2);
+        EXPECT_FALSE(View.Modified());
+    }
 }
 
 namespace {

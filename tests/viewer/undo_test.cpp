@@ -15,6 +15,7 @@
 #include "processing/pixolanproc.h"
 #include "support/view_driver.h"
 #include "viewer/services/picture_files.h"
+#include "viewer/tools/rotate_tool.h"
 
 using namespace pixolan;
 
@@ -502,6 +503,59 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     Press({300, 200});
     Release({300, 200});
     EXPECT_EQ(view.LayersCount(), 2);
+}
+
+TEST_F(UndoSteps, AFaxOnWhichNothingIsKeptStaysOneAlsoWithoutUndo) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
+    // Without dialogs above it, a view takes each as cancelled.
+    const auto cancelDialog = [&] { view.LayersNewLayerDialog(pxlkShape, false, -1); };
+    const std::function<void()> ways[] = {cancelDialog,
+                                          [&] {
+                                              view.OnNewLayer = [&](auto&&...) {
+                                                  view.Proc().ClearAllUndo();
+                                              };
+                                              cancelDialog();
+                                              view.OnNewLayer = {};
+                                          },
+                                          [&] {
+                                              view.SetMouseInteractGeneral({});
+                                              view.SetMouseInteractLayers({mlCreateTextLayers});
+                                              Drag({{250, 50}, {350, 90}});
+                                              Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+                                          },
+                                          [&] {
+                                              view.SetLayersCurrent(1);
+                                              view.SetMouseInteractGeneral({miRotateTool});
+                                              view.RotateTool().SetRotation(30);
+                                              view.RotateTool().Cancel();
+                                          }};
+    TPXBitmap tile(60, 40, clRed);
+    view.LayersAdd(tile, 100, 80);
+    view.SetDPI(204, 98);
+    view.Proc().ClearAllUndo();
+    view.SetModified(false);
+    const QString before = Content();
+    const TPXLayerOptions undo{loAutoUndoChangesByUser};
+    for (const bool hasUndo : {false, true})
+        for (const auto& way : ways) {
+            SCOPED_TRACE(testing::Message() << hasUndo << " " << &way - ways);
+            view.SetLayerOptions(hasUndo ? view.LayerOptions() + undo : view.LayerOptions() - undo);
+            way();
+            EXPECT_EQ(Content().toStdString(), before.toStdString());
+            EXPECT_EQ(view.DpiY(), 98);
+            EXPECT_FALSE(view.Modified());
+            EXPECT_FALSE(view.Proc().CanUndo());
+        }
+    // What a handler has put there stays, and makes it square itself.
+    view.OnNewLayer = [&](TPixolanView&, int, TPXLayerKind kind) {
+        if (kind == pxlkShape)
+            view.LayersAdd(tile, 5, 5);
+    };
+    view.SetLayerOptions(view.LayerOptions() - TPXLayerOptions{loAutoUndoChangesByCode});
+    cancelDialog();
+    ASSERT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(5, 5, 60, 40));
+    EXPECT_EQ(view.DpiY(), 196);
 }
 
 TEST_F(UndoSteps, WhatIsCalledOffTakesNoOtherStepAlong) {

@@ -9,6 +9,7 @@
 #include "layers/model/layer_look.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/fax.h"
 #include "viewer/layers/group_turn.h"
 #include "viewer/layers/layer_scaling.h"
 #include "viewer/layers/layer_turning.h"
@@ -259,7 +260,7 @@ void TPixolanView::ResampleLayers(double factor, TResampleFilter filter) {
     });
 }
 
-void TPixolanView::MakePixelsSquare() {
+void TPixolanView::MakePixelsSquare(TFax* before) {
     WaitForImageReady();
     FollowPixelShape();
     TPXLayer& background = LayerAt(0);
@@ -272,6 +273,11 @@ void TPixolanView::MakePixelsSquare() {
         return;
     const TControlScope lock = LockedUpdate();
     Deselect(); // the pixels that were selected are others now
+    if (before) {
+        before->Picture = std::make_unique<TPXBitmap>();
+        before->Picture->AssignEx(picture, false);
+        before->Layers = SaveLayerRecords(*this);
+    }
     const TDPoint size(background.WidthD(), background.HeightD());
     const bool followsBitmap = background.IsOriginalSize();
     const TDPoint growth = EnlargeWithResolution(picture, fPixelHeight);
@@ -281,13 +287,17 @@ void TPixolanView::MakePixelsSquare() {
         ScaleLayer(LayerAt(i), growth.X, growth.Y, TDPoint(background.PosXD(), background.PosYD()));
     picture.Changed();
     FollowPixelShape();
-    const TPXUndoInfo step = Proc().GetUndoInfo(0);
-    fMadeSquareBy = step.Source == pxuObjectsAndLayers ? step.Id : 0; // others are of an earlier change
+    if (before)
+        before->SquareContent = ContentHash(before->Newcomer);
 }
 
-bool TPixolanView::TakeBackSquarePixels() {
-    const int step = std::exchange(fMadeSquareBy, 0);
-    return step != 0 && Proc().CallOff(step);
+void TPixolanView::TakeBackSquarePixels(const TFax& before) {
+    if (!before.Picture || ContentHash() != before.SquareContent)
+        return;
+    const TControlScope silence = HeldNotices();
+    LayerAt(0).Bitmap()->AssignEx(*before.Picture, false);
+    LoadLayerRecords(*this, before.Layers);
+    FollowPixelShape();
 }
 
 }

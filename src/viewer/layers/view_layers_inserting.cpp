@@ -123,7 +123,7 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     const bool isNewSheet = wanted.Kind == pxlkImage && !wanted.SrcBitmap;
     const double pixelHeight = isNewSheet || wanted.PixelHeight == 0 ? fPixelHeight : wanted.PixelHeight;
     if (choosesPlace)
-        MakePixelsSquare();
+        MakePixelsSquare(wanted.Fax);
     if (pixelHeight != 1 && fPixelHeight == 1)
         EnlargeToSquarePixels(*layer->Bitmap(), pixelHeight);
 

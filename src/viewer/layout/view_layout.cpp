@@ -203,10 +203,8 @@ void TPixolanView::Update() {
     if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
         RebuildLiveBackground();
     // What lies across is as wide as it was high only where pixels are square.
-    if (std::fmod(LayerAt(0).Rotate(), 180) != 0) {
+    if (std::fmod(LayerAt(0).Rotate(), 180) != 0)
         MakePixelsSquare();
-        fMadeSquareBy = 0; // no step has to have been made for the turn
-    }
     UpdateLayers();
     UpdateLayersRect();
     FollowPixelShape();

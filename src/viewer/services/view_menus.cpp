@@ -10,6 +10,7 @@
 #include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/selection_mouse.h"
+#include "viewer/layers/fax.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
@@ -199,7 +200,8 @@ bool TPixolanView::LayersShowPropertiesDialog(int layer) {
 }
 
 bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos) {
-    TNewLayer wanted{.Kind = kind};
+    TFax fax;
+    TNewLayer wanted{.Kind = kind, .Fax = &fax};
     TPXBitmap picture;
     if (kind == pxlkImage && promptForImage) {
         const QString fileName = ChooseImageFile();
@@ -215,20 +217,22 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
     RememberSaved();
     const QByteArray selected = SaveSelected();
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByUser);
-    TTentativeUndo undo(*this, savesUndo, NewLayerCaption(kind), pxuObjectsAndLayers,
-                        NewLayerOperation(kind));
+    // Also where only handlers save steps: theirs hold the layer.
+    TTentativeUndo undo(*this, savesUndo || WantsLayersUndo(loAutoUndoChangesByCode), NewLayerCaption(kind),
+                        pxuObjectsAndLayers, NewLayerOperation(kind));
     TLayerRef added; // handlers may put others below it, take it away, or raise
     bool confirmed = false;
     const TControlScope end = AtEnd([&] {
         if (confirmed) {
-            undo.Keep();
+            if (savesUndo)
+                undo.Keep();
             return UpdateChanged(pxicLayers);
         }
-        if (added.Layer())
+        if (added.Layer()) {
             Proc().ClearUndoOfLayer(added.Index()); // what handlers have painted on it
-        // Without a step of its own, the newest is of an earlier change.
-        if (!(savesUndo && TakeBackSquarePixels()) && added.Layer())
             LayersRemoveEx(added.Index(), false, false, false, true);
+        }
+        TakeBackSquarePixels(fax);
         undo.ReplaceLaterSteps();
         LoadSelected(selected);
         UpdateChanged(pxicUndone);

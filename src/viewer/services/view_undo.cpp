@@ -65,11 +65,11 @@ void TPixolanView::RememberSaved() {
 }
 
 // Of all that a file would hold. What is selected is none of that.
-size_t TPixolanView::ContentHash() {
+size_t TPixolanView::ContentHash(const QUuid& exceptLayer) {
     size_t hash = 0;
     const TDraftLayer* draft = FindDraft(*this);
     for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
-        if (draft && layer.get() == draft->Layer())
+        if ((draft && layer.get() == draft->Layer()) || layer->Guid() == exceptLayer)
             continue;
         TMemoryStream record;
         layer->SaveToStream(record, true, TIOFileType{}, ComparedLayerVersion);

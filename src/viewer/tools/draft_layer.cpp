@@ -10,8 +10,10 @@
 #include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/layers/fax.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/layer_creation.h"
 
 namespace pixolan {
 
@@ -85,6 +87,8 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
                 Remove();
         });
         fExists = true;
+        if (!isRuler)
+            fView.RememberSaved(); // also where no step does that
         if (!isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser))
             SaveUndo(kind);
         // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
@@ -116,7 +120,7 @@ void TDraftLayer::SaveUndo(TPXLayerKind kind) {
     }));
 }
 
-void TDraftLayer::Keep() {
+void TDraftLayer::Keep(TFax* before) {
     if (!Layer()) // a handler has taken it away
         return Remove();
     const TControlScope end = fView.AtEnd([this] {
@@ -134,7 +138,7 @@ void TDraftLayer::Keep() {
     }
     fUndoStep.reset();
     const int index = std::exchange(fLayer, {}).Index(); // the step of a merge holds it
-    fView.MakePixelsSquare();
+    fView.MakePixelsSquare(before);
     if (fView.LayerOptions().Has(loAutoMergeNewLayers) && index > 0)
         fView.LayersMerge(0, index, true);
     else
@@ -177,6 +181,7 @@ void TDraftLayer::TakeAway() {
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {
+    const TFax fax = std::exchange(view.LayerCreateTool().FaxBelowText, {});
     const auto* text = layer > 0 && layer < view.LayersCount()
                            ? dynamic_cast<const TPXTextLayer*>(&view.GetLayer(layer))
                            : nullptr;
@@ -194,14 +199,13 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         if (layer >= view.LayersCount() || view.GetLayer(layer).Guid() != last.Layer)
             return;
     }
-    const bool isGone = isNew && view.TakeBackSquarePixels();
-    if (isNew && !isGone)
+    const bool savesUndo = !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser);
+    if (isNew)
         view.Proc().TakeBackUndo();
-    if (!isGone)
-        view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false,
-                            true);
-    if (!isNew)
+    view.LayersRemoveEx(layer, savesUndo, true, false, true);
+    if (savesUndo)
         return;
+    view.TakeBackSquarePixels(fax);
     // All is as it was. A neighbour that is selected now would go with the next press of Delete.
     ReturnToLayer(view, LayerToReturnTo(view));
     view.UpdateChanged(pxicUndone);

@@ -14,6 +14,8 @@
 
 namespace pixolan {
 
+struct TFax;
+
 // In pixels of the picture, across or down. Less is a click.
 inline constexpr int SmallestSize = 5;
 
@@ -35,7 +37,7 @@ public:
     // On top. A ruler is red and thin at every zoom; nobody is told of it, and it saves no undo step.
     void Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler);
     // Hands it over to the view, or merges it into the picture where the view's options say so.
-    void Keep();
+    void Keep(TFax* before = nullptr);
     // With its undo steps, and the same layers are selected as before. A handler that hears of it may call
     // this, too: then the layer is gone at once.
     void Remove();

@@ -246,7 +246,9 @@ bool TPXLayerCreateInteraction::Enact() {
         Cancel();
         return false;
     }
-    fDraft.Keep();
+    if (kind == pxlkText)
+        FaxBelowText = {.Newcomer = fDraft.Layer()->Guid()};
+    fDraft.Keep(kind == pxlkText ? &FaxBelowText : nullptr);
     StopCreating();
     fParent.DoLayerNotify(fParent.LayersCurrent(), pxlCreated);
     DoUserInteraction(pxiLayerCreateEnacted, fParent.LayersCurrent());

@@ -1,6 +1,7 @@
 // Drags out a new layer, or a rectangle or an ellipse that shows its area for as long as the button is held.
 #pragma once
 
+#include "viewer/layers/fax.h"
 #include "viewer/pxxUserInteractions.h"
 #include "viewer/tools/draft_layer.h"
 
@@ -18,6 +19,8 @@ public:
     int LockWidth = 0;
     int LockHeight = 0;
     double LockAspectRatio = -1;
+    // On which the last text was drawn. It has its own pixels again when nothing is written.
+    TFax FaxBelowText;
 
     bool Active() const { return fDraft.Exists(); }
     // A press there begins a new layer, and doesn't handle one that exists.

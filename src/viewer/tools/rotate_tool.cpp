@@ -230,7 +230,7 @@ void TPXRotateToolInteraction::KeepOriginal() {
     RequireImageLayer(fParent, "Rotate"); // a handler may have chosen another one
     fSelected = fParent.SaveSelected();
     if (fParent.LayersCurrent() > 0)
-        fParent.MakePixelsSquare(); // a fax below it gets them with the first turn, and keeps them
+        fParent.MakePixelsSquare(&fFax); // a fax below it gets them with the first turn, and keeps them
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     fLayers = SaveLayerRecords(fParent);
@@ -297,7 +297,8 @@ void TPXRotateToolInteraction::TakeBack() {
     const TControlScope silence = fParent.HeldNotices();
     if (fOriginalBitmap && fLayer.Bitmap())
         PutOriginalBack();
-    if (fUndoStep && !fParent.TakeBackSquarePixels())
+    fParent.TakeBackSquarePixels(fFax);
+    if (fUndoStep)
         TakeBackUndoStep(fParent, *fUndoStep);
     Forget();
 }
@@ -315,6 +316,7 @@ void TPXRotateToolInteraction::Forget() {
     fUpdateTimer.SetEnabled(false);
     fOriginalBitmap.reset();
     fPreviewBitmap.reset();
+    fFax = {};
     fUndoStep.reset();
     fSelected.clear();
     fCurrentRotationRaw = fCurrentRotation = fShownRotation = 0;

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "platform/controls/timer.h"
+#include "viewer/layers/fax.h"
 #include "viewer/pxxUserInteractions.h"
 #include "viewer/tools/tool_support.h"
 
@@ -80,6 +81,7 @@ private:
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
+    TFax fFax;                                 // below it
     std::optional<TPXOperation> fUndoStep;     // that was saved with it
     QByteArray fLayers;                        // all of them: the others go with a background
     QByteArray fSelected;                      // layers, and the part of the picture
