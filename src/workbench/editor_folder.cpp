@@ -102,7 +102,8 @@ void TEditorWindow::AddFolder() {
     fFolder.SetStoreType(pxtFastThumb);
     fFolder.AutoAdjustStyle = fFolder.SelectedImageAlwaysVisible = fFolder.AllowDrag = true;
     fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
-    fFolder.OnFolderChanged = [name, &notice = AddNotice(fFolder)](TPixolanFolderMView& folder) {
+    fFolder.OnFolderChanged = [=, this, &notice = AddNotice(fFolder)](TPixolanFolderMView& folder) {
+        fGap = 0;
         const QDir place(folder.Folder());
         const bool isClosed = folder.HasRealFolder() && place.exists() && !place.isReadable();
         Say(notice, isClosed ? "You may not look into this folder." : QString());
@@ -215,8 +216,8 @@ int TEditorWindow::PictureFor(const TPXAction& seek) {
 
 // A click beside the pictures leaves none marked.
 int TEditorWindow::Neighbour(int step) {
-    const int marked = fFolder.SelectedImage();
-    return PictureAfter(marked < 0 ? ShownEntry() : marked, step);
+    const int marked = fFolder.SelectedImage(), entry = marked < 0 ? ShownEntry() : marked;
+    return PictureAfter(entry >= 0 ? entry : step > 0 ? fGap - 1 : fGap, step);
 }
 
 // As a click does.
@@ -332,6 +333,7 @@ void TEditorWindow::MarkShownFile() {
     if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
         fFolder.FilenameToIndex(file) < 0) {
         fMarkedFile.clear();
+        fGap = std::max(fFolder.SelectedImage(), 0);
         fFolder.SetSelectedImage(-1);
     }
     const int shown = file == fMarkedFile ? -1 : ShownEntry();

@@ -1348,6 +1348,18 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     EXPECT_EQ(Shown(), TRGB{.r = 255});
 }
 
+TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAway) {
+    Put("3.png", clBlue);
+    window.GoTo(folder.filePath("2.png"));
+    Rest();
+    ASSERT_TRUE(QFile::remove(folder.filePath("2.png")));
+    window.Folder().RefreshFileList();
+    Rest();
+    EXPECT_EQ(Shown(), TRGB{.g = 255}) << "it may be saved anew";
+    hand.Key(Qt::Key_Right);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
+}
+
 TEST_F(EditorWindow, TabLeadsToAllThatHasSomethingToShow) {
     const auto places = [](TEditorWindow& editor) {
         std::set<QWidget*> passed;
