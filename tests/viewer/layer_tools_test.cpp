@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QTemporaryDir>
 
+#include "io/pixolanio.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
@@ -240,6 +241,21 @@ TEST_F(LayerTools, AnImageLayerNeedsAFileThatCanBeRead) {
         EXPECT_EQ(Heard(pxiLayerCreateEnacted), layers == 2);
     }
     EXPECT_EQ(Top<TPXLayer>().Width(), 2 * Top<TPXLayer>().Height());
+}
+
+TEST_F(LayerTools, APictureThatIsLoadedDuringADragIsNotReadIntoWhatIsDrawn) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("other.png");
+    Pattern(60, 30)->SaveToFile(file);
+    view.SetMouseInteractLayers({mlCreateImageLayers});
+    Press({100, 100});
+    Move({300, 280});
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_TRUE(view.IO().LoadFromFile(file, false));
+    Release({300, 280});
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(60, 30));
+    EXPECT_FALSE(view.Modified());
 }
 
 TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {

@@ -9,6 +9,7 @@
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
+#include "viewer/tools/layer_creation.h"
 
 namespace pixolan {
 
@@ -110,8 +111,10 @@ void TPixolanView::MoveFileLayer(int x, int y) {
 // The component outlives a view that a handler destroys, and ends its work by itself.
 void TPixolanView::DoIONotify(TPXIOWorkType workType) {
     try {
-        if (workType == pxftBeforeLoad)
+        if (workType == pxftBeforeLoad) {
+            LayerCreateTool().MakeWay(); // or the picture is read into a layer that goes again
             Fire(OnBeforeLoadImage, *this);
+        }
         if (workType == pxftAfterLoad)
             Fire(OnImageLoaded, *this);
         if (fPixolanIO)
