@@ -485,6 +485,9 @@ void TEditorWindow::SetUpKeys() {
             allow = false; // there are only pixels
             const TControlScope base = fView.Temporarily(fView.SelectionBase, pxsbBitmap);
             fView.Select(0, 0, fView.PXBitmap()->Width(), fView.PXBitmap()->Height());
+        } else if (key == pxksSelectAll && IsMouseAtRest() && fView.LayersCount() > 1 &&
+                   !fView.IsPdfViewerEnabled()) {
+            EditLayers(); // and move them
         }
         if (key != pxksDelete)
             return;

@@ -1095,6 +1095,22 @@ TEST_F(EditorWindow, WhoPicksFiguresOneByOneDoesNotMeanThePictureBelowThem) {
     EXPECT_EQ(view.LayersCount(), 2);
 }
 
+TEST_F(EditorWindow, AllFiguresAreChosenByAKeyAndMovedAndRemovedTogether) {
+    for (const int x : {300, 900})
+        view.GetLayer(view.LayersAdd(pxlkShape, x, 300, 200, 200)).SetFillColor(clBlue);
+    hand.Key(Qt::Key_Escape); // the picture is meant again, and the mouse at rest
+    ASSERT_EQ(view.LayersCurrent(), 0);
+    hand.held = Qt::ControlModifier;
+    hand.Key(Qt::Key_A);
+    hand.held = {};
+    EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2}));
+    hand.Drag({{view.XBmp2Scr(1000), view.YBmp2Scr(400)}, {view.XBmp2Scr(1000), view.YBmp2Scr(900)}});
+    for (const int figure : {1, 2})
+        EXPECT_GT(view.GetLayer(figure).PosY(), 600);
+    hand.Key(Qt::Key_Delete);
+    EXPECT_EQ(view.LayersCount(), 1);
+}
+
 TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
     TPXBitmap patch(100, 100, clBlue);
     view.LayersAdd(patch, 1000, 800);
