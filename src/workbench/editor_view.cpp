@@ -304,8 +304,12 @@ void TEditorWindow::SetUpMouse() {
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;
     };
-    // Whoever paints a part that he looks at closely goes on to the next one without putting the brush away.
     fView.OnMouseMove = [this](TShiftState shift, int x, int y) {
+        // Figures and frames keep their proportions with Alt, by which many desktops move the window.
+        fView.SetForceALTkey(shift.Has(ssShift) && (fView.MouseInteractGeneral().Has(miCropTool) ||
+                                                    !fView.MouseInteractLayers().IsEmpty()));
+        // Whoever paints a part that he looks at closely goes on to the next one without putting the brush
+        // away.
         if (!shift.Has(ssMiddle))
             return;
         fView.SetViewXY(fView.ViewX() + fPress.X - x, fView.ViewY() + fPress.Y - y);

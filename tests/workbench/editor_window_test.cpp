@@ -40,6 +40,7 @@
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/tools/crop_tool.h"
 #include "viewer/tools/overlay_buttons.h"
 #include "workbench/editor_window.h"
 
@@ -291,6 +292,22 @@ TEST_F(EditorWindow, APictureIsCroppedWithTheMouseAlone) {
         Rest();
         EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
     }
+}
+
+TEST_F(EditorWindow, ShiftKeepsTheProportionsOfFiguresAndFrames) {
+    hand.held = Qt::ShiftModifier;
+    TPixolanViewMouseCreateShapeLayers shapes;
+    shapes.SetPixolanView(&view);
+    shapes.Execute();
+    hand.Drag({{200, 200}, {300, 400}});
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(view.GetLayer(1).Width(), view.GetLayer(1).Height());
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.SetMouseInteractLayers({});
+    view.SetMouseInteractGeneral({miCropTool});
+    hand.Drag({{200, 200}, {300, 400}});
+    const TRect frame = view.CropTool().GetBitmapPolygon();
+    EXPECT_NEAR((frame.Width() + 1.0) / (frame.Height() + 1), 3000.0 / 2000, 0.02);
 }
 
 TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
