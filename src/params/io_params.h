@@ -285,8 +285,11 @@ public:
     void SetXMP_Info(const QByteArray& packet);
     // The frames around named faces follow the picture.
     void MoveFrames(const TPXPath& before, const TPXPath& now);
-    // A file whose own picture hasn't gone that way keeps its frames, unless the program has set others.
-    void KeepFramesOf(const TIOParams& file);
+    // A file has the picture as it lies now.
+    void TieFramesToFile();
+    // For that file, whose pixels stay as they are: the frames lie on their faces there. Those that the
+    // program hasn't changed keep their digits.
+    void FitFramesTo(const TIOParams& file);
     TMetadataTexts MetadataTexts() const;
     // As a file had them that was read or written last; nullptr when only its EXIF data can tell.
     const TMetadataTexts* TextsOfFile() const { return fTextsOfFile.get(); }
@@ -414,6 +417,7 @@ private:
     QByteArray fXMPInfo;
     bool fXMPWaits = false; // not merged into the dictionary yet
     TXmpFrames fXmpFrames;
+    TPXPath fPictureInFile; // empty: no file has it
     std::shared_ptr<const TMetadataTexts> fTextsOfFile;
     std::unique_ptr<TPXDictionary> fDict;
     std::unique_ptr<TPXICC> fInputICCProfile;

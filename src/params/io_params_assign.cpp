@@ -128,6 +128,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fXMPInfo = source.fXMPInfo;
     fXMPWaits = source.fXMPWaits;
     fXmpFrames = source.fXmpFrames;
+    fPictureInFile = source.fPictureInFile;
 
     Filename = source.Filename;
     FileType = source.FileType;

@@ -22,6 +22,7 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
     fTextsOfFile.reset();
     fXmpFrames = {};
+    fPictureInFile.clear();
     Filename = nextFileName;
     FileType = 0;
     fTIFFOrientation = 1;
@@ -137,6 +138,7 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
     fFormBeforeRead = callers;
     TakeFormAsRead();
     TakeTextsOfFile();
+    fXmpFrames.TakeAsRead(fXMPInfo);
 }
 
 }

@@ -83,10 +83,28 @@ void TIOParams::MoveFrames(const TPXPath& before, const TPXPath& now) {
     SetXMP_Info(packet);
 }
 
-void TIOParams::KeepFramesOf(const TIOParams& file) {
+void TIOParams::TieFramesToFile() {
+    if (fPictureOfDpi)
+        fPictureInFile = fPictureOfDpi->PathTo(fPictureSize);
+}
+
+void TIOParams::FitFramesTo(const TIOParams& file) {
     QByteArray packet = fXMPInfo;
-    fXmpFrames.KeepThoseOf(file.fXMPInfo, packet);
-    SetXMP_Info(packet);
+    if (fXmpFrames.KeepThoseOf(file.fXMPInfo, packet))
+        return SetXMP_Info(packet);
+    if (fPictureInFile.empty())
+        return; // the program has told them for the file itself
+    // It may have more pixels than were loaded, and lie on its side.
+    const TSize stored{file.OriginalWidth, file.OriginalHeight};
+    const QTransform toUpright =
+        TXmpFrames::WayOfOrientation(fEnableAdjustOrientation ? file.fOrientation : 1, stored);
+    const QRectF upright = toUpright.mapRect(QRectF(0, 0, stored.Width, stored.Height));
+    TPXPath there = fPictureInFile;
+    auto& [way, size] = there.back();
+    way *= QTransform::fromScale(upright.width() / size.Width, upright.height() / size.Height) *
+           toUpright.inverted();
+    size = stored;
+    MoveFrames(fPictureOfDpi->PathTo(fPictureSize), there);
 }
 
 TPXDictionary& TIOParams::Dict() {

@@ -1684,18 +1684,19 @@ TEST_F(MetadataRoads, TheFrameOfANamedFaceStaysOnItOnEveryRoad) {
               "-RegionInfo={AppliedToDimensions={W=96,H=64,Unit=pixel},RegionList=[{Name=Ann,Type=Face,"
               "Area={X=0.25,Y=0.25,W=0.1667,H=0.25,Unit=normalized}}]}",
               fPhoto});
-    const auto expectOnFace = [&](const QString& name) {
-        const QStringList frame =
-            Exiftool({"-s3", "-n", "-RegionAreaX", "-RegionAreaY", "-RegionAppliedToDimensionsW", Path(name)})
-                .split('\n');
+    const auto expectOnFace = [&](const QString& name, const char* face = "Ann") {
+        const QStringList frame = Exiftool({"-s3", "-n", "-RegionAreaX", "-RegionAreaY",
+                                            "-RegionAppliedToDimensionsW", "-RegionName", Path(name)})
+                                      .split('\n');
         TPixolanIO io;
         io.Params().SetEnableAdjustOrientation(false);
-        ASSERT_TRUE(frame.size() > 2 && io.LoadFromFile(Path(name), true)) << name.toStdString();
+        ASSERT_TRUE(frame.size() > 3 && io.LoadFromFile(Path(name), true)) << name.toStdString();
         const TPXBitmap& picture = *io.PXBitmap();
         const TRGB color = picture.Pixels(int(frame[0].toDouble() * picture.Width()),
                                           int(frame[1].toDouble() * picture.Height()));
         EXPECT_TRUE(color.r > 200 && color.g < 60) << name.toStdString() << frame.join(' ').toStdString();
         EXPECT_EQ(frame[2].toInt(), picture.Width());
+        EXPECT_EQ(frame[3], face);
     };
     for (const bool isUpright : {false, true}) {
         SCOPED_TRACE(isUpright);
@@ -1718,17 +1719,35 @@ TEST_F(MetadataRoads, TheFrameOfANamedFaceStaysOnItOnEveryRoad) {
         io.SaveToFile(Path("whole.jpg"), 0);
         expectOnFace("whole.jpg");
 
-        // Without coding the picture anew, alone and with another change.
-        for (const char* artist : {"", "Ada"}) {
-            QFile::remove(Path("own.jpg"));
-            QFile::copy(fPhoto, Path("own.jpg"));
-            ASSERT_TRUE(io.LoadFromFile(Path("own.jpg"), ioJPEG));
-            io.PXBitmap()->Rotate(90);
-            io.Params().EXIF_Artist = artist;
-            ASSERT_TRUE(IsOnlyTurned(Path("own.jpg"), io));
-            SaveByTurning(Path("own.jpg"), io);
-            expectOnFace("own.jpg");
-        }
+        // Into the file itself, whose pixels are turned at most, or stay: also what a program has changed.
+        enum TRenamed : uint8_t { Never, BeforeTurn, AfterTurn };
+        struct TCase {
+            int Degrees;
+            const char* Artist;
+            TRenamed Renamed;
+        };
+        for (const TCase& each : std::initializer_list<TCase>{{90, "", Never},
+                                                              {90, "Ada", Never},
+                                                              {90, "", BeforeTurn},
+                                                              {90, "", AfterTurn},
+                                                              {0, "", AfterTurn}})
+            for (const bool isInjected : {false, true}) {
+                SCOPED_TRACE(testing::Message() << each.Degrees << each.Artist << each.Renamed << isInjected);
+                const QString file = Path("own.jpg");
+                QFile::remove(file);
+                QFile::copy(fPhoto, file);
+                ASSERT_TRUE(io.LoadFromFile(file, ioJPEG));
+                for (const TRenamed now : {BeforeTurn, AfterTurn}) {
+                    if (each.Renamed == now)
+                        io.Params().SetXMP_Info(QByteArray(io.Params().XMP_Info()).replace("Ann", "Eve"));
+                    if (now == BeforeTurn)
+                        io.PXBitmap()->Rotate(each.Degrees);
+                }
+                io.Params().EXIF_Artist = each.Artist;
+                ASSERT_TRUE(IsOnlyTurned(file, io));
+                isInjected ? void(io.InjectJpegEXIF(file)) : SaveByTurning(file, io);
+                expectOnFace("own.jpg", each.Renamed == Never ? "Ann" : "Eve");
+            }
     }
     EXPECT_TRUE(
         JpegTransformFile(fPhoto, Path("part.jpg"), {.Transform = jtCrop, .CutRect = {9, 3, 60, 40}}, true));

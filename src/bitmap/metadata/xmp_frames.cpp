@@ -219,6 +219,7 @@ void TXmpFrames::Move(QByteArray& packet, const TPXPath& before, const TPXPath& 
         return all;
     };
     if (lists != fPresent.Lists || before != fPresent.Path) {
+        fIsChanged |= lists != fPresent.Lists;
         fWritten = {before, lists};
         if (CountsFromUpright(lists[0], from, orientation))
             fWritten.Lists = moved(lists, {from.Height, from.Width},
@@ -230,9 +231,16 @@ void TXmpFrames::Move(QByteArray& packet, const TPXPath& before, const TPXPath& 
     SetLists(fPresent.Lists, packet);
 }
 
-void TXmpFrames::KeepThoseOf(const QByteArray& file, QByteArray& packet) const {
-    if (!fPresent.Path.empty() && ListsOf(packet) == fPresent.Lists)
-        SetLists(ListsOf(file), packet);
+void TXmpFrames::TakeAsRead(const QByteArray& packet) {
+    fPresent.Lists = ListsOf(packet);
+    fIsChanged = false;
+}
+
+bool TXmpFrames::KeepThoseOf(const QByteArray& file, QByteArray& packet) const {
+    if (fIsChanged || ListsOf(packet) != fPresent.Lists)
+        return false;
+    SetLists(ListsOf(file), packet);
+    return true;
 }
 
 }

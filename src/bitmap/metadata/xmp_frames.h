@@ -19,8 +19,11 @@ public:
     // they were written at once: back there, they are as they were. Its file has that orientation, in EXIF's
     // numbers.
     void Move(QByteArray& packet, const TPXPath& before, const TPXPath& now, int orientation);
-    // In a file whose picture has gone another way, those that nobody has changed stay as they are.
-    void KeepThoseOf(const QByteArray& file, QByteArray& packet) const;
+    // They have come from a file as they are.
+    void TakeAsRead(const QByteArray& packet);
+    // Those that nobody has changed since stay as they are in the file, wherever its picture has gone. False,
+    // and the packet as it was, where somebody has.
+    bool KeepThoseOf(const QByteArray& file, QByteArray& packet) const;
 
 private:
     // By the way in which they are written.
@@ -33,6 +36,7 @@ private:
         TLists Lists;
     };
     TState fWritten, fPresent;
+    bool fIsChanged = false; // by others since they were read, as a move has found
 };
 
 }

@@ -177,8 +177,10 @@ int TPixolanIO::ReplaceFileTIFF(const QString& fileName, const QString& newName)
         const bool isDone = RewriteFile(fileName, rewrite, newName);
         if (isDone)
             NoteOwnChange(*this, fileName);
-        if (isDone && IsFileOfPicture(*this, fileName))
+        if (isDone && IsFileOfPicture(*this, fileName)) {
             Params().SetImageCount(int(Params().TIFF_Pages.Offsets.size()));
+            Params().TieFramesToFile();
+        }
         return isDone;
     };
     return ReplacePage(*this, rewriteFile);

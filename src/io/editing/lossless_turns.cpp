@@ -199,7 +199,7 @@ bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
         return true;
     TIOParams now;
     now.Assign(params); // may be put in order for that
-    now.KeepFramesOf(file);
+    now.FitFramesTo(file);
     const TMetadataBlocks wanted = MetadataToWrite(now, "RGB "), found = MetadataToWrite(file, "RGB ");
     return wanted.Exif != found.Exif || wanted.Xmp != found.Xmp;
 }

@@ -69,8 +69,8 @@ static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOPar
         SetXmpOrientation(packet, orientation);
         written.SetXMP_Info(packet);
     }
+    written.FitFramesTo(file);
     written.SetEXIF_Orientation(orientation);
-    written.KeepFramesOf(file);
 
     TIOParams asRead; // or as saved last, with another picture
     if (!params.EXIF_Block.isEmpty())
@@ -191,9 +191,12 @@ static bool InjectAllIntoJpeg(TStream& input, TStream& output, TIOParams& writte
     return !failed && ReplaceJpegHeader(input, output, header.Bytes(), progress);
 }
 
-bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, TIOParams& params) {
+bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, const TIOParams& params) {
+    TIOParams own;
+    own.Assign(params);
+    own.TieFramesToFile();
     return InjectFitted(
-        input, fileType, 0, params, {.XMP = true, .IPTC = true}, [&](TIOParams& written, const TBesideEXIF&) {
+        input, fileType, 0, own, {.XMP = true, .IPTC = true}, [&](TIOParams& written, const TBesideEXIF&) {
             if (fileType == ioJPEG)
                 return InjectAllIntoJpeg(input, output, written);
             if (fileType == ioWEBP) {

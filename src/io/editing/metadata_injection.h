@@ -10,6 +10,6 @@ class TStream;
 
 // All that a save would write beside the pixels, but for the color profile, into a JPEG, HEIF, AVIF or
 // WebP file with that picture. Raises EImageDataError where the file is damaged.
-bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, TIOParams& params);
+bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, const TIOParams& params);
 
 }

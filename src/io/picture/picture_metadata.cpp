@@ -38,6 +38,7 @@ size_t HashOfLook(const TPXBitmap& picture) {
 
 size_t TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
     params.TieResolutions(picture);
+    params.TieFramesToFile();
     const size_t hash = HashOfLook(picture);
     // One that was reduced or turned for loading isn't the file's.
     constexpr size_t Another = 1;
