@@ -224,13 +224,16 @@ void TEditorWindow::AddLayerList() {
                 Qt::Horizontal);
 }
 
-// Panels that nobody has made wider or narrower go with the window.
+// Panels that nobody has made wider or narrower go with the window. In a very small one they have been
+// squeezed by now.
 void TEditorWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
+    const int before = PanelWidth(event->oldSize().width()), now = PanelWidth(width());
+    const bool isTight = fView.width() < now;
     for (QDockWidget* panel : findChildren<QDockWidget*>())
         if (panel->isVisible() && dockWidgetArea(panel) != Qt::BottomDockWidgetArea &&
-            panel->width() == PanelWidth(event->oldSize().width()))
-            resizeDocks({panel}, {PanelWidth(width())}, Qt::Horizontal);
+            (panel->width() == before || (isTight && panel->width() > now && panel->width() < before)))
+            resizeDocks({panel}, {now}, Qt::Horizontal);
 }
 
 void TEditorWindow::AddNotes() {

@@ -140,6 +140,9 @@ TEST_F(EditorWindow, APictureKeepsRoomInASmallerWindow) {
     window.resize(1400, 1000);
     Rest();
     EXPECT_EQ(view.width(), before);
+    window.resize(480, 1000);
+    Rest();
+    EXPECT_GT(view.width(), 480 / 4);
 }
 
 TEST_F(EditorWindow, WhoHasSelectedTextOnAPageMovesTheNextPhotographByHand) {
