@@ -484,14 +484,17 @@ void TEditorWindow::SetUpKeys() {
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
         if (key == pxksRightAlign && !fView.IsLayerEditingMode())
             allow = false; // Ctrl+R turns a picture. Where there is none, it doesn't mean rulers.
-        if (key == pxksSelectAll && fView.LayersCount() == 1 && !fView.IsPdfViewerEnabled() &&
-            !IsEmptyBackground(fView.GetLayer(0))) {
-            allow = false; // there are only pixels
-            const TControlScope base = fView.Temporarily(fView.SelectionBase, pxsbBitmap);
-            fView.Select(0, 0, fView.PXBitmap()->Width(), fView.PXBitmap()->Height());
-        } else if (key == pxksSelectAll && IsMouseAtRest() && fView.LayersCount() > 1 &&
-                   !fView.IsPdfViewerEnabled()) {
-            EditLayers(); // and move them
+        if (key == pxksSelectAll && !fView.IsPdfViewerEnabled()) {
+            // With a tool for pixels these are meant, and where there is nothing else.
+            const bool hasFigures = fView.LayersCount() > 1, isAtRest = IsMouseAtRest();
+            const bool isOnPixels = !isAtRest && fView.MouseInteractLayers().IsEmpty() && !IsFigureSelected();
+            if ((isOnPixels || !hasFigures) && !IsEmptyBackground(*fView.CurrentLayer())) {
+                allow = false;
+                const TControlScope base = fView.Temporarily(fView.SelectionBase, pxsbBitmap);
+                fView.Select(0, 0, fView.PXBitmap()->Width(), fView.PXBitmap()->Height());
+            } else if (isAtRest && hasFigures) {
+                EditLayers(); // and move them
+            }
         }
         if (key != pxksDelete)
             return;

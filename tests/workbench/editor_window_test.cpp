@@ -1120,9 +1120,18 @@ TEST_F(EditorWindow, AllFiguresAreChosenByAKeyAndMovedAndRemovedTogether) {
         view.GetLayer(view.LayersAdd(pxlkShape, x, 300, 200, 200)).SetFillColor(clBlue);
     hand.Key(Qt::Key_Escape); // the picture is meant again, and the mouse at rest
     ASSERT_EQ(view.LayersCurrent(), 0);
-    hand.held = Qt::ControlModifier;
-    hand.Key(Qt::Key_A);
-    hand.held = {};
+    const auto selectAll = [&] {
+        hand.held = Qt::ControlModifier;
+        hand.Key(Qt::Key_A);
+        hand.held = {};
+    };
+    view.SetMouseInteractGeneral({miSelect}); // pixels are meant
+    selectAll();
+    EXPECT_TRUE(view.Selected());
+    EXPECT_EQ(RectangleToRect(view.SelectedRect()), view.GetLayer(0).LayerRect());
+    for (int i = 0; i < 2; ++i) // what is selected, then the tool
+        hand.Key(Qt::Key_Escape);
+    selectAll();
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2}));
     hand.Drag({{view.XBmp2Scr(1000), view.YBmp2Scr(400)}, {view.XBmp2Scr(1000), view.YBmp2Scr(900)}});
     for (const int figure : {1, 2})
