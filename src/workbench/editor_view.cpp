@@ -492,8 +492,11 @@ void TEditorWindow::SetUpKeys() {
                 allow = false;
                 const TControlScope base = fView.Temporarily(fView.SelectionBase, pxsbBitmap);
                 fView.Select(0, 0, fView.PXBitmap()->Width(), fView.PXBitmap()->Height());
-            } else if (isAtRest && hasFigures) {
-                EditLayers(); // and move them
+            } else if (hasFigures) {
+                if (isAtRest)
+                    EditLayers(); // and move them
+                if (fView.LayersCurrent() == 0)
+                    fView.SetLayersCurrent(fView.LayersCount() - 1); // keys mean figures, not the picture
             }
         }
         if (key != pxksDelete)

@@ -94,9 +94,6 @@ void TPixolanView::LayersSelectAll(bool includeLocked) {
     for (int i = 1; i < LayersCount(); ++i)
         if (includeLocked || !LayerAt(i).Locked())
             MarkLayer(i, true, true);
-    if (const std::vector<int> selected = LayersOf(pxliSelected);
-        !selected.empty() && !CurrentLayer()->Selected())
-        SetLayersCurrentEx(selected.back(), true, false, false);
     DoLayerSelectionChange();
 }
 
