@@ -528,7 +528,7 @@ public:
                             const TPXPrintLayout& layout, const TPXPrintHeading& heading = {},
                             int previewPage = 0);
     // The component's bitmap itself, borrowed, or a copy with the layers merged and the annotations drawn.
-    // Empty when there is no bitmap.
+    // Empty when there is no bitmap, or when it was called off.
     std::shared_ptr<const TPXBitmap> PreparePrintBitmap(TPXPrintContent content);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
     // One for the whole program; setting it begins the file anew.

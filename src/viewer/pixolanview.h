@@ -636,11 +636,16 @@ public:
     void LayersMergeTo(int layer1, int layer2, TPXBitmap& destination);
     void LayersMergeAll(bool alphaCompositing);
     void LayersDrawTo(TPXBitmap& destination, bool adjustBitmap);
-    // All that is shown, with its place in the picture. The stack stays as it is.
-    std::unique_ptr<TPXImageLayer> MergedStack(TColor background);
+    // For work that calls handlers: they may remove layers.
+    std::vector<std::shared_ptr<TPXLayer>> SharedLayers() const { return fLayers; }
+    // All that is shown, with its place in the picture. The stack stays as it is. `goesOn` gets percent, and
+    // answers False to stop: then there is no result.
+    std::unique_ptr<TPXImageLayer> MergedStack(TColor background,
+                                               const std::function<bool(int percent)>& goesOn = {});
     // One layer through its mask, as it is shown.
     std::unique_ptr<TPXImageLayer> MergedAlone(int layer);
-    bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput);
+    bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput,
+                            const std::function<bool(int percent)>& goesOn = {});
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
     // For other ways to save it: `save` gets a component that has the merged picture. The view's own keeps

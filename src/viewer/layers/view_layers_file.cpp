@@ -55,6 +55,9 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
                          .Description = fPixolanIO ? fPixolanIO->Params().QZN_Description : QString(),
                          .Layer0Included = !excludeLayer0};
     header.SetWrittenVersion(version);
+    TLayers layers; // a handler may remove them
+    for (const int index : saved)
+        layers.push_back(fLayers.at(size_t(index)));
     std::unique_ptr<TPXBitmap> picture;
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
         picture = std::make_unique<TPXBitmap>();
@@ -62,7 +65,11 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
             if (excludeLayer0 && saved.size() == 1)
                 picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
             else
-                LayersSaveMergedTo(*picture, side < 1000);
+                LayersSaveMergedTo(*picture, side < 1000, [&](int percent) {
+                    if (progress)
+                        Fire(progress, &IO(), percent);
+                    return true;
+                });
         } catch (const ELayersTooLarge&) {
             picture->AssignEx(*LayerAt(0).Bitmap(), false); // the file shows its background, and holds all
         }
@@ -72,9 +79,6 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
             FitMetadataToPicture(*header.Metadata, *picture);
         }
     }
-    TLayers layers; // a handler may remove them
-    for (const int index : saved)
-        layers.push_back(fLayers.at(size_t(index)));
     WriteLayersStreamHeader(stream, header, picture.get());
     const std::optional<int> quality =
         fPixolanIO ? std::optional(fPixolanIO->Params().JPEG_Quality) : std::nullopt;

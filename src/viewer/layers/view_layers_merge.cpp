@@ -217,24 +217,40 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
 // Copied from the view: a handler may remove them there.
 using TStack = std::vector<std::shared_ptr<TPXLayer>>;
 
+// Null, or False, when it was called off.
+using TGoesOn = std::function<bool(int percent)>;
+
 static std::unique_ptr<TPXImageLayer> Merged(const TStack& stack, const TMergeSettings& settings,
-                                             const std::function<void(int)>& onProgress = {}) {
+                                             const TGoesOn& goesOn) {
     const std::vector<TMaskedLayer> layers = PairWithMasks(stack);
     const std::vector<TPXUse> uses = OccupyPictures(layers);
-    return MergedLayer(nullptr, layers, true, settings, onProgress);
+    struct TCalledOff {};
+    try {
+        return MergedLayer(nullptr, layers, true, settings, [&](int percent) {
+            if (goesOn && !goesOn(percent))
+                throw TCalledOff();
+        });
+    } catch (const TCalledOff&) {
+        return nullptr;
+    }
 }
 
-static void MergeTo(TPXBitmap& destination, const TStack& stack, const TMergeSettings& settings,
-                    const std::function<void(int)>& onProgress = {}) {
-    const bool isAlone = stack.size() == 1 && LooksLikeItsBitmap(*stack.front());
-    destination.AssignEx(isAlone ? *stack.front()->Bitmap() : *Merged(stack, settings, onProgress)->Bitmap(),
-                         false);
+static bool MergeTo(TPXBitmap& destination, const TStack& stack, const TMergeSettings& settings,
+                    const TGoesOn& goesOn) {
+    if (stack.size() == 1 && LooksLikeItsBitmap(*stack.front())) {
+        destination.AssignEx(*stack.front()->Bitmap(), false);
+        return true;
+    }
+    const auto merged = Merged(stack, settings, goesOn);
+    if (merged)
+        destination.AssignEx(*merged->Bitmap(), false);
+    return merged != nullptr;
 }
 
-std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background) {
+std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background, const TGoesOn& goesOn) {
     TMergeSettings settings = MergeSettings();
     settings.Background = background;
-    return Merged(TStack(fLayers), settings);
+    return Merged(TStack(fLayers), settings, goesOn);
 }
 
 std::unique_ptr<TPXImageLayer> TPixolanView::MergedAlone(int layer) {
@@ -246,11 +262,10 @@ std::unique_ptr<TPXImageLayer> TPixolanView::MergedAlone(int layer) {
     return MergedLayer(nullptr, alone, false, MergeSettings());
 }
 
-bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
+bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput, const TGoesOn& goesOn) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-    MergeTo(destination, TStack(fLayers), MergeSettings());
-    return true;
+    return MergeTo(destination, TStack(fLayers), MergeSettings(), goesOn);
 }
 
 bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save) {
@@ -262,18 +277,12 @@ bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TP
         io.AssignParams(own);
         io.SetBackground(fBackground);
         io.OnProgress = ProgressOfPart(own, io);
-        struct TCalledOff {};
-        try {
-            const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-            MergeTo(*io.PXBitmap(), TStack(fLayers), MergeSettings(), [&](int percent) {
-                Fire(io.OnProgress, &io, percent);
-                if (io.Aborting())
-                    throw TCalledOff();
-            });
-        } catch (const TCalledOff&) { // the component knows
-        }
+        const bool isMerged = LayersSaveMergedTo(*io.PXBitmap(), fastOutput, [&](int percent) {
+            Fire(io.OnProgress, &io, percent);
+            return !io.Aborting();
+        });
         // From here on the view may go, and the save still gets to its file.
-        if (!io.Aborting())
+        if (isMerged)
             save(io);
         own.SetAborting(io.Aborting());
     });

@@ -21,6 +21,19 @@ void DrawAnnotations(const TIOParams& params, TPXBitmap& picture) {
         params.PixolanAnnot().DrawToBitmap(picture);
 }
 
+// Null when it was called off.
+std::unique_ptr<TPXImageLayer> MergedForPrint(TPixolanIO& io, TPixolanView& view) {
+    // A save that has failed before has still to be made up for.
+    const TControlScope kept = io.AtEnd([&io, awaits = io.AwaitsSave.load()] { io.AwaitsSave = awaits; });
+    std::unique_ptr<TPXImageLayer> merged;
+    const bool isDone = io.RunOperation([&] {
+        TProgressRec progress = io.ProgressOnView();
+        merged = view.MergedStack(clWhite, [&](int percent) { return NotifyProgress(progress, percent); });
+        NotifyProgress(progress, 100);
+    });
+    return isDone ? std::move(merged) : nullptr;
+}
+
 }
 
 std::shared_ptr<const TPXBitmap> TPixolanIO::PreparePrintBitmap(TPXPrintContent content) {
@@ -36,10 +49,14 @@ std::shared_ptr<const TPXBitmap> TPixolanIO::PreparePrintBitmap(TPXPrintContent 
         return {std::shared_ptr<void>(), PXBitmap()};
 
     auto copy = std::make_shared<TPXBitmap>();
-    if (withLayers)
-        copy->AssignEx(*view->MergedStack(clWhite)->Bitmap(), false);
-    else
+    if (withLayers) {
+        const auto merged = MergedForPrint(*this, *view);
+        if (!merged)
+            return nullptr;
+        copy->AssignEx(*merged->Bitmap(), false);
+    } else {
         copy->Assign(*PXBitmap());
+    }
     if (content.Annotations)
         DrawAnnotations(Params(), *copy);
     return copy;
