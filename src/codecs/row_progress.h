@@ -9,13 +9,14 @@ namespace pixolan {
 
 class TRowProgress {
 public:
-    TRowProgress(TProgressRec& progress, int64_t rows)
-        : fProgress(progress), fRows(std::max<int64_t>(rows, 1)) {}
+    // The rows may be a part of the work, that from one percentage to another.
+    TRowProgress(TProgressRec& progress, int64_t rows, int from = 0, int to = 100)
+        : fProgress(progress), fRows(std::max<int64_t>(rows, 1)), fFrom(from), fTo(to), fPercent(from) {}
 
     // Counts rows that are done. False when the caller wants to stop.
     bool Advance(int64_t rows = 1) {
         fDone += rows;
-        return NotifyProgressIfChanged(fProgress, int(fDone * 100 / fRows), fPercent);
+        return NotifyProgressIfChanged(fProgress, fFrom + int(fDone * (fTo - fFrom) / fRows), fPercent);
     }
     // While a row takes long. False as above.
     bool GoesOn() { return NotifyProgress(fProgress, fPercent); }
@@ -24,7 +25,7 @@ private:
     TProgressRec& fProgress;
     int64_t fRows;
     int64_t fDone = 0;
-    int fPercent = 0;
+    int fFrom, fTo, fPercent;
 };
 
 }

@@ -268,13 +268,14 @@ const std::vector<TStep>& Operations() {
         {"IO().PrintImage",
          [](TBench& b) {
              TBitmap paper(300, 200, pf24bit);
-             b.View->IO().PrintImage(&paper.Canvas(), {});
+             b.View->IO().PrintImage(&paper.Canvas(), {}, {.Layers = true});
          }},
         {"IO().LoadFromFile", [](TBench& b) { b.View->IO().LoadFromFile(Files().Large(), true); }},
         {"IO().SaveToFile", [](TBench& b) { b.View->IO().SaveToFile(Files().Saved("view.png"), 0); }},
         {"IO().LoadFromFileQZN", [](TBench& b) { b.View->IO().LoadFromFileQZN(Files().Layers(), false); }},
         {"IO().SaveToFileQZN",
          [](TBench& b) { b.View->IO().SaveToFileQZN(Files().Saved("view.qzn"), false); }},
+        {"IO().SaveToFilePSD", [](TBench& b) { b.View->IO().SaveToFilePSD(Files().Saved("view.psd")); }},
         {"Seek",
          [](TBench& b) {
              b.View->IO().LoadFromFile(Files().Pages(), true);
@@ -431,7 +432,7 @@ TEST(Handlers, CannotMixTwoPictures) {
         QString FileName;
     };
     const QString saved = Files().Saved("mixed.png"), layers = Files().Saved("mixed.qzn"),
-                  drawing = Files().Saved("mixed.svg");
+                  document = Files().Saved("mixed.psd"), drawing = Files().Saved("mixed.svg");
     const TCase cases[] = {
         {"blur", [](TPixolanView& view) { view.Proc().Blur(3); }, 90, Files().Large()},
         {"save", [&](TPixolanView& view) { view.IO().SaveToFile(saved, 0); }, 90, saved},
@@ -449,6 +450,12 @@ TEST(Handlers, CannotMixTwoPictures) {
              EXPECT_TRUE(SavePicture(view, layers));
          },
          20, layers},
+        {"save a document",
+         [&](TPixolanView& view) {
+             AddTile(view, 20, clRed);
+             EXPECT_TRUE(SavePicture(view, document));
+         },
+         20, document},
         {"save a drawing",
          [&](TPixolanView& view) {
              AddTile(view, 20, clRed);
@@ -832,6 +839,55 @@ TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
         EXPECT_EQ(QFile::exists(saved), !callsOff);
         EXPECT_EQ(view.Modified(), callsOff || exports);
         EXPECT_EQ(view.IO().Params().Filename, callsOff || exports ? Files().Large() : saved);
+    }
+}
+
+TEST(Handlers, MayCallOffASaveOfLayersAtAnyMoment) {
+    for (const char* name : {"called off.qzn", "called off.psd"}) {
+        SCOPED_TRACE(name);
+        const QString file = Files().Saved(name);
+        TPixolanView view;
+        view.IO().LoadFromFile(Files().Large(), true);
+        for (int i = 0; i < 3; ++i)
+            AddTile(view, 20, clRed);
+        EXPECT_TRUE(SavePicture(view, file));
+        const QByteArray before = ReadFile(file);
+        view.GetLayer(1).SetOpacity(0.5);
+        view.SetModified(true);
+        std::vector<int> reports;
+        size_t last = 0;
+        view.SetOnProgress([&](void*, int percent) {
+            reports.push_back(percent);
+            if (reports.size() == last)
+                view.IO().SetAborting(true);
+        });
+        bool isSaved = false;
+        while (!isSaved) {
+            ++last;
+            reports.clear();
+            isSaved = SavePicture(view, file);
+            EXPECT_EQ(view.IO().Aborting(), !isSaved);
+            EXPECT_EQ(view.Modified(), !isSaved);
+            ASSERT_EQ(ReadFile(file) == before, !isSaved) << last;
+        }
+        // Merging is told, and then the writing of each layer.
+        EXPECT_THAT(reports, testing::IsSupersetOf({25, 50, 75, 20, 40, 60, 80}));
+        EXPECT_EQ(view.LayersCount(), 4);
+    }
+}
+
+// Nor does it hide that the document has still to be saved.
+TEST(Handlers, MayCallOffThePrintOfLayers) {
+    TPixolanView view;
+    view.IO().LoadFromFile(Files().Large(), true);
+    AddTile(view, 20, clRed);
+    view.IO().AwaitsSave = true;
+    for (const bool callsOff : {true, false}) {
+        view.SetOnProgress([&](auto&&...) { view.IO().SetAborting(callsOff); });
+        TBitmap paper(300, 200, pf24bit);
+        EXPECT_EQ(view.IO().PrintImage(&paper.Canvas(), {}, {.Layers = true}), callsOff ? 0 : 1);
+        EXPECT_EQ(view.IO().Aborting(), callsOff);
+        EXPECT_TRUE(view.IO().AwaitsSave);
     }
 }
 

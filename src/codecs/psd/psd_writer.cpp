@@ -5,9 +5,11 @@
 #include "codecs/psd/psd_layers.h"
 #include "codecs/psd/psd_resources.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/storage/file_buffer.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
+#include "platform/memory.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -16,13 +18,17 @@ namespace {
 
 constexpr int LongestShortName = 255;
 
+// What its record tells.
 struct TWrittenLayer {
+    struct TChannel {
+        int Number;
+        int64_t Length;
+    };
+
     const TPXLayer* Source;
-    TPsdPicture Image;
-    TPsdPicture Mask = {};
-    // In the order of the file, and where the record waits for the length of each.
-    std::vector<TPsdChannel> Channels = {};
-    std::vector<TPsdLengthField> Lengths = {};
+    TRect Place;
+    std::optional<TRect> Mask;
+    std::vector<TChannel> Channels = {};
 };
 
 class TPsdWriter {
@@ -32,13 +38,14 @@ public:
     void Write(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress);
 
 private:
-    void PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner);
+    bool PackLayers(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress);
+    bool PackLayer(const TPXLayer& layer, const TPsdPicture& image, const TPsdPicture& mask,
+                   TRowProgress rows);
     TPoint PlaceOfGround() const;
-    int64_t CountRows() const;
     void WritePalette();
     bool WriteLayerSection(TRowProgress& progress);
-    bool IsClipped(const TWrittenLayer& layer);
-    void WriteLayerRecord(TWrittenLayer& layer);
+    bool IsClipped(const TWrittenLayer& layer) const;
+    void WriteLayerRecord(const TWrittenLayer& layer);
     void WriteRectangle(const TRect& bounds);
     void WriteMergedImage(TRowProgress& progress);
 
@@ -48,7 +55,8 @@ private:
     TIOParams& fParams;
     TPSDHeader fHeader;
     std::vector<TWrittenLayer> fLayers;
-    std::optional<bool> fShowsWholeBox; // the background
+    std::unique_ptr<TStream> fPixels; // packed, of all layers
+    bool fShowsWholeBox = false;      // the background
 };
 
 }
@@ -86,45 +94,93 @@ TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, const TPXBitmap* alph
 
 // ---- Layers ----
 
-void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner) {
+// The merged picture comes last, and takes as long as one of them.
+static int PercentPacked(const std::vector<TPXLayer*>& layers, size_t count) {
+    return int(count * 100 / (layers.size() + 1));
+}
+
+// In memory, or in a file where that can't be had.
+static std::unique_ptr<TStream> PlaceForPixels(const std::vector<TPXLayer*>& layers, int bytesPerPixel) {
+    double bytes = 0;
+    for (const TPXLayer* layer : layers)
+        bytes += double(CoveredRect(*layer).Area()) * bytesPerPixel;
+    if (IsMemoryAvailable(int64_t(std::min(bytes, 1e18))))
+        return std::make_unique<TMemoryStream>();
+    return std::make_unique<TTemporaryFile>(TemporaryFolder());
+}
+
+// One after the other: all their pixels would take many times the room of what they are packed to. False when
+// the caller wants to stop.
+bool TPsdWriter::PackLayers(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress) {
     const TRect canvas = Bounds(corner.X, corner.Y, fMerged.Width(), fMerged.Height());
     const TRect ground = layers.empty() ? canvas : layers.front()->LayerRect();
+    fPixels = PlaceForPixels(layers, (fMerged.ChannelCount() + 1) * std::max(fHeader.Depth / 8, 1));
     for (size_t i = 0; i < layers.size(); ++i) {
-        if (layers[i]->IsMask())
+        TPXLayer& layer = *layers[i];
+        if (layer.IsMask())
             continue;
+        if (!NotifyProgress(progress, PercentPacked(layers, i)))
+            return false;
         TPXLayer* mask = i + 1 < layers.size() && layers[i + 1]->IsMask() ? layers[i + 1] : nullptr;
-        const bool isApart = mask && IsMaskedApart(*layers[i]);
-        TWrittenLayer layer{layers[i], RenderPsdLayer(*layers[i], isApart ? nullptr : mask, fMerged)};
-        if (!layer.Image.Bitmap)
+        const bool isApart = mask && IsMaskedApart(layer);
+        TPsdPicture image = RenderPsdLayer(layer, isApart ? nullptr : mask, fMerged);
+        if (!image.Bitmap)
             continue;
         if (!fLayers.empty() && ground != canvas) {
             // Its box as well: a stack that is larger than its canvas is laid out otherwise when it is read.
             // So it would be by a shadow.
-            const TPoint corner = layer.Image.Position;
-            const TRect room = IsCropped(*layers[i]) ? ground : BoxAround(canvas, CoveredRect(*layers[i]));
-            const TRect shown = Intersection(layer.Image.Bounds(), room);
+            const TPoint place = image.Position;
+            const TRect room = IsCropped(layer) ? ground : BoxAround(canvas, CoveredRect(layer));
+            const TRect shown = Intersection(image.Bounds(), room);
             if (shown.IsEmpty())
                 continue;
-            layer.Image.Bitmap->Crop(shown.Left - corner.X, shown.Top - corner.Y, shown.Right - corner.X - 1,
-                                     shown.Bottom - corner.Y - 1);
-            layer.Image.Position = {shown.Left, shown.Top};
+            image.Bitmap->Crop(shown.Left - place.X, shown.Top - place.Y, shown.Right - place.X - 1,
+                               shown.Bottom - place.Y - 1);
+            image.Position = {shown.Left, shown.Top};
         }
-        if (isApart)
-            layer.Mask = RenderPsdMask(*mask, *layers[i], layer.Image);
-        for (TPoint* place : {&layer.Image.Position, &layer.Mask.Position})
+        TPsdPicture values = isApart ? RenderPsdMask(*mask, layer, image) : TPsdPicture();
+        for (TPoint* place : {&image.Position, &values.Position})
             *place = {place->X - corner.X, place->Y - corner.Y};
-        fLayers.push_back(std::move(layer));
+        const int64_t rows =
+            int64_t(image.Bitmap->Height()) * (image.Bitmap->ChannelCount() + 1) + values.Bounds().Height();
+        if (!PackLayer(layer, image, values,
+                       {progress, rows, PercentPacked(layers, i), PercentPacked(layers, i + 1)}))
+            return false;
     }
     if (fLayers.size() > INT16_MAX)
         throw EImageDataError("PSD", FormatTextDot("a document holds at most %d layers", INT16_MAX));
+    return true;
+}
+
+bool TPsdWriter::PackLayer(const TPXLayer& layer, const TPsdPicture& image, const TPsdPicture& mask,
+                           TRowProgress rows) {
+    TPXBitmap& bitmap = *image.Bitmap;
+    if (fLayers.empty())
+        fShowsWholeBox = layer.Visible() && !mask.Bitmap && CoveredRect(layer) == layer.LayerRect() &&
+                         layer.CombinedOpacity() >= 1 && bitmap.AlphaChannel()->SyncFull();
+    TWrittenLayer& written = fLayers.emplace_back(TWrittenLayer{&layer, image.Bounds()});
+    if (mask.Bitmap)
+        written.Mask = mask.Bounds();
+    const auto pack = [&](int number, const TPXBitmap& plane) {
+        const int64_t start = fPixels->Position();
+        const TPsdChannel channel{&plane, std::max(number, 0)};
+        const bool goesOn = WritePsdChannels(*fPixels, fHeader, {&channel, 1}, rows);
+        written.Channels.push_back({number, fPixels->Position() - start});
+        return goesOn;
+    };
+    bool goesOn = pack(PsdAlphaChannel, *bitmap.AlphaChannel());
+    for (int channel = 0; channel < bitmap.ChannelCount() && goesOn; ++channel)
+        goesOn = pack(channel, bitmap);
+    return goesOn && (!mask.Bitmap || pack(PsdMaskChannel, *mask.Bitmap));
 }
 
 // A background that leaves room on a canvas of just the size of all layers stays the background by this.
 TPoint TPsdWriter::PlaceOfGround() const {
     TRect all;
     for (const TWrittenLayer& layer : fLayers)
-        all = BoxAround(all, layer.Image.Bounds());
-    return all == Bounds(0, 0, fMerged.Width(), fMerged.Height()) ? fLayers.front().Image.Position : TPoint{};
+        all = BoxAround(all, layer.Place);
+    const bool isCanvas = all == Bounds(0, 0, fMerged.Width(), fMerged.Height());
+    return isCanvas ? TPoint{fLayers.front().Place.Left, fLayers.front().Place.Top} : TPoint{};
 }
 
 void TPsdWriter::WriteRectangle(const TRect& bounds) {
@@ -156,36 +212,21 @@ static QByteArray ShortName(const QString& name) {
 
 // A document clips a layer to what the next unclipped one below it shows, and we crop it to the background's
 // box, whatever that shows and however it is turned.
-bool TPsdWriter::IsClipped(const TWrittenLayer& layer) {
+bool TPsdWriter::IsClipped(const TWrittenLayer& layer) const {
     const TWrittenLayer &background = fLayers.front(), *base = &layer;
     while (base != &background && IsCropped(*base->Source) && IsCroppedInFiles(*base->Source))
         --base;
-    if (base == &layer || base != &background)
-        return false;
-    if (!fShowsWholeBox) // looks at each of its pixels
-        fShowsWholeBox = base->Source->Visible() && !base->Mask.Bitmap &&
-                         CoveredRect(*base->Source) == base->Source->LayerRect() &&
-                         base->Source->CombinedOpacity() >= 1 &&
-                         base->Image.Bitmap->AlphaChannel()->SyncFull();
-    return *fShowsWholeBox;
+    return base != &layer && base == &background && fShowsWholeBox;
 }
 
-void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
-    TPXBitmap& bitmap = *layer.Image.Bitmap;
+void TPsdWriter::WriteLayerRecord(const TWrittenLayer& layer) {
     const TPXLayer& source = *layer.Source;
-    WriteRectangle(layer.Image.Bounds());
-    WriteBigEndian<uint16_t>(fStream, uint16_t(1 + bitmap.ChannelCount() + (layer.Mask.Bitmap ? 1 : 0)));
-    auto addChannel = [&](int id, const TPXBitmap* plane) {
-        WriteBigEndian<int16_t>(fStream, int16_t(id));
-        layer.Channels.push_back({plane, std::max(id, 0)});
-        layer.Lengths.emplace_back(fStream, fHeader.LengthSize());
-    };
-    addChannel(PsdAlphaChannel, bitmap.AlphaChannel());
-    for (int channel = 0; channel < bitmap.ChannelCount(); ++channel)
-        addChannel(channel, &bitmap);
-    if (layer.Mask.Bitmap)
-        addChannel(PsdMaskChannel, layer.Mask.Bitmap.get());
-
+    WriteRectangle(layer.Place);
+    WriteBigEndian<uint16_t>(fStream, uint16_t(layer.Channels.size()));
+    for (const TWrittenLayer::TChannel& channel : layer.Channels) {
+        WriteBigEndian<int16_t>(fStream, int16_t(channel.Number));
+        WritePsdLength(fStream, fHeader.LengthSize(), channel.Length);
+    }
     fStream.WriteBytes("8BIM" + OperationToPsdBlendKey(source.Operation()));
     fStream.WriteValue(uint8_t(std::clamp(source.CombinedOpacity(), 0.0, 1.0) * 255 + 1e-9));
     fStream.WriteValue(uint8_t(IsClipped(layer)));
@@ -193,8 +234,8 @@ void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
     fStream.WriteValue(uint8_t(0));
 
     TPsdLengthField extraLength(fStream, 4), maskLength(fStream, 4);
-    if (layer.Mask.Bitmap) {
-        WriteRectangle(layer.Mask.Bounds());
+    if (layer.Mask) {
+        WriteRectangle(*layer.Mask);
         fStream.WriteValue(uint32_t(0)); // hides what lies outside; no flags
         maskLength.Fill();
     }
@@ -213,15 +254,16 @@ bool TPsdWriter::WriteLayerSection(TRowProgress& progress) {
     TPsdLengthField layersLength(fStream, fHeader.LengthSize());
     // A negative number tells that the channel behind the colours is alpha.
     WriteBigEndian<int16_t>(fStream, int16_t(fAlpha ? -int(fLayers.size()) : int(fLayers.size())));
-    for (TWrittenLayer& layer : fLayers)
+    for (const TWrittenLayer& layer : fLayers)
         WriteLayerRecord(layer);
-    for (TWrittenLayer& layer : fLayers)
-        for (size_t i = 0; i < layer.Channels.size(); ++i) {
-            const int64_t start = fStream.Position();
-            if (!WritePsdChannels(fStream, fHeader, {&layer.Channels[i], 1}, progress))
+    fPixels->SetPosition(0);
+    for (const TWrittenLayer& layer : fLayers)
+        for (const TWrittenLayer::TChannel& channel : layer.Channels) {
+            fStream.CopyFrom(*fPixels, channel.Length);
+            if (!progress.GoesOn())
                 return false;
-            layer.Lengths[i].Fill(fStream.Position() - start);
         }
+    fPixels.reset();
     fStream.WriteBytes(QByteArray(layersLength.Counted() % 2, '\0'));
     layersLength.Fill();
     WritePsdLength(fStream, 4, 0); // no mask of the whole document
@@ -230,14 +272,6 @@ bool TPsdWriter::WriteLayerSection(TRowProgress& progress) {
 }
 
 // ---- The document ----
-
-int64_t TPsdWriter::CountRows() const {
-    int64_t rows = fHeader.Rows * fHeader.Channels;
-    for (const TWrittenLayer& layer : fLayers)
-        rows += int64_t(layer.Image.Bitmap->Height()) * (layer.Image.Bitmap->ChannelCount() + 1) +
-                layer.Mask.Bounds().Height();
-    return rows;
-}
 
 void TPsdWriter::WritePalette() {
     TPsdLengthField length(fStream, 4);
@@ -264,7 +298,8 @@ void TPsdWriter::WriteMergedImage(TRowProgress& progress) {
 }
 
 void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress) {
-    PrepareLayers(layers, corner);
+    if (!PackLayers(layers, corner, progress))
+        return;
     if (fLayers.empty())
         fParams.PSD_HasMergedImage = true;
     fHeader.Write(fStream);
@@ -272,7 +307,7 @@ void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TPro
     WritePsdResources(fStream, fParams, fMerged, PlaceOfGround());
     fStream.Seek(-8, soCurrent);
     TPsdLengthField rest(fStream, 8);
-    TRowProgress rows(progress, CountRows());
+    TRowProgress rows(progress, fHeader.Rows * fHeader.Channels, PercentPacked(layers, layers.size()));
     if (WriteLayerSection(rows))
         WriteMergedImage(rows);
     rest.Fill();

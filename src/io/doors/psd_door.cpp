@@ -3,6 +3,7 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/psd/psd.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/layered_view.h"
 #include "io/doors/door.h"
 #include "io/picture/picture_facts.h"
@@ -133,13 +134,21 @@ static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
         to.Params.PSD_LargeDocumentFormat = isLarge.value_or(to.Params.PSD_LargeDocumentFormat);
         if (!hasLayers)
             return PSDFormat.Write(to);
-        const IPXLayeredView::TDrawnDocument drawn =
-            isDrawn ? view->DrawDocument() : IPXLayeredView::TDrawnDocument{};
-        // So far it was that of the current layer.
-        if (drawn.Picture)
+        const std::vector<std::shared_ptr<TPXLayer>> shared = view->LayerList();
+        TProgressRec progress = to.IO.ProgressOnView();
+        IPXLayeredView::TDrawnDocument drawn;
+        if (isDrawn) {
+            drawn = view->DrawDocument([&](int percent) { return NotifyProgress(progress, percent); });
+            if (!drawn.Picture)
+                return;
+            // So far it was that of the current layer.
             FitMetadataToPicture(to.Params, *drawn.Picture);
-        PsdWriteStream(to.Stream, drawn.Picture ? *drawn.Picture : to.Bitmap, to.Params, to.Progress,
-                       view->LayerList(), drawn.Corner);
+        }
+        std::vector<TPXLayer*> layers;
+        for (const std::shared_ptr<TPXLayer>& layer : shared)
+            layers.push_back(layer.get());
+        PsdWriteStream(to.Stream, drawn.Picture ? *drawn.Picture : to.Bitmap, to.Params, progress, layers,
+                       drawn.Corner);
     };
     if (hasLayers)
         io.RunOperation([&] { save(format); });

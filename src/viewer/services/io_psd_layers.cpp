@@ -19,8 +19,8 @@ public:
 
     void AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
                                TSize documentSize, const std::function<void()>& taken) override;
-    std::vector<TPXLayer*> LayerList() override;
-    TDrawnDocument DrawDocument() override;
+    std::vector<std::shared_ptr<TPXLayer>> LayerList() override { return fView.SharedLayers(); }
+    TDrawnDocument DrawDocument(const std::function<bool(int)>& goesOn) override;
 
 private:
     TPixolanView& fView;
@@ -102,13 +102,6 @@ static TPXPixelFormat DocumentFormat(TPixolanView& view) {
     return format == px8g ? px8g : px16g;
 }
 
-std::vector<TPXLayer*> TLayeredView::LayerList() {
-    std::vector<TPXLayer*> list;
-    for (int i = 0; i < fView.LayersCount(); ++i)
-        list.push_back(&fView.GetLayer(i));
-    return list;
-}
-
 // Colours of the screen don't become the inks again that they come from. Where nothing covers the background,
 // the document gets its own.
 static void RestoreInks(TPXBitmap& document, TPXLayer& merged, TPXLayer& background) {
@@ -130,9 +123,11 @@ static void RestoreInks(TPXBitmap& document, TPXLayer& merged, TPXLayer& backgro
     }
 }
 
-TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
+TLayeredView::TDrawnDocument TLayeredView::DrawDocument(const std::function<bool(int)>& goesOn) {
     // Without the colour of the view.
-    const auto merged = fView.MergedStack(clWhite);
+    const auto merged = fView.MergedStack(clWhite, goesOn);
+    if (!merged)
+        return {};
     const TRect all = merged->LayerRect();
     auto document = std::make_unique<TPXBitmap>(*merged->Bitmap());
     document->SetPixelFormat(DocumentFormat(fView));
