@@ -503,6 +503,21 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     Press({300, 200});
     Release({300, 200});
     EXPECT_EQ(view.LayersCount(), 2);
+    // Without undo for the user, the newest step is of something else.
+    view.SetLayerOptions(view.LayerOptions() - TPXLayerOptions{loAutoUndoChangesByUser});
+    view.OnNewLayer = [](TPixolanView& owner, int layer, TPXLayerKind) {
+        owner.GetLayer(layer).SetFillColor(clYellow);
+    };
+    const std::function<void()> earlier[] = {[&] { AddText("Another"); }, [&] { view.Proc().Negative(); }};
+    for (const auto& change : earlier) {
+        change();
+        const int steps = view.Proc().UndoCount();
+        Drag({{50, 150}, {150, 190}});
+        ASSERT_EQ(view.TextEditingLayer(), 3);
+        view.FinishEditing();
+        EXPECT_EQ(view.LayersCount(), 3);
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+    }
 }
 
 TEST_F(UndoSteps, AFaxOnWhichNothingIsKeptStaysOneAlsoWithoutUndo) {

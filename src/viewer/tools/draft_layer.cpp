@@ -187,8 +187,11 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
                            : nullptr;
     if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler())
         return;
-    const bool isNew = layer == view.LayersCount() - 1 &&
-                       view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
+    // The step that drew it is no longer the newest when something else has been done since.
+    const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser);
+    const bool isNew = hasUndo ? layer == view.LayersCount() - 1 &&
+                                     view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText)
+                               : text->Guid() == fax.Newcomer;
     // What is seen without words may be meant as a frame, but not by whoever has just begun a text.
     if (!isNew && (text->BorderColor() != clNone || text->FillColor() != clNone))
         return;
@@ -199,9 +202,9 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         if (layer >= view.LayersCount() || view.GetLayer(layer).Guid() != last.Layer)
             return;
     }
-    const bool savesUndo = !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser);
-    if (isNew)
+    if (isNew && hasUndo)
         view.Proc().TakeBackUndo();
+    const bool savesUndo = hasUndo && !isNew;
     view.LayersRemoveEx(layer, savesUndo, true, false, true);
     if (savesUndo)
         return;
