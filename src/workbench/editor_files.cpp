@@ -388,6 +388,8 @@ bool TEditorWindow::MayDiscardPicture() {
     if (fSaving) // and can be called off: a dropped file or a logout comes through in the meantime
         return false;
     fView.RotateTool().MakeWay(); // the question takes the mouse away
+    if (fView.TextEditingLayer() >= 0)
+        fView.FinishEditing(); // a text that is still empty is nothing to save
     // When all layers have been deleted, there is nothing left to save.
     const auto isChanged = [this] {
         const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));

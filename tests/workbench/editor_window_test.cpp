@@ -845,6 +845,17 @@ TEST_F(EditorWindow, TheFirstWordMakesTheLabelOfALine) {
     EXPECT_EQ(line().LabelText(), "Words");
 }
 
+TEST_F(EditorWindow, NobodyIsAskedWhetherToSaveAnEmptyText) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Drag({{100, 100}, {300, 200}});
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    QTimer::singleShot(0, &window, [] {
+        if (QWidget* question = QApplication::activeModalWidget())
+            question->close();
+    });
+    EXPECT_TRUE(window.close());
+}
+
 TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
     const auto press = [&](int key) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);
