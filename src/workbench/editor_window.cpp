@@ -369,7 +369,7 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     connect(copyAll, &QAction::triggered, [this] {
         fView.InteractionList().MakeWay(); // a ruler is none of them
         TPXBitmap merged;
-        if (fView.LayersSaveMergedTo(merged, false))
+        if (MergeWithCancel(fView, merged))
             merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
     });
     menu.insertAction(menu.actions().value(2), copyAll);

@@ -3,6 +3,7 @@
 #include <QMessageBox>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QProgressDialog>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTextEdit>
@@ -1165,6 +1166,24 @@ TEST_F(FileCommands, TheOptionsShowAllLayersAsTheyAreSaved) {
     For<TPixolanViewPromptToSave>(view).Execute();
     EXPECT_EQ(options.Count, 1);
     EXPECT_EQ(Shell("identify -format '%wx%h %Q' merged.jpg"), "120x80 31");
+}
+
+// The dialog that is open already speaks for the merging.
+TEST_F(FileCommands, NoOptionsAreShownWhenTheMergingForThemWasCalledOff) {
+    TPXBitmap sticker(4, 4, px24RGB, clLime);
+    view.LayersAdd(sticker, 2, 2);
+    const hand::TInDialog<TfIOPreviews> options([](auto&&) {});
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("merged.jpg"));
+        QProgressDialog progress;
+        progress.setWindowModality(Qt::ApplicationModal);
+        progress.cancel();
+        progress.show();
+        dialog.findChild<QPushButton*>("AdvancedButton")->click();
+    });
+    For<TPixolanViewPromptToSave>(view).Execute();
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_EQ(options.Count, 0);
 }
 
 TEST_F(FileCommands, ThePictureIsSavedAsItsLayerShowsIt) {

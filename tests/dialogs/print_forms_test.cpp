@@ -3,6 +3,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QProgressDialog>
 #include <QPushButton>
 #include <QScopeGuard>
 #include <QScreen>
@@ -63,6 +64,29 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
     ASSERT_TRUE(fIO.DoPrintPreviewDialog(pxdtMaxi));
     EXPECT_EQ(fPrinted.Pages().size(), 2);
     EXPECT_EQ(fIO.PrintPreviewParams().Width, 2);
+}
+
+// The dialog that is open already speaks for the merging.
+TEST_F(PrintForms, NothingIsPrintedWhenTheMergingOfLayersWasCalledOff) {
+    TPixolanView view;
+    view.Assign(fPicture);
+    view.LayersAdd(pxsEllipse, TRect{10, 10, 90, 90}, clRed, 1, clBlue);
+    view.IO().ResetPrinter = false;
+    int reports = 0;
+    view.SetOnProgress([&](auto&&...) { ++reports; });
+    const hand::TInDialog<TfpxPrnForm2> user([](auto&&) {});
+    for (const bool callsOff : {true, false}) {
+        QProgressDialog progress;
+        progress.setWindowModality(Qt::ApplicationModal);
+        if (callsOff) {
+            progress.cancel();
+            progress.show();
+        }
+        EXPECT_FALSE(view.IO().DoPrintPreviewDialog(pxdtDialog, {}, false, {}, true));
+        EXPECT_EQ(view.IO().Aborting(), callsOff);
+        EXPECT_EQ(user.Count, callsOff ? 0 : 1);
+        EXPECT_GT(std::exchange(reports, 0), 0);
+    }
 }
 
 TEST_F(PrintForms, TheShellsVerbsPrintAllPagesOfAFileAndDescribeIt) {

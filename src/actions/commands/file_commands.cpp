@@ -3,6 +3,7 @@
 
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsLayers.h"
+#include "dialogs/files/file_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "io/editing/way_back.h"
@@ -27,7 +28,8 @@ TDialogOptions ForPictures(const QString& title = {}, TIOFileType preferred = -1
 void ChooseOptionsForMerged(TPixolanView& view) {
     TPixolanIO& io = view.IO();
     TPXBitmap merged;
-    view.LayersSaveMergedTo(merged, false);
+    if (!MergeWithCancel(view, merged))
+        return;
     const TControlScope asUsual = io.Temporarily(io.OnDoPreviews, {});
     io.DoPreviews({ppAUTO}, &merged);
 }

@@ -42,4 +42,10 @@ bool TFileCancel::GoesOn(int percent) {
     return !fWasUsed;
 }
 
+bool MergeWithCancel(TPixolanView& view, TPXBitmap& merged) {
+    TFileCancel cancel(view.window(), "Merging the layers");
+    const std::function<bool(int)> goesOn = [&](int percent) { return cancel.GoesOn(percent); };
+    return view.LayersSaveMergedTo(merged, false, view.Firing(goesOn));
+}
+
 }

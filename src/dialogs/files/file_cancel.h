@@ -1,4 +1,4 @@
-// A way out of a file that takes long to open or to save.
+// A way out of work that takes long: opening and saving files, merging layers.
 #pragma once
 
 #include <QElapsedTimer>
@@ -10,6 +10,7 @@
 namespace pixolan {
 
 class TPixolanView;
+class TPXBitmap;
 
 // While it lives, a load or save that takes long shows its progress, and can be called off.
 class TFileCancel {
@@ -32,5 +33,8 @@ private:
     QElapsedTimer fSince;
     bool fWasUsed = false;
 };
+
+// All layers as one picture. False when the user has called it off.
+bool MergeWithCancel(TPixolanView& view, TPXBitmap& merged);
 
 }

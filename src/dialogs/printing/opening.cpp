@@ -2,6 +2,7 @@
 #include <QLineEdit>
 #include <QPointer>
 
+#include "dialogs/files/file_cancel.h"
 #include "dialogs/printing/list_forms.h"
 #include "dialogs/printing/picture_forms.h"
 #include "foundation/desktop/system.h"
@@ -27,6 +28,20 @@ bool ResetsPrinter(QWidget* over) {
 
 QString TaskName(const QString& given) {
     return given.isEmpty() ? DefaultPrintTitle() : given;
+}
+
+// Many large layers take long to merge. Whoever listens already goes on hearing of it.
+std::shared_ptr<const TPXBitmap> PrepareWithCancel(TPixolanIO& io, QWidget* window, TPXPrintContent content) {
+    io.WaitThreads(false); // the end of a save may change who listens
+    TFileCancel cancel(window, "Merging the layers");
+    const std::function<bool(int)> goesOn = [&](int percent) { return cancel.GoesOn(percent); };
+    const TControlScope listening =
+        io.Temporarily(io.OnProgress, [&, told = io.OnProgress](void* sender, int percent) {
+            io.Fire(told, sender, percent);
+            if (!io.Fire(goesOn, percent))
+                io.SetAborting(true);
+        });
+    return io.PreparePrintBitmap(content);
 }
 
 // The form knows the images by their numbers, which a file that comes or goes meanwhile would shift.
@@ -58,7 +73,8 @@ bool TPixolanIO::DoPrintPreviewDialog(TPXDialogType dialogType, const QString& t
         return false;
     if (TPXAttachedPdfViewer* document = view ? AttachedPixolan()->AttachedPdfViewer() : nullptr)
         return document->Print(TaskName(taskName));
-    const auto picture = PreparePrintBitmap({printAnnotations, printLayers});
+    const auto picture =
+        PrepareWithCancel(*this, view ? view->window() : nullptr, {printAnnotations, printLayers});
     if (!picture || picture->IsEmpty() || picture->IsSize(1, 1))
         return false;
     // The view may load another picture while the form is open.
