@@ -217,7 +217,8 @@ int TEditorWindow::PictureFor(const TPXAction& seek) {
 // A click beside the pictures leaves none marked.
 int TEditorWindow::Neighbour(int step) {
     const int marked = fFolder.SelectedImage(), entry = marked < 0 ? ShownEntry() : marked;
-    return PictureAfter(entry >= 0 ? entry : step > 0 ? fGap - 1 : fGap, step);
+    const int gap = std::min(fGap, fFolder.ImageCount()); // others may have gone with it
+    return PictureAfter(entry >= 0 ? entry : step > 0 ? gap - 1 : gap, step);
 }
 
 // As a click does.
@@ -329,11 +330,12 @@ void TEditorWindow::MarkShownFile() {
     if (fIsForMenu) // it is still at work
         return;
     const QString file = FileName();
-    // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
-    if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
-        fFolder.FilenameToIndex(file) < 0) {
+    if (!file.isEmpty() && file == fFolder.SelectedFilename())
+        fGap = fFolder.SelectedImage();
+    else if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
+             fFolder.FilenameToIndex(file) < 0) {
+        // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
         fMarkedFile.clear();
-        fGap = std::max(fFolder.SelectedImage(), 0);
         fFolder.SetSelectedImage(-1);
     }
     const int shown = file == fMarkedFile ? -1 : ShownEntry();

@@ -204,7 +204,7 @@ private:
     TPXFileDragDrop fDrops;
     QString fFailedFile;     // that the notice is about
     QString fMarkedFile;     // in the folder
-    int fGap = 0;            // there, where another program has taken the picture's file away
+    int fGap = 0;            // its place there, also when another program has taken it away
     QString fChosenFile;     // that is opened next
     QString fNewsForNext;    // told when the next file is opened
     bool fIsForMenu = false; // the last press in the folder was a right click

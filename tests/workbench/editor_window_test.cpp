@@ -1406,13 +1406,24 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
 
 TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAway) {
     Put("3.png", clBlue);
-    window.GoTo(folder.filePath("2.png"));
-    Rest();
-    ASSERT_TRUE(QFile::remove(folder.filePath("2.png")));
-    window.Folder().RefreshFileList();
-    Rest();
-    EXPECT_EQ(Shown(), TRGB{.g = 255}) << "it may be saved anew";
+    Put("4.png", clWhite);
+    const auto takeAway = [&](const char* name) {
+        window.GoTo(folder.filePath(name));
+        Rest();
+        const TRGB shown = Shown();
+        ASSERT_TRUE(QFile::remove(folder.filePath(name)));
+        window.Folder().RefreshFileList();
+        Rest();
+        EXPECT_EQ(Shown(), shown) << "it may be saved anew";
+    };
+    takeAway("2.png");
     hand.Key(Qt::Key_Right);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
+    takeAway("4.png"); // the last one
+    hand.Key(Qt::Key_Right);
+    Rest();
+    EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
+    hand.Key(Qt::Key_Left);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
 }
 
