@@ -287,6 +287,8 @@ public:
     void MoveFrames(const TPXPath& before, const TPXPath& now);
     // A file has the picture as it lies now.
     void TieFramesToFile();
+    // It has the picture that layers made of it, as those other parameters say.
+    void TieFramesToFileOf(const TIOParams& merged) { fPictureInFile = merged.fPictureInFile; }
     // For that file, whose pixels stay as they are: the frames lie on their faces there. Those that the
     // program hasn't changed keep their digits.
     void FitFramesTo(const TIOParams& file);

@@ -104,7 +104,8 @@ void TIOParams::FitFramesTo(const TIOParams& file) {
     way *= QTransform::fromScale(upright.width() / size.Width, upright.height() / size.Height) *
            toUpright.inverted();
     size = stored;
-    MoveFrames(fPictureOfDpi->PathTo(fPictureSize), there);
+    // Where the picture has gone, its frames lie as they did.
+    MoveFrames(fPictureSize.Width > 0 ? fPictureOfDpi->PathTo(fPictureSize) : fPictureInFile, there);
 }
 
 TPXDictionary& TIOParams::Dict() {

@@ -403,8 +403,10 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
         const auto save = [&, life = view.Life()](TPixolanIO& io) {
             io.SaveToFile(fileName, 0);
             // Whoever hears of the end may open the old file again.
-            if (setsName && !io.Aborting() && !life.expired())
+            if (setsName && !io.Aborting() && !life.expired()) {
                 view.IO().TakeNameOfSaved(fileName, TypeToWrite(fileName, view.IO()));
+                view.IO().Params().TieFramesToFileOf(io.Params());
+            }
         };
         if (isEmpty)
             RefuseToSaveNothing(view, fileName);
