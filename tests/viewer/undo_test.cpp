@@ -487,9 +487,12 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
                 view.Proc().Negative();
                 view.Proc().Undo();
                 view.SetModified(false);
+                view.Select(20, 20, 200, 100);
+                const QString selected = Selected();
                 Drag({{50, 50}, {150, 90}});
                 ASSERT_EQ(view.TextEditingLayer(), 1);
                 ending.End();
+                EXPECT_EQ(Selected(), selected);
                 EXPECT_EQ(view.LayersCount(), 1);
                 EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(400, 300));
                 EXPECT_EQ(view.DpiY(), dpiY);
@@ -508,7 +511,12 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     view.OnNewLayer = [](TPixolanView& owner, int layer, TPXLayerKind) {
         owner.GetLayer(layer).SetFillColor(clYellow);
     };
-    const std::function<void()> earlier[] = {[&] { AddText("Another"); }, [&] { view.Proc().Negative(); }};
+    const std::function<void()> earlier[] = {[&] { AddText("Another"); }, [&] { view.Proc().Negative(); },
+                                             [&] { // the same
+                                                 const TPXLayerOptions user{loAutoUndoChangesByUser};
+                                                 view.SetLayerOptions(view.LayerOptions() + user);
+                                                 view.Proc().SetUndoLimit(0);
+                                             }};
     for (const auto& change : earlier) {
         change();
         const int steps = view.Proc().UndoCount();

@@ -215,7 +215,7 @@ bool TPixolanView::LayersFastDrawingActive() {
 }
 
 bool TPixolanView::WantsLayersUndo(TPXLayerOption who) {
-    return fLayerOptions.Has(who) && Proc().AutoUndo();
+    return fLayerOptions.Has(who) && Proc().AutoUndo() && Proc().UndoLimit() > 0;
 }
 
 void TPixolanView::SaveLayersUndo(TPXLayerOption who, TMsgLanguageWords caption, TPXUndoSource source,

@@ -188,10 +188,11 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler())
         return;
     // The step that drew it is no longer the newest when something else has been done since.
-    const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser);
+    const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser),
+               isDrawn = text->Guid() == fax.Newcomer;
     const bool isNew = hasUndo ? layer == view.LayersCount() - 1 &&
                                      view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText)
-                               : text->Guid() == fax.Newcomer;
+                               : isDrawn;
     // What is seen without words may be meant as a frame, but not by whoever has just begun a text.
     if (!isNew && (text->BorderColor() != clNone || text->FillColor() != clNone))
         return;
@@ -209,6 +210,8 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     if (savesUndo)
         return;
     view.TakeBackSquarePixels(fax);
+    if (isDrawn)
+        view.LoadSelected(fax.Selected);
     // All is as it was. A neighbour that is selected now would go with the next press of Delete.
     ReturnToLayer(view, LayerToReturnTo(view));
     view.UpdateChanged(pxicUndone);

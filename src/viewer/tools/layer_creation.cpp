@@ -247,7 +247,7 @@ bool TPXLayerCreateInteraction::Enact() {
         return false;
     }
     if (kind == pxlkText)
-        FaxBelowText = {.Newcomer = fDraft.Layer()->Guid()};
+        FaxBelowText = {.Newcomer = fDraft.Layer()->Guid(), .Selected = fDraft.SelectedBefore()};
     fDraft.Keep(kind == pxlkText ? &FaxBelowText : nullptr);
     StopCreating();
     fParent.DoLayerNotify(fParent.LayersCurrent(), pxlCreated);
