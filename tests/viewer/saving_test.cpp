@@ -250,7 +250,6 @@ TEST(Saving, WhatIsMovedBeforeItIsSavedAndWhatIsMovedAtItsEndIsNot) {
 // Photo managers write them, in parts of the picture's width and height.
 TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
     const QTemporaryDir folder;
-    const QString name = folder.filePath("a.jpg");
     const QByteArray packet = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF
         xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about=""
         xmlns:mwg-rs="http://www.metadataworkinggroup.com/schemas/regions/"
@@ -258,30 +257,38 @@ TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
         <mwg-rs:RegionList><rdf:Bag><rdf:li rdf:parseType="Resource"><mwg-rs:Name>Ann</mwg-rs:Name>
         <mwg-rs:Area stArea:x="0.5" stArea:y="0.5" stArea:w="0.2" stArea:h="0.2"/></rdf:li></rdf:Bag>
         </mwg-rs:RegionList></mwg-rs:Regions></rdf:Description></rdf:RDF></x:xmpmeta>)";
-    TPixolanView view;
-    TIOParams& params = view.IO().Params();
-    const auto expectInFile = [&](const char* text) {
-        ASSERT_TRUE(view.IO().InjectJpegEXIF(name));
-        TIOParams file;
-        ASSERT_TRUE(file.Read(name, ioJPEG));
-        EXPECT_TRUE(file.XMP_Info().contains(text)) << file.XMP_Info().toStdString();
-    };
-    view.Assign(TPXBitmap(100, 100, clWhite));
-    params.SetXMP_Info(packet);
-    ASSERT_TRUE(SavePicture(view, name));
-    ASSERT_TRUE(OpenPicture(view, {name}));
-    view.LayersAdd(pxsRectangle, TRect{-100, 0, 50, 50}, clBlue, 1, clBlue);
-    ASSERT_TRUE(SavePicture(view, name));
-    params.SetXMP_Info(QByteArray(params.XMP_Info()).replace("Ann", "Eve"));
-    expectInFile(R"(Eve</mwg-rs:Name>
+    // One of the two is a page among others.
+    for (const TIOFileType type : {ioJPEG, ioTIFF}) {
+        SCOPED_TRACE(type);
+        const QString name = folder.filePath(type == ioTIFF ? "a.tif" : "a.jpg");
+        TPixolanView view;
+        TPixolanIO& io = view.IO();
+        const auto saveBack = [&] { return SavePictureBack(view, WayBackInto(name, io)); };
+        const auto expectInFile = [&](const char* text) {
+            ASSERT_TRUE(type == ioTIFF ? io.InjectTIFFEXIF(name, 0) : io.InjectJpegEXIF(name));
+            TIOParams file;
+            ASSERT_TRUE(file.Read(name, type));
+            EXPECT_TRUE(file.XMP_Info().contains(text)) << file.XMP_Info().toStdString();
+        };
+        view.Assign(TPXBitmap(100, 100, clWhite));
+        io.Params().SetXMP_Info(packet);
+        ASSERT_TRUE(SavePicture(view, name));
+        if (type == ioTIFF)
+            io.InsertToFileTIFF(name);
+        ASSERT_TRUE(OpenPicture(view, {name}));
+        view.LayersAdd(pxsRectangle, TRect{-100, 0, 50, 50}, clBlue, 1, clBlue);
+        ASSERT_TRUE(saveBack());
+        io.Params().SetXMP_Info(QByteArray(io.Params().XMP_Info()).replace("Ann", "Eve"));
+        expectInFile(R"(Eve</mwg-rs:Name>
         <mwg-rs:Area stArea:x="0.75" stArea:y="0.5" stArea:w="0.1")");
 
-    // Whoever begins anew tells them for the file.
-    view.PXBitmap()->Crop(10, 10, 59, 59);
-    ASSERT_TRUE(SavePicture(view, name));
-    params.SetDefaultParams();
-    params.SetXMP_Info(packet);
-    expectInFile(R"(stArea:x="0.5" stArea:y="0.5" stArea:w="0.2")");
+        // Whoever begins anew tells them for the file.
+        view.PXBitmap()->Crop(10, 10, 59, 59);
+        ASSERT_TRUE(saveBack());
+        io.Params().SetDefaultParams();
+        io.Params().SetXMP_Info(packet);
+        expectInFile(R"(stArea:x="0.5" stArea:y="0.5" stArea:w="0.2")");
+    }
 }
 
 // They keep theirs as long as it is below the layer's own, which other programs know as a factor only.

@@ -527,6 +527,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         if (!life.expired() && &io != &view.IO() && !io.Aborting()) {
             NoteOwnChange(view.IO(), name);
             view.IO().Params().SetImageCount(io.Params().ImageCount());
+            view.IO().Params().TieFramesToFileOf(io.Params());
         }
     };
     const auto settle = [=, &view](TPXWorkOutcome outcome, bool changedMeanwhile) {
