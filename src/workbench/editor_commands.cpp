@@ -17,6 +17,7 @@
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
 #include "actions/toolbars/special_controls.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
@@ -380,7 +381,28 @@ void TEditorWindow::SteerCommands() {
             saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }
     };
+    fView.SetOnProgress([this](void* worker, int percent) { ShowWork(worker, percent); });
     fView.OnActionExecute = [this](TPXView&, QObject& command, int) { FollowCommand(command); };
+}
+
+// ---- While it works ---------------------------------------------------------------------------------------
+
+// Leaves all as it was, like any failure. But nobody needs to be told what he has chosen himself.
+struct ECalledOff : std::exception, EControlDestroyed {};
+
+// Whatever changes the picture, be it a command, a dialog or a tool, shows itself when it takes long, and can
+// be called off until its last report. Not while a button of the mouse is held down: a window would take the
+// drag away. Files are seen to where they are opened and saved.
+void TEditorWindow::ShowWork(void* worker, int percent) {
+    if (fShowsWork || percent >= 100 || fView.MouseCapture() || worker == &fView.IO())
+        return;
+    if (!fWork)
+        fWork.emplace(this, "Working on the picture");
+    const TTemporarily atWork(fShowsWork, true);
+    if (fWork->GoesOn(percent))
+        return;
+    fWork.reset();
+    throw ECalledOff();
 }
 
 // ---- After it ---------------------------------------------------------------------------------------------

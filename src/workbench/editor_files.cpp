@@ -385,7 +385,8 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
 }
 
 bool TEditorWindow::MayDiscardPicture() {
-    if (fSaving) // and can be called off: a dropped file or a logout comes through in the meantime
+    // Both can be called off: a dropped file or a logout comes through in the meantime.
+    if (fSaving || fShowsWork)
         return false;
     fView.RotateTool().MakeWay(); // the question takes the mouse away
     if (fView.TextEditingLayer() >= 0)

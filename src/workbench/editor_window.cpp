@@ -480,6 +480,9 @@ QString TEditorWindow::WhatToDo() {
 
 // Whenever the program has worked off its events.
 void TEditorWindow::ShowState() {
+    if (fShowsWork)
+        return;
+    fWork.reset();
     if (fIsOpening) // and asks for a password, say
         return;
     const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));

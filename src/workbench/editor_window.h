@@ -112,6 +112,7 @@ private:
         return command.Execute();
     }
     void SteerCommands();
+    void ShowWork(void* worker, int percent);
     std::optional<TInstead> InsteadOf(const TPXAction& command);
     bool IsFigureSelected(); // or a text
     bool LacksPixels();      // for the tool that is on
@@ -210,6 +211,9 @@ private:
     bool fIsForMenu = false; // the last press in the folder was a right click
     bool fIsOpening = false; // the view still has the picture before
     std::optional<TFileCancel> fSaving;
+    // Long work on the picture, until the program waits for events again.
+    std::optional<TFileCancel> fWork;
+    bool fShowsWork = false;  // at this moment, when other events come through
     int fLastStep = 0;        // that could be undone
     int fStepBeforeNote = 0;  // the picture's last one when the note was changed
     bool fCopiedNote = false; // which is in the clipboard

@@ -12,9 +12,11 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QMimeData>
+#include <QProgressDialog>
 #include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTextEdit>
+#include <QThread>
 #include <QTimer>
 #include <QToolBar>
 #include <QWheelEvent>
@@ -204,6 +206,50 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     Rest();
     EXPECT_TRUE(window.Folder().MoveSelectedFilesToFolder(folder.filePath("aside")));
     EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().Filename == half.fileName(); }));
+}
+
+TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
+    for (int figure = 0; figure < 2; ++figure)
+        view.LayersAdd(pxsEllipse, TRect{100, 100, 900, 700}, clLime, 1, clBlue);
+    view.SetLayersCurrent(0);
+    view.SetModified(false);
+    bool isFirst = false, callsOff = false;
+    int seen = 0;
+    view.SetOnProgress([&, show = view.OnProgress()](void* worker, int percent) {
+        show(worker, percent);
+        if (std::exchange(isFirst, false))
+            QThread::msleep(1100);
+    });
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        auto* progress = qobject_cast<QProgressDialog*>(QApplication::activeModalWidget());
+        if (!progress || ++seen > 1)
+            return;
+        EXPECT_FALSE(window.close());
+        EXPECT_FALSE(window.Open(folder.filePath("2.png"))) << "as a dropped file does";
+        if (callsOff)
+            progress->cancel();
+    });
+    user.start(0);
+    const TPXBitmap before(*view.PXBitmap());
+    const auto run = [&](TBasePixolanViewAction&& command) {
+        isFirst = true;
+        seen = 0;
+        command.SetPixolanView(&view);
+        EXPECT_TRUE(command.Execute());
+        EXPECT_GT(seen, 0);
+        Rest();
+        EXPECT_FALSE(QApplication::activeModalWidget());
+        EXPECT_EQ(view.Modified(), !callsOff);
+        EXPECT_EQ(view.PXBitmap()->Equals(before), callsOff);
+        EXPECT_EQ(view.Proc().CanUndo(), !callsOff);
+    };
+    callsOff = true;
+    run(TPixolanViewLayersMergeAll());
+    EXPECT_EQ(view.LayersCount(), 3);
+    run(TPixolanViewNegative());
+    callsOff = false;
+    run(TPixolanViewNegative());
 }
 
 TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {

@@ -16,6 +16,7 @@ TFileCancel::TFileCancel(QWidget* window, const QString& text) : fProgress(text,
 
 TFileCancel::TFileCancel(TPixolanView& view, const QString& text) : TFileCancel(view.window(), text) {
     fView = &view;
+    fBefore = view.OnProgress();
     view.SetOnProgress([this](void*, int percent) {
         if (!fWasUsed && !GoesOn(percent) && fView)
             fView->IO().SetAborting(true);
@@ -24,7 +25,7 @@ TFileCancel::TFileCancel(TPixolanView& view, const QString& text) : TFileCancel(
 
 TFileCancel::~TFileCancel() {
     if (fView)
-        fView->SetOnProgress({});
+        fView->SetOnProgress(fBefore);
 }
 
 bool TFileCancel::GoesOn(int percent) {

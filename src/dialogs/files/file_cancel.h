@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <QProgressDialog>
 
+#include "foundation/definitions/records.h"
 #include "platform/desktop/windows.h"
 
 namespace pixolan {
@@ -28,6 +29,7 @@ public:
 
 private:
     QPointer<TPixolanView> fView;
+    TPXProgressEvent fBefore; // who listened to it
     QProgressDialog fProgress;
     TParentGuard fGuard{fProgress};
     QElapsedTimer fSince;
