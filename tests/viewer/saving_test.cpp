@@ -257,17 +257,21 @@ TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
         <mwg-rs:RegionList><rdf:Bag><rdf:li rdf:parseType="Resource"><mwg-rs:Name>Ann</mwg-rs:Name>
         <mwg-rs:Area stArea:x="0.5" stArea:y="0.5" stArea:w="0.2" stArea:h="0.2"/></rdf:li></rdf:Bag>
         </mwg-rs:RegionList></mwg-rs:Regions></rdf:Description></rdf:RDF></x:xmpmeta>)";
-    // One of the two is a page among others.
-    for (const TIOFileType type : {ioJPEG, ioTIFF}) {
-        SCOPED_TRACE(type);
-        const QString name = folder.filePath(type == ioTIFF ? "a.tif" : "a.jpg");
+    // A page among others may take them with it into a new file.
+    for (const auto& [type, old, saved] :
+         {std::tuple{ioJPEG, "a.jpg", "a.jpg"}, {ioTIFF, "a.tif", "a.tif"}, {ioTIFF, "a.tif", "b.tif"}}) {
+        SCOPED_TRACE(saved);
+        const QString name = folder.filePath(old), newName = folder.filePath(saved);
         TPixolanView view;
         TPixolanIO& io = view.IO();
-        const auto saveBack = [&] { return SavePictureBack(view, WayBackInto(name, io)); };
-        const auto expectInFile = [&](const char* text) {
-            ASSERT_TRUE(type == ioTIFF ? io.InjectTIFFEXIF(name, 0) : io.InjectJpegEXIF(name));
+        const auto saveBack = [&] {
+            const QString from = io.Params().Filename;
+            return SavePictureBack(view, WayBackInto(from, io), true, {}, from == newName ? "" : newName);
+        };
+        const auto expectInFile = [&, type = type](const char* text) {
+            ASSERT_TRUE(type == ioTIFF ? io.InjectTIFFEXIF(newName, 0) : io.InjectJpegEXIF(newName));
             TIOParams file;
-            ASSERT_TRUE(file.Read(name, type));
+            ASSERT_TRUE(file.Read(newName, type));
             EXPECT_TRUE(file.XMP_Info().contains(text)) << file.XMP_Info().toStdString();
         };
         view.Assign(TPXBitmap(100, 100, clWhite));

@@ -140,6 +140,7 @@ void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fi
             return;
         file.Commit();
         io.TakeNameOfSaved(fileName, format.FileType);
+        io.Params().TieFramesToFile();
     });
 }
 

@@ -58,7 +58,6 @@ int TPixolanIO::ShownPicture() {
 void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) {
     Params().Filename = fileName;
     Params().FileType = fileType;
-    Params().TieFramesToFile();
     PictureSource.Holder = StampOfNew(fileName);
     PictureSource.HeldPicture = ShownPicture();
     PictureSource.HeldLook = 1; // that of none: what was coded anew may be coarser than the picture
