@@ -1,11 +1,13 @@
 // The fast forms of convolution and morphology against their definitions, and the other window filters.
 #include <QTemporaryDir>
+#include <QThread>
 
 #include "pictures.h"
 #include "platform/files/streams.h"
 #include "processing/filters/convolution.h"
 #include "processing/filters/morphology.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
@@ -93,6 +95,17 @@ TEST(Morphology, TakesTheFirstOfEqualsInReadingOrder) {
                         ASSERT_EQ(result.Pixels(x, y), expected) << x << ", " << y << " at radius " << radius;
                     }
             }
+}
+
+TEST(WindowFilters, NoBandGoesOnWhenTheWorkIsCalledOff) {
+    std::atomic<int> rows = 0;
+    const auto callOff = [](int) { throw EPXException("Called off"); };
+    const auto work = [&](int) {
+        QThread::msleep(1);
+        ++rows;
+    };
+    EXPECT_THROW(ForEachRow({0, 0, 100, 10000}, callOff, work), EPXException);
+    EXPECT_LT(rows, 5000);
 }
 
 TEST(WindowFilters, RemoveASpeckAndKeepAnEdge) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/tasks/thread_pool.h"
@@ -63,16 +64,23 @@ private:
     int fLast = -1;
 };
 
-// Calls `work(y)` for the rows of a region, on several threads at once.
+// Calls `work(y)` for the rows of a region, on several threads at once. When one of them raises, or who hears
+// of the progress calls it off, the others end, too.
 template <typename Work>
 void ForEachRow(const TRect& region, const TPercentEvent& onPercent, Work work) {
     const int bands = GetImageProcThreadCount(region.Width(), region.Height());
+    std::atomic<bool> isOver = false;
     RunRowsInBands(region.Top, region.Bottom, bands, [&](int band, int first, int end) {
         TPercentReporter report(onPercent);
-        for (int y = first; y < end; ++y) {
-            work(y);
-            if (band == 0)
-                report.RegionRow(y, {0, first, 0, end});
+        try {
+            for (int y = first; y < end && !isOver; ++y) {
+                work(y);
+                if (band == 0)
+                    report.RegionRow(y, {0, first, 0, end});
+            }
+        } catch (...) {
+            isOver = true;
+            throw;
         }
     });
 }
