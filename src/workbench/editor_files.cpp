@@ -359,6 +359,9 @@ void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
 // be asked whether to save: a key that waits would answer.
 bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
+    // A key that was pressed just before the progress appeared still finds its command.
+    if (type == QEvent::Shortcut && fShowsWork && qobject_cast<QAction*>(watched))
+        return true;
     if (type == QEvent::Paint && watched == &fView && !fHasPainted)
         QMetaObject::invokeMethod(this, &TEditorWindow::ShowTheRest, Qt::QueuedConnection);
     if (type == QEvent::ShortcutOverride || type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||

@@ -227,6 +227,9 @@ TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
             return;
         EXPECT_FALSE(window.close());
         EXPECT_FALSE(window.Open(folder.filePath("2.png"))) << "as a dropped file does";
+        for (QAction* command : window.findChildren<QAction*>())
+            if (QShortcutEvent key(QKeySequence("Ctrl+L"), 0); command->shortcut() == key.key())
+                QCoreApplication::sendEvent(command, &key); // pressed before the progress appeared
         if (callsOff)
             progress->cancel();
     });
