@@ -360,7 +360,7 @@ void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
 bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
     // A key that was pressed just before the progress appeared still finds its command.
-    if (type == QEvent::Shortcut && fShowsWork && qobject_cast<QAction*>(watched))
+    if (type == QEvent::Shortcut && CanBeCalledOff() && qobject_cast<QAction*>(watched))
         return true;
     if (type == QEvent::Paint && watched == &fView && !fHasPainted)
         QMetaObject::invokeMethod(this, &TEditorWindow::ShowTheRest, Qt::QueuedConnection);
@@ -388,8 +388,7 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
 }
 
 bool TEditorWindow::MayDiscardPicture() {
-    // Both can be called off: a dropped file or a logout comes through in the meantime.
-    if (fSaving || fShowsWork)
+    if (CanBeCalledOff())
         return false;
     fView.RotateTool().MakeWay(); // the question takes the mouse away
     if (fView.TextEditingLayer() >= 0)

@@ -113,6 +113,8 @@ private:
     }
     void SteerCommands();
     void ShowWork(void* worker, int percent);
+    // Its work on the picture or a file. So a dropped file, a key or a logout comes through meanwhile.
+    bool CanBeCalledOff() const { return fSaving || fShowsWork; }
     std::optional<TInstead> InsteadOf(const TPXAction& command);
     bool IsFigureSelected(); // or a text
     bool LacksPixels();      // for the tool that is on

@@ -220,16 +220,23 @@ TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
         if (std::exchange(isFirst, false))
             QThread::msleep(1100);
     });
+    const auto pressTurn = [&] { // before the progress appeared
+        for (QAction* command : window.findChildren<QAction*>())
+            if (QShortcutEvent key(QKeySequence("Ctrl+L"), 0); command->shortcut() == key.key())
+                QCoreApplication::sendEvent(command, &key);
+    };
     QTimer user;
     QObject::connect(&user, &QTimer::timeout, [&] {
+        if (auto* error = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+            ADD_FAILURE() << error->text().toStdString();
+            error->reject();
+        }
         auto* progress = qobject_cast<QProgressDialog*>(QApplication::activeModalWidget());
         if (!progress || ++seen > 1)
             return;
         EXPECT_FALSE(window.close());
         EXPECT_FALSE(window.Open(folder.filePath("2.png"))) << "as a dropped file does";
-        for (QAction* command : window.findChildren<QAction*>())
-            if (QShortcutEvent key(QKeySequence("Ctrl+L"), 0); command->shortcut() == key.key())
-                QCoreApplication::sendEvent(command, &key); // pressed before the progress appeared
+        pressTurn();
         if (callsOff)
             progress->cancel();
     });
@@ -253,6 +260,16 @@ TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
     run(TPixolanViewNegative());
     callsOff = false;
     run(TPixolanViewNegative());
+
+    int saves = 0;
+    view.OnIONotify = [&, told = view.OnIONotify](TPixolanIO& io, TPXIOWorkType event) {
+        told(io, event);
+        if (event == pxftBeforeSave && ++saves)
+            pressTurn();
+    };
+    EXPECT_TRUE(SavePicture(view, folder.filePath("3.png")));
+    EXPECT_GT(saves, 0);
+    EXPECT_GT(view.PXBitmap()->Width(), view.PXBitmap()->Height());
 }
 
 TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
