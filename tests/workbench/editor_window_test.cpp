@@ -209,7 +209,7 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
 }
 
 TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
-    for (int figure = 0; figure < 2; ++figure)
+    for (int figure = 0; figure < 3; ++figure)
         view.LayersAdd(pxsEllipse, TRect{100, 100, 900, 700}, clLime, 1, clBlue);
     view.SetLayersCurrent(0);
     view.SetModified(false);
@@ -256,7 +256,9 @@ TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
     };
     callsOff = true;
     run(TPixolanViewLayersMergeAll());
-    EXPECT_EQ(view.LayersCount(), 3);
+    view.LayersSelectAll(true);
+    run(TPixolanViewLayersMerge());
+    EXPECT_EQ(view.LayersCount(), 4);
     run(TPixolanViewNegative());
     callsOff = false;
     run(TPixolanViewNegative());

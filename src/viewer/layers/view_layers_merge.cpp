@@ -69,11 +69,8 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     const bool onBackground = std::find(merged.begin(), merged.end(), 0) != merged.end();
     const TLayers stack = fLayers;
     std::vector<TPXUse> uses = OccupyPictures(sources);
-    std::unique_ptr<TPXLayer> result =
-        MergedLayer(this, sources, merged.front() == 0, MergeSettings(), [&](int percent) {
-            if (isAll)
-                Fire(fOnProgress, this, percent);
-        });
+    std::unique_ptr<TPXLayer> result = MergedLayer(this, sources, merged.front() == 0, MergeSettings(),
+                                                   [&](int percent) { Fire(fOnProgress, this, percent); });
     uses.clear();
     if (fLayers != stack)
         throw LayersChangedMeanwhile();
