@@ -327,6 +327,13 @@ void TEditorWindow::AddMenus() {
     connect(&fFullScreen, &QAction::triggered, this, &TEditorWindow::ShowOnlyPicture);
     fQuit.setShortcut(QKeySequence("Ctrl+Q"));
     connect(&fQuit, &QAction::triggered, this, &QWidget::close);
+    fCopyAll.setShortcut(QKeySequence("Ctrl+Shift+C"));
+    connect(&fCopyAll, &QAction::triggered, [this] {
+        fView.InteractionList().MakeWay(); // a ruler is none of them
+        TPXBitmap merged;
+        if (MergeWithCancel(fView, merged))
+            merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
+    });
     // As in most programs, beside the key of the library, which has a command for documents and one for
     // layers.
     auto* saveAs = new QAction(this);
@@ -338,7 +345,7 @@ void TEditorWindow::AddMenus() {
         command.BindTo(&fView);
         command.Execute();
     });
-    addActions({&fFullScreen, &fQuit, saveAs});
+    addActions({&fFullScreen, &fQuit, &fCopyAll, saveAs});
 }
 
 void TEditorWindow::CompleteFileMenu(QMenu& menu) {
@@ -364,15 +371,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
 }
 
 void TEditorWindow::CompleteEditMenu(QMenu& menu) {
-    auto* copyAll = new QAction("Copy &All Layers", &menu); // "Copy" takes the current one
-    copyAll->setEnabled(fView.LayersCount() > 1 && !fView.IsPdfViewerEnabled());
-    connect(copyAll, &QAction::triggered, [this] {
-        fView.InteractionList().MakeWay(); // a ruler is none of them
-        TPXBitmap merged;
-        if (MergeWithCancel(fView, merged))
-            merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
-    });
-    menu.insertAction(menu.actions().value(2), copyAll);
+    menu.insertAction(menu.actions().value(2), &fCopyAll);
     // As in most programs. The library has them at the end.
     QAction* const line = menu.insertSeparator(menu.actions().front());
     for (QAction* item : menu.actions())
@@ -514,8 +513,11 @@ void TEditorWindow::ShowState() {
         }
         facts += QString("%1 x %2 pixels").arg(fView.GetLayer(0).Width()).arg(fView.GetLayer(0).Height());
     }
+    // The page before stays in the place of a damaged one, and the next step goes on from there.
+    const TPixolanIO::TPictureSource& shown = fView.IO().PictureSource;
+    const bool isMissing = !isDocument && shown.FileName == FileName() && shown.ImageIndex != index;
     if (count > 1)
-        facts += QString("%1 of %2").arg(index + 1).arg(count);
+        facts += QString(isMissing ? "%1 of %2 can't be opened" : "%1 of %2").arg(index + 1).arg(count);
     fFacts.setText(facts.join(", "));
     fFrames.setVisible(count > 1);
     if (!fFrames.isSliderDown()) {
@@ -546,6 +548,7 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
     fLayers.setFocusPolicy(hasLayers ? Qt::StrongFocus : Qt::ClickFocus); // Tab passes an empty list
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
+    fCopyAll.setEnabled(fView.LayersCount() > 1 && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
     const std::pair shown(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
     if (std::exchange(fShownModes, shown) != shown)

@@ -197,6 +197,7 @@ private:
     TPixolanViewMouseCreateTextLayers& fTextTool = *new TPixolanViewMouseCreateTextLayers(this);
     QAction& fFullScreen = *new QAction("Full &Screen", this);
     QAction& fQuit = *new QAction("&Quit", this);
+    QAction& fCopyAll = *new QAction("Copy &All Layers", this); // "Copy" takes the current one
     std::vector<std::function<void()>> fAfterwards;
     bool fHasPainted = false; // the view, for the first time
     QMenu fTools;             // never shown: for the hints, and for the buttons
