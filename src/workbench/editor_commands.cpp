@@ -291,6 +291,20 @@ static bool UndoWords(TPixolanView& view) {
     return view.LayersCount() < before || isNewLabel;
 }
 
+// Whoever does it out of habit goes on with his text.
+void TEditorWindow::SaveWhileWriting() {
+    const int text = fView.TextEditingLayer(), layers = fView.LayersCount();
+    const auto editor = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
+    const int caret = editor() ? editor()->SelStart() : 0;
+    fView.FinishEditing();
+    Run<TPixolanViewLayersSave>();
+    if (fView.LayersCount() != layers || fView.LayersCurrent() != text) // it was still empty
+        return;
+    fView.LayersActivateTextEditor(text);
+    if (editor())
+        editor()->SetSelStart(caret);
+}
+
 std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
     if (TPXAction* tool = ToolOf(command)) {
         tool->Update();
@@ -377,6 +391,8 @@ void TEditorWindow::SteerCommands() {
                                      QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes;
         } else if (Is<TPixolanViewBaseSeek>(command)) {
             fView.SetPlaying(false);
+        } else if ((handled = Is<TPixolanViewLayersSave>(command) && fView.TextEditingLayer() > 0)) {
+            SaveWhileWriting();
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
             saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }

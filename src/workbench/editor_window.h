@@ -132,6 +132,7 @@ private:
     bool MayPasteLayers();
     bool HasCopiedSelection();
     void PasteWords();
+    void SaveWhileWriting();
     void PasteFile();
 
     // The folder

@@ -26,6 +26,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
+#include "bitmap/lists/multi_bitmap.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/geometry/geometry.h"
@@ -36,12 +37,14 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "pdf/pdf_viewer.h"
+#include "support/read_file.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_tool.h"
 #include "viewer/tools/overlay_buttons.h"
 #include "workbench/editor_window.h"
@@ -206,6 +209,28 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     Rest();
     EXPECT_TRUE(window.Folder().MoveSelectedFilesToFolder(folder.filePath("aside")));
     EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().Filename == half.fileName(); }));
+}
+
+TEST_F(EditorWindow, ADamagedPageIsSteppedOver) {
+    constexpr int width = 0x1234;
+    TPXMultiBitmap pages;
+    for (const int size : {300, width, 300})
+        pages.AppendImage(TPXBitmap(size, 10, clBlue));
+    const QString fileName = folder.filePath("pages.tif");
+    ASSERT_TRUE(pages.Write(fileName, ioTIFF));
+    QByteArray bytes = ReadFile(fileName);
+    bytes.replace(QByteArray("\x34\x12\0\0", 4), QByteArray(4, '\0'));
+    QFile file(fileName);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
+    file.close();
+    ASSERT_TRUE(window.Open(fileName));
+    for (const char* state : {"300 x 10 pixels, 2 of 3 can't be opened", "300 x 10 pixels, 3 of 3"}) {
+        hand.Key(Qt::Key_PageDown);
+        Rest();
+        const QList<QLabel*> labels = window.statusBar()->findChildren<QLabel*>();
+        EXPECT_TRUE(std::ranges::any_of(labels, [&](QLabel* label) { return label->text() == state; }))
+            << state;
+    }
 }
 
 TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
@@ -726,6 +751,25 @@ TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
     EXPECT_EQ(view.TextEditingLayer(), -1) << "it would hide the picture";
     ASSERT_EQ(view.LayersCount(), 3);
     EXPECT_EQ(text(), "Words of a page");
+}
+
+TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
+    ASSERT_TRUE(SavePicture(view, folder.filePath("layers.qzn")));
+    for (const QString words : {"Words", ""}) {
+        const int text = view.LayersAdd(pxlkText, 100, 100, 300, 200);
+        static_cast<TPXTextLayer&>(view.GetLayer(text)).SetEnableFormatting(true);
+        view.LayersActivateTextEditor(text);
+        const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
+        ASSERT_TRUE(editor());
+        editor()->SetSelText(words);
+        editor()->SetSelStart(2);
+        TPixolanViewLayersSave save;
+        save.SetPixolanView(&view);
+        save.Execute();
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.TextEditingLayer(), words.isEmpty() ? -1 : text);
+        EXPECT_TRUE(words.isEmpty() || editor()->SelStart() == 2);
+    }
 }
 
 TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
