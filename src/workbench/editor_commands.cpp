@@ -393,6 +393,8 @@ void TEditorWindow::SteerCommands() {
             fView.SetPlaying(false);
         } else if ((handled = Is<TPixolanViewLayersSave>(command) && fView.TextEditingLayer() > 0)) {
             SaveWhileWriting();
+        } else if (auto* print = dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&command)) {
+            print->PrintTitle = ExtractFileName(FileName());
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
             saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }

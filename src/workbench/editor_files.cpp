@@ -1,4 +1,5 @@
 #include <QCloseEvent>
+#include <QDir>
 #include <QFileInfo>
 #include <QProgressDialog>
 #include <QSessionManager>
@@ -325,7 +326,7 @@ void TEditorWindow::PrintFolder() {
         return;
     // One is always selected: the one that is shown.
     fFolder.MIO().PrintPreviewParams().PrintSelected = fFolder.MultiSelectedImagesCount() > 1;
-    PrintContactSheets(fFolder.MIO(), {});
+    PrintContactSheets(fFolder.MIO(), QDir(fFolder.Folder()).dirName());
 }
 
 // A grid that nobody sees loads them one by one, as they are printed.

@@ -188,12 +188,14 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     // The desktop's dialog, told by its title from the form and from its own question.
     bool confirms = true;
     int setups = 0;
+    QString proposed;
     QTimer user;
     QObject::connect(&user, &QTimer::timeout, [&] {
         auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
         if (!open || open->windowTitle() != "Print Setup")
             return;
         ++setups;
+        proposed = QFileInfo(open->findChild<QLineEdit*>("filename")->text()).fileName();
         confirms ? open->accept() : open->reject();
     });
     user.start(1);
@@ -209,8 +211,9 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_EQ(setups, 1);
 
     fPicture.Fill(clBlue);
-    EXPECT_FALSE(fIO.DoPrintPreviewDialog());
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "next.jpg"));
     EXPECT_EQ(setups, 2);
+    EXPECT_EQ(proposed, "next.pdf");
     EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), Qt::red).isEmpty());
 }
 
@@ -260,6 +263,7 @@ TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThat
         EXPECT_NEAR(double(seen.left()) / whole.width(), double(red.left()) / paper.width(), 0.02);
         EXPECT_NEAR(double(seen.width()) / whole.width(), double(red.width()) / paper.width(), 0.02);
         EXPECT_GE(red.height(), paper.height() - 1);
+        QFile::remove(fPrinted.FileName()); // or the setup proposes another one
     }
 }
 

@@ -46,6 +46,7 @@ TPXPageForm::TPXPageForm(TIOPrintPreviewParams& params, QWidget* over, int delay
     NewCancelButton();
     btnSetup = fCaptions.NewButton({PXMsg_PrintSetup, "..."});
     connect(btnSetup, &QPushButton::clicked, this, [this] {
+        Printer().SetTitle(fTaskName);
         Printer().ExecuteSetupDialog(this);
         PrintPreview();
     });
@@ -82,6 +83,7 @@ TPXPageForm::TPXPageForm(TIOPrintPreviewParams& params, QWidget* over, int delay
 }
 
 bool TPXPageForm::Execute() {
+    Printer().SetTitle(fTaskName);
     if (Printer().NeedsSetup()) {
         // The form closes meanwhile when its opener goes.
         if (!Printer().ExecuteSetupDialog(this) || !isVisible())
@@ -89,7 +91,6 @@ bool TPXPageForm::Execute() {
         PrintPreview();
     }
     const TPXBusyCursor busy;
-    Printer().SetTitle(fTaskName);
     return Print();
 }
 

@@ -34,6 +34,7 @@ void PrintPage(TPrinter& printer, const TPdfDocument& document, int page, bool a
 
 bool TPXPdfViewer::Print(bool showPrintDialog, const QString& taskName, bool autoOrient) {
     TPrinter& printer = Printer();
+    printer.SetTitle(taskName);
     std::optional<std::vector<int>> pages = std::vector<int>(size_t(PageCount()));
     std::iota(pages->begin(), pages->end(), 0);
     const QPointer<TPixolanView> alive(&fParent);
@@ -41,7 +42,6 @@ bool TPXPdfViewer::Print(bool showPrintDialog, const QString& taskName, bool aut
         pages = printer.ExecutePrintDialog(&fParent, PageCount(), fPageIndex);
     if (!alive || !pages || pages->empty())
         return false;
-    printer.SetTitle(taskName);
     fParent.LayersCancelEditor(true);
     const std::unique_ptr<TPdfDocument> withNotes = HasNotes() ? CopyWithNotes() : nullptr;
     TPrintJob job(printer);

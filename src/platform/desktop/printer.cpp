@@ -136,7 +136,7 @@ bool TPrinter::NeedsSetup() const {
 }
 
 bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
-    CheckPrinting(false);
+    Change([&](TPrinterSettings& settings) { settings.Title = fTitle; }); // by which a file is called
     if (!Device().AskForSetup(parent))
         return false;
     NoteConfirmation();
