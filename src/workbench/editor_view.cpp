@@ -137,6 +137,7 @@ void TEditorWindow::SetUpView() {
     fView.CropTool().Options.Include(pxcoRotationGrip);    // and beside the frame, another one
     fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
+    fView.RotateTool().KeyboardRotateStep = 0;             // the arrows go on to the next picture
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
     fView.SetLayersCropped(true);
     TPXGripStyle grips;

@@ -1507,13 +1507,15 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     EXPECT_EQ(Shown(), TRGB{.g = 255}) << "the last one";
     hand.Key(Qt::Key_Home);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
-    // Of a photograph that one looks at closely, they show another part.
+    // Of a photograph that one looks at closely, they show another part. No tool keeps them for itself.
+    view.SetMouseInteractGeneral({miRotateTool});
     view.SetZoom(100);
     const int before = view.ViewX();
     hand.Key(Qt::Key_Right);
     Rest();
     EXPECT_GE(view.ViewX(), before + 50);
     EXPECT_EQ(Shown(), TRGB{.r = 255});
+    EXPECT_FALSE(view.Modified());
 }
 
 TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAway) {
