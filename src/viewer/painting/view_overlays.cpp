@@ -14,6 +14,15 @@ bool IsDebuggerAttached() {
     return status.open(QIODevice::ReadOnly) && !status.readAll().contains("TracerPid:\t0\n");
 }
 
+TFont BoldFont(int height, TColor color) {
+    TFont font;
+    font.SetName(QStringLiteral("Arial"));
+    font.SetStyle({fsBold});
+    font.SetHeight(height);
+    font.SetColor(color);
+    return font;
+}
+
 void DrawFaded(TCanvas& canvas, int x, int y, const QString& text, double opacity) {
     const TSize size = canvas.TextExtent(text);
     TPainting painter(canvas, QRect(x, y, size.Width, size.Height));
@@ -53,12 +62,7 @@ void TPXView::PaintDebugInfo(int margin) {
     if (fDrawDebugInfo != diAlways && !(fDrawDebugInfo == diUnderDebugger && IsDebuggerAttached()))
         return;
     TCanvas& canvas = Canvas();
-    TFont font;
-    font.SetName(QStringLiteral("Arial"));
-    font.SetStyle({fsBold});
-    font.SetHeight(fDrawFontSize);
-    font.SetColor(fDrawFontColor);
-    canvas.Font() = font;
+    canvas.Font() = BoldFont(fDrawFontSize, fDrawFontColor);
     const TSize sample = canvas.TextExtent(QStringLiteral("Xy").repeated(8));
     const int left = margin + 8;
     int y = margin + 8;
@@ -81,12 +85,7 @@ void TPXView::PaintVersionText(int margin) {
     if (!fDrawVersion)
         return;
     TCanvas& canvas = Canvas();
-    TFont font;
-    font.SetName(QStringLiteral("Arial"));
-    font.SetStyle({fsBold});
-    font.SetHeight(fDrawFontSize + 2);
-    font.SetColor(fDrawFontColor);
-    canvas.Font() = font;
+    canvas.Font() = BoldFont(fDrawFontSize + 2, fDrawFontColor);
     const QString text = QStringLiteral(" Pixolan v%1 - %2/%3/%4 ")
                              .arg(PixolanVersion())
                              .arg(TPXVersion::Day)
