@@ -12,7 +12,6 @@ namespace pixolan {
 
 struct TFax {
     QUuid Newcomer;                     // the layer that is put on it, when that is there already
-    QByteArray Selected;                // before the newcomer was
     std::unique_ptr<TPXBitmap> Picture; // nullptr: it was no fax
     QByteArray Layers;
     size_t SquareContent = 0; // the hash of what it became, without the newcomer

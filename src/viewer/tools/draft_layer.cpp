@@ -181,7 +181,7 @@ void TDraftLayer::TakeAway() {
 }
 
 void RemoveEmptyText(TPixolanView& view, int layer) {
-    const TFax fax = std::exchange(view.LayerCreateTool().FaxBelowText, {});
+    const auto before = std::exchange(view.LayerCreateTool().BeforeText, {});
     const auto* text = layer > 0 && layer < view.LayersCount()
                            ? dynamic_cast<const TPXTextLayer*>(&view.GetLayer(layer))
                            : nullptr;
@@ -189,7 +189,7 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         return;
     // The step that drew it is no longer the newest when something else has been done since.
     const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser),
-               isDrawn = text->Guid() == fax.Newcomer;
+               isDrawn = text->Guid() == before.Fax.Newcomer;
     const bool isNew = hasUndo ? layer == view.LayersCount() - 1 &&
                                      view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText)
                                : isDrawn;
@@ -209,9 +209,9 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     view.LayersRemoveEx(layer, savesUndo, true, false, true);
     if (savesUndo)
         return;
-    view.TakeBackSquarePixels(fax);
+    view.TakeBackSquarePixels(before.Fax);
     if (isDrawn)
-        view.LoadSelected(fax.Selected);
+        view.LoadSelected(before.Selected);
     // All is as it was. A neighbour that is selected now would go with the next press of Delete.
     ReturnToLayer(view, LayerToReturnTo(view));
     view.UpdateChanged(pxicUndone);

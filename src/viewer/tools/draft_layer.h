@@ -57,7 +57,8 @@ private:
     QByteArray fSelectedBefore;
 };
 
-// The one that stands in the view, which no undo step holds; nullptr when there is none.
+// The one that stands in the view; nullptr when there is none. It is no part of the document yet: undo steps
+// and comparisons with the file leave it out, and a handler that takes it away saves no step.
 const TDraftLayer* FindDraft(TPixolanView& view);
 
 // When the user has ended the editing: a text that was drawn and left empty would stay without being seen.

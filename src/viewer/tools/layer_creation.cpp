@@ -247,8 +247,8 @@ bool TPXLayerCreateInteraction::Enact() {
         return false;
     }
     if (kind == pxlkText)
-        FaxBelowText = {.Newcomer = fDraft.Layer()->Guid(), .Selected = fDraft.SelectedBefore()};
-    fDraft.Keep(kind == pxlkText ? &FaxBelowText : nullptr);
+        BeforeText = {{.Newcomer = fDraft.Layer()->Guid()}, fDraft.SelectedBefore()};
+    fDraft.Keep(kind == pxlkText ? &BeforeText.Fax : nullptr);
     StopCreating();
     fParent.DoLayerNotify(fParent.LayersCurrent(), pxlCreated);
     DoUserInteraction(pxiLayerCreateEnacted, fParent.LayersCurrent());

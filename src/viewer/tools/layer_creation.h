@@ -19,8 +19,12 @@ public:
     int LockWidth = 0;
     int LockHeight = 0;
     double LockAspectRatio = -1;
-    // On which the last text was drawn. It has its own pixels again when nothing is written.
-    TFax FaxBelowText;
+    // As it was before the last text was drawn. It comes back when nothing is written.
+    struct TBeforeText {
+        TFax Fax; // whose newcomer is the text
+        QByteArray Selected;
+    };
+    TBeforeText BeforeText;
 
     bool Active() const { return fDraft.Exists(); }
     // A press there begins a new layer, and doesn't handle one that exists.
