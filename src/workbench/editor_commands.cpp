@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QMimeData>
 #include <QStatusBar>
+#include <QTextEdit>
 #include <QToolBar>
 
 #include "actions/commands/action_list.h"
@@ -291,18 +292,24 @@ static bool UndoWords(TPixolanView& view) {
     return view.LayersCount() < before || isNewLabel;
 }
 
-// Whoever does it out of habit goes on with his text.
+// Whoever does it out of habit goes on with his text, or with the label of a line.
 void TEditorWindow::SaveWhileWriting() {
     const int text = fView.TextEditingLayer(), layers = fView.LayersCount();
-    const auto editor = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
-    const int caret = editor() ? editor()->SelStart() : 0;
+    const auto words = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
+    const auto label = [this] { return dynamic_cast<QTextEdit*>(fView.LayersTextEditor()); };
+    const int caret = words() ? words()->SelStart() : label() ? label()->textCursor().position() : 0;
     fView.FinishEditing();
     Run<TPixolanViewLayersSave>();
     if (fView.LayersCount() != layers || fView.LayersCurrent() != text) // it was still empty
         return;
     fView.LayersActivateTextEditor(text);
-    if (editor())
-        editor()->SetSelStart(caret);
+    if (words()) {
+        words()->SetSelStart(caret);
+    } else if (label()) {
+        QTextCursor place = label()->textCursor();
+        place.setPosition(caret);
+        label()->setTextCursor(place);
+    }
 }
 
 std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {

@@ -770,6 +770,19 @@ TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
         EXPECT_EQ(view.TextEditingLayer(), words.isEmpty() ? -1 : text);
         EXPECT_TRUE(words.isEmpty() || editor()->SelStart() == 2);
     }
+    const int line = view.LayersAdd(TPoint{300, 300}, TPoint{900, 700}, clRed, 5);
+    auto& label = static_cast<TPXLineLayer&>(view.GetLayer(line));
+    label.SetLabelPosition(pxlpAtEnd);
+    label.SetLabelText("Wods");
+    view.LayersActivateTextEditor(line);
+    hand.Key(Qt::Key_Left, {}, view.LayersTextEditor());
+    hand.Key(Qt::Key_Left, {}, view.LayersTextEditor());
+    TPixolanViewLayersSave save;
+    save.SetPixolanView(&view);
+    save.Execute();
+    ASSERT_EQ(view.TextEditingLayer(), line);
+    hand.Key(Qt::Key_R, "r", view.LayersTextEditor());
+    EXPECT_EQ(label.LabelText(), "Words");
 }
 
 TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
