@@ -215,6 +215,12 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_EQ(setups, 2);
     EXPECT_EQ(proposed, "next.pdf");
     EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), Qt::red).isEmpty());
+
+    // Nor does the next picture get the name of one that has been taken elsewhere.
+    QFile::remove(fPrinted.FileName());
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "last.jpg"));
+    EXPECT_EQ(setups, 3);
+    EXPECT_EQ(proposed, "last.pdf");
 }
 
 // What the desktop's setup keeps free is told by the preview. By itself it keeps nothing free in a file.
@@ -255,15 +261,14 @@ TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThat
             form.btnPrint->click();
         });
         ASSERT_TRUE(fIO.DoPrintPreviewDialog());
-        QProcess::execute("pdftoppm",
-                          {"-r", "20", "-png", "-singlefile", fPrinted.FileName(), fPrinted.FileName()});
-        const QImage paper(fPrinted.FileName() + ".png");
+        const QString file = Printer().OutputFile();
+        QProcess::execute("pdftoppm", {"-r", "20", "-png", "-singlefile", file, file});
+        const QImage paper(file + ".png");
         const QRect red = BoxOfColor(paper, Qt::red);
         EXPECT_EQ(red.left() > 0, free > 0) << red.left();
         EXPECT_NEAR(double(seen.left()) / whole.width(), double(red.left()) / paper.width(), 0.02);
         EXPECT_NEAR(double(seen.width()) / whole.width(), double(red.width()) / paper.width(), 0.02);
         EXPECT_GE(red.height(), paper.height() - 1);
-        QFile::remove(fPrinted.FileName()); // or the setup proposes another one
     }
 }
 

@@ -111,6 +111,7 @@ constinit const TTextCommand TPXRichEditPromptToPrint::Row{
     .image = 26, .needs = {enRichText}, .caption = {PXMsg_Print, "..."}};
 
 bool TPXRichEditPromptToPrint::Run(TEditor editor) {
+    Printer().SetTitle(PrintTitle.isEmpty() ? DefaultPrintTitle() : PrintTitle);
     if (!Guarded(editor.Control(),
                  [] { return Printer().ExecutePrintDialog(QApplication::activeWindow(), 1); }))
         return false;

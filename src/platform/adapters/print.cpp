@@ -2,8 +2,6 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
-#include <QFileInfo>
-#include <QLineEdit>
 #include <QPointer>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -86,11 +84,6 @@ private:
     // that was chosen before, also when nobody has opened the properties.
     bool Execute(QPrintDialog& dialog) {
         const TPrinterSettings before = Settings();
-        // A file that is there holds an earlier job. The next one goes beside it.
-        const QString name = QFileInfo(before.Title).completeBaseName();
-        if (auto* file = dialog.findChild<QLineEdit*>("filename");
-            file && !name.isEmpty() && QFileInfo::exists(file->text()))
-            file->setText(QFileInfo(file->text()).path() + '/' + name + ".pdf");
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;
         const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {

@@ -123,33 +123,38 @@ void TPrinter::ResetDeviceMode() {
         });
 }
 
-void TPrinter::NoteConfirmation() {
+bool TPrinter::NeedsSetup() const {
+    const QString file = OutputFile();
+    return file.isEmpty() ? PrinterName().isEmpty() : file == fConfirmedFile && fIsConfirmedFileWritten;
+}
+
+bool TPrinter::Ask(const std::function<bool()>& dialog) {
+    const QString before = OutputFile(), name = QFileInfo(fTitle).completeBaseName();
+    const bool holdsEarlierJob = !before.isEmpty() && NeedsSetup();
+    Change([&](TPrinterSettings& settings) {
+        settings.Title = fTitle; // by which the desktop calls the first file
+        if (holdsEarlierJob && !name.isEmpty())
+            settings.OutputFile = QFileInfo(before).path() + '/' + name + ".pdf";
+    });
+    if (!dialog()) {
+        SetOutputFile(before);
+        return false;
+    }
     fIsPaperConfirmed = true;
     fConfirmedFile = OutputFile();
     fIsConfirmedFileWritten = false;
-}
-
-bool TPrinter::NeedsSetup() const {
-    const QString file = OutputFile();
-    return file.isEmpty() ? PrinterName().isEmpty()
-                          : file == fConfirmedFile && fIsConfirmedFileWritten && QFileInfo::exists(file);
+    return true;
 }
 
 bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
-    Change([&](TPrinterSettings& settings) { settings.Title = fTitle; }); // by which a file is called
-    if (!Device().AskForSetup(parent))
-        return false;
-    NoteConfirmation();
-    return true;
+    return Ask([&] { return Device().AskForSetup(parent); });
 }
 
 std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,
                                                              int currentPage) {
-    Change([&](TPrinterSettings& settings) { settings.Title = fTitle; });
     QPageRanges chosen;
-    if (!Device().AskForJob(parent, pageCount, currentPage + 1, chosen))
+    if (!Ask([&] { return Device().AskForJob(parent, pageCount, currentPage + 1, chosen); }))
         return std::nullopt;
-    NoteConfirmation();
     std::vector<int> pages;
     for (int page = 0; page < pageCount; ++page)
         if (chosen.isEmpty() || chosen.contains(page + 1))

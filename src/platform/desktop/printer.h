@@ -59,7 +59,7 @@ public:
     // The desktop's dialog for choosing printer and paper. False when the user cancels.
     bool ExecuteSetupDialog(QWidget* parent);
     // Whether the user should see that dialog before a job: there is nowhere to print to, or the file that
-    // was chosen in it holds an earlier job by now.
+    // was chosen in it has got an earlier job. It then proposes another one beside it, called by the title.
     bool NeedsSetup() const;
     // The same before printing a document. The answer is the chosen pages, counted from 0 as `currentPage`
     // is; nothing when the user cancels.
@@ -93,7 +93,7 @@ private:
     IPrintDevice& Device() const;
     void Change(const std::function<void(TPrinterSettings&)>& change);
     void CheckPrinting(bool expected) const;
-    void NoteConfirmation();
+    bool Ask(const std::function<bool()>& dialog);
     bool CloseJob();
     void RenewDevice();
 
