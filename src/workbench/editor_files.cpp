@@ -326,7 +326,8 @@ void TEditorWindow::PrintFolder() {
         return;
     // One is always selected: the one that is shown.
     fFolder.MIO().PrintPreviewParams().PrintSelected = fFolder.MultiSelectedImagesCount() > 1;
-    PrintContactSheets(fFolder.MIO(), QDir(fFolder.Folder()).dirName());
+    // Of a name such as "2026.12.31", the desktop would take the last part for an extension.
+    PrintContactSheets(fFolder.MIO(), QDir(fFolder.Folder()).dirName() + ".pdf");
 }
 
 // A grid that nobody sees loads them one by one, as they are printed.
