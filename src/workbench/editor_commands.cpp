@@ -398,7 +398,8 @@ void TEditorWindow::SteerCommands() {
                                      QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes;
         } else if (Is<TPixolanViewBaseSeek>(command)) {
             fView.SetPlaying(false);
-        } else if ((handled = Is<TPixolanViewLayersSave>(command) && fView.TextEditingLayer() > 0)) {
+        } else if ((handled = Is<TPixolanViewLayersSave>(command) && fView.TextEditingLayer() > 0 &&
+                              !fNotes.hasFocus())) {
             SaveWhileWriting();
         } else if (auto* print = dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&command)) {
             print->PrintTitle = ExtractFileName(FileName());

@@ -783,6 +783,17 @@ TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
     ASSERT_EQ(view.TextEditingLayer(), line);
     hand.Key(Qt::Key_R, "r", view.LayersTextEditor());
     EXPECT_EQ(label.LabelText(), "Words");
+
+    for (QDockWidget* dock : window.findChildren<QDockWidget*>()) {
+        dock->show();
+        if (auto* note = dock->findChild<TPXRichEdit*>())
+            note->setFocus();
+    }
+    const QWidget* const note = QApplication::focusWidget();
+    ASSERT_NE(note, view.LayersTextEditor());
+    save.Execute();
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(QApplication::focusWidget(), note) << "its words would come upon the picture";
 }
 
 TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
