@@ -299,7 +299,10 @@ void TEditorWindow::SaveWhileWriting() {
     const auto label = [this] { return dynamic_cast<QTextEdit*>(fView.LayersTextEditor()); };
     const int caret = words() ? words()->SelStart() : label() ? label()->textCursor().position() : 0;
     fView.FinishEditing();
-    Run<TPixolanViewLayersSave>();
+    if (FileName().isEmpty())
+        SaveAs();
+    else
+        Run<TPixolanViewLayersSave>();
     if (fView.LayersCount() != layers || fView.LayersCurrent() != text) // it was still empty
         return;
     fView.LayersActivateTextEditor(text);

@@ -796,6 +796,26 @@ TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
     EXPECT_EQ(QApplication::focusWidget(), note) << "its words would come upon the picture";
 }
 
+TEST_F(EditorWindow, APictureWithoutAFileGetsItsNameAlsoInTheMiddleOfAText) {
+    view.ResetState();
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    const int text = view.LayersAdd(pxlkText, 10, 10, 100, 50);
+    view.LayersActivateTextEditor(text);
+    hand.Key(Qt::Key_A, "a", view.LayersTextEditor());
+    Rest();
+    bool asked = false;
+    QTimer::singleShot(0, &window, [&] {
+        auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        asked = dialog;
+        if (dialog)
+            dialog->reject();
+    });
+    const QList<QAction*> buttons = window.findChild<QToolBar*>()->actions();
+    (*std::ranges::find(buttons, QKeySequence("Ctrl+S"), &QAction::shortcut))->trigger();
+    EXPECT_TRUE(asked);
+    EXPECT_EQ(view.TextEditingLayer(), text);
+}
+
 TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
     view.SetMouseInteractGeneral({miSelectPolygon});
     for (const TPoint corner : {TPoint{200, 200}, {300, 200}, {300, 300}})
