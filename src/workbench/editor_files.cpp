@@ -364,6 +364,8 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     // A key that was pressed just before the progress appeared still finds its command.
     if (type == QEvent::Shortcut && CanBeCalledOff() && qobject_cast<QAction*>(watched))
         return true;
+    if (type == QEvent::WindowBlocked && watched == this)
+        LetGoOfFrames();
     if (type == QEvent::Paint && watched == &fView && !fHasPainted)
         QMetaObject::invokeMethod(this, &TEditorWindow::ShowTheRest, Qt::QueuedConnection);
     if (type == QEvent::ShortcutOverride || type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||

@@ -454,18 +454,19 @@ void TEditorWindow::AddStatusBar() {
 void TEditorWindow::GoToFrame(int frame) {
     if (fView.IsPdfViewerEnabled())
         return fView.PdfViewer().SetPageIndex(frame);
-    if (frame == fView.IO().Params().ImageIndex())
-        return;
-    // The question that comes then gets the release of the mouse, and the slider would step on for ever.
-    if (fView.Modified()) {
-        const QSignalBlocker silence(fFrames);
-        const bool hadFocus = fFrames.hasFocus();
-        fFrames.setEnabled(false);
-        fFrames.setEnabled(true);
-        if (hadFocus)
-            fFrames.setFocus();
-    }
-    Open(FileName(), frame);
+    if (frame != fView.IO().Params().ImageIndex())
+        Open(FileName(), frame);
+}
+
+// A question or the progress of a load that comes up gets the release of the mouse, and the slider would step
+// on for ever.
+void TEditorWindow::LetGoOfFrames() {
+    const QSignalBlocker silence(fFrames);
+    const bool hadFocus = fFrames.hasFocus();
+    fFrames.setEnabled(false);
+    fFrames.setEnabled(true);
+    if (hadFocus)
+        fFrames.setFocus();
 }
 
 QString TEditorWindow::WhatToDo() {

@@ -81,6 +81,7 @@ private:
     void ShowOnlyPicture(bool on);
     void AddStatusBar();
     void GoToFrame(int frame);
+    void LetGoOfFrames();
     QString WhatToDo();
     void ShowState();
     void ShowStateOfTools(bool hasLayers);

@@ -13,6 +13,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QProgressDialog>
+#include <QSlider>
 #include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTextEdit>
@@ -297,6 +298,18 @@ TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
     EXPECT_TRUE(SavePicture(view, folder.filePath("3.png")));
     EXPECT_GT(saves, 0);
     EXPECT_GT(view.PXBitmap()->Width(), view.PXBitmap()->Height());
+}
+
+TEST_F(EditorWindow, NoWindowThatComesUpLeavesTheSliderForPagesPressed) {
+    QFile::copy(TestData("tiff/multipage.tif"), folder.filePath("pages.tif"));
+    window.GoTo(folder.filePath("pages.tif"));
+    Rest();
+    auto& pages = *window.statusBar()->findChild<QSlider*>();
+    THand(pages).Press({5, pages.height() / 2});
+    ASSERT_TRUE(pages.isSliderDown());
+    QMessageBox question(&window);
+    question.open(); // and gets the release
+    EXPECT_FALSE(pages.isSliderDown());
 }
 
 TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
