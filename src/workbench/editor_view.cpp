@@ -402,12 +402,12 @@ bool TEditorWindow::IsAtWork() {
 // ---- Keys -------------------------------------------------------------------------------------------------
 
 // A click in the folder opens a picture, and the next thing is to look closely, to turn it, or to search a
-// document. So these keys work there, too, and where a layer is chosen.
+// document. So these keys work there, too, and where a layer or a page is chosen.
 void TEditorWindow::AddKeys() {
     const auto addKeys = [this](QAction& command, const QList<QKeySequence>& keys) {
         command.setShortcuts(keys);
         command.setShortcutContext(Qt::WidgetShortcut);
-        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder, &fLayers})
+        for (QWidget* place : std::initializer_list<QWidget*>{&fView, &fFolder, &fLayers, &fFrames})
             place->addAction(&command);
     };
     const auto add = [&](TPXAction* command, int id, const QList<QKeySequence>& keys) {
