@@ -297,7 +297,9 @@ void TEditorWindow::SaveWhileWriting() {
     const int text = fView.TextEditingLayer(), layers = fView.LayersCount();
     const auto words = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
     const auto label = [this] { return dynamic_cast<QTextEdit*>(fView.LayersTextEditor()); };
-    const int caret = words() ? words()->SelStart() : label() ? label()->textCursor().position() : 0;
+    const QTextCursor place = label() ? label()->textCursor() : QTextCursor();
+    const TCharRange selected =
+        words() ? words()->GetSelection() : TCharRange{place.anchor(), place.position()};
     fView.FinishEditing();
     if (FileName().isEmpty())
         SaveAs();
@@ -307,11 +309,12 @@ void TEditorWindow::SaveWhileWriting() {
         return;
     fView.LayersActivateTextEditor(text);
     if (words()) {
-        words()->SetSelStart(caret);
+        words()->SetSelection(selected.cpMin, selected.cpMax, false);
     } else if (label()) {
-        QTextCursor place = label()->textCursor();
-        place.setPosition(caret);
-        label()->setTextCursor(place);
+        QTextCursor cursor = label()->textCursor();
+        cursor.setPosition(selected.cpMin);
+        cursor.setPosition(selected.cpMax, QTextCursor::KeepAnchor);
+        label()->setTextCursor(cursor);
     }
 }
 

@@ -775,13 +775,13 @@ TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
         const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
         ASSERT_TRUE(editor());
         editor()->SetSelText(words);
-        editor()->SetSelStart(2);
+        editor()->SetSelection(2, 4, false);
         TPixolanViewLayersSave save;
         save.SetPixolanView(&view);
         save.Execute();
         EXPECT_FALSE(view.Modified());
         EXPECT_EQ(view.TextEditingLayer(), words.isEmpty() ? -1 : text);
-        EXPECT_TRUE(words.isEmpty() || editor()->SelStart() == 2);
+        EXPECT_TRUE(words.isEmpty() || editor()->SelText() == "rd");
     }
     const int line = view.LayersAdd(TPoint{300, 300}, TPoint{900, 700}, clRed, 5);
     auto& label = static_cast<TPXLineLayer&>(view.GetLayer(line));
