@@ -122,6 +122,16 @@ TEST_F(EffectEditor, ConfirmingWhatNobodyHasTouchedIsNoChange) {
     }
 }
 
+TEST_F(EffectEditor, KeysInItsListChooseOnlyWhatIsOffered) {
+    Edit({peHSV, peLens}, [](TfPreviews& form) {
+        for (const Qt::Key key : {Qt::Key_End, Qt::Key_Home, Qt::Key_Down, Qt::Key_Up}) {
+            THand(*form.lstEffects).Key(key);
+            EXPECT_FALSE(form.lstEffects->isRowHidden(form.lstEffects->currentRow())) << key;
+        }
+        form.reject();
+    });
+}
+
 TEST_F(EffectEditor, AResizedPictureIsAsLargeAsWasTyped) {
     for (const auto& [keepsRatio, size] : {std::pair(true, TSize{100, 67}), {false, {100, 50}}}) {
         view.Assign(TPXBitmap(300, 200, clRed));

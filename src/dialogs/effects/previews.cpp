@@ -168,6 +168,8 @@ void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
     for (int i = 0; i < lstEffects->count(); ++i) {
         const bool isOffered = fEffects.Has(peAll) || fEffects.Has(EffectTable()[size_t(i)].Operation);
         lstEffects->setRowHidden(i, !isOffered);
+        // Home and End would choose one that nobody sees.
+        lstEffects->item(i)->setFlags(isOffered ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags);
         // The pictures get the room that only other tabs would need.
         const auto policy = isOffered ? QSizePolicy::Preferred : QSizePolicy::Ignored;
         PageControl1->widget(i)->setSizePolicy(policy, policy);
