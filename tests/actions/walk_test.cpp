@@ -373,8 +373,8 @@ private:
             (type == "ico" && std::max(shown.width(), shown.height()) > LargestIcon))
             read = read.scaled(shown.size());
         // A PSD document lies on white, which ImageMagick takes out of colours, but not out of greys.
-        if (type == "psd" && GreyFormats.Has(view.PXBitmap()->PixelFormat()) &&
-            view.PXBitmap()->HasAlphaChannel())
+        const TPXBitmap& background = *view.GetLayer(0).Bitmap();
+        if (type == "psd" && GreyFormats.Has(background.PixelFormat()) && background.HasAlphaChannel())
             return 0;
         // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
         // ImageMagick takes the white for that of a screen.
