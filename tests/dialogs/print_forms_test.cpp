@@ -205,7 +205,12 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
 
     fIO.ResetPrinter = true;
     confirms = false;
-    const hand::TInDialog<TfpxPrnForm2> printing([](TfpxPrnForm2& form) { form.btnPrint->click(); });
+    bool prints = true;
+    const hand::TInDialog<TfpxPrnForm2> printing([&](TfpxPrnForm2& form) {
+        if (!prints)
+            form.btnSetup->click();
+        (prints ? form.btnPrint : form.btnCancel)->click();
+    });
     ASSERT_TRUE(fIO.DoPrintPreviewDialog());
     EXPECT_EQ(Printer().PageWidth(), width);
     EXPECT_EQ(setups, 1);
@@ -220,6 +225,16 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     QFile::remove(fPrinted.FileName());
     EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "last.jpg"));
     EXPECT_EQ(setups, 3);
+    EXPECT_EQ(proposed, "last.pdf");
+
+    // Nor does it go into a file that was chosen for another one, which then wasn't printed.
+    confirms = true;
+    prints = false;
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "other.jpg"));
+    confirms = false;
+    prints = true;
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "last.jpg"));
+    EXPECT_EQ(setups, 5);
     EXPECT_EQ(proposed, "last.pdf");
 }
 

@@ -125,7 +125,7 @@ void TPrinter::ResetDeviceMode() {
 
 bool TPrinter::NeedsSetup() const {
     const QString file = OutputFile();
-    return file.isEmpty() ? PrinterName().isEmpty() : file == fConfirmedFile && fIsConfirmedFileWritten;
+    return file.isEmpty() ? PrinterName().isEmpty() : file == fConfirmedFile && fIsConfirmedFileUsed;
 }
 
 bool TPrinter::Ask(const std::function<bool()>& dialog) {
@@ -142,7 +142,7 @@ bool TPrinter::Ask(const std::function<bool()>& dialog) {
     }
     fIsPaperConfirmed = true;
     fConfirmedFile = OutputFile();
-    fIsConfirmedFileWritten = false;
+    fIsConfirmedFileUsed = false;
     return true;
 }
 
@@ -239,7 +239,7 @@ void TPrinter::EndDoc() {
     if (!output)
         return;
     output->Commit();
-    fIsConfirmedFileWritten = fIsConfirmedFileWritten || fOutputFile == fConfirmedFile;
+    fIsConfirmedFileUsed = fIsConfirmedFileUsed || fOutputFile == fConfirmedFile;
 }
 
 void TPrinter::Abort() {

@@ -61,6 +61,8 @@ public:
     // Whether the user should see that dialog before a job: there is nowhere to print to, or the file that
     // was chosen in it has got an earlier job. It then proposes another one beside it, called by the title.
     bool NeedsSetup() const;
+    // The job that a file was chosen for doesn't come. It isn't meant for the next one.
+    void GiveUpChosenFile() { fIsConfirmedFileUsed = true; }
     // The same before printing a document. The answer is the chosen pages, counted from 0 as `currentPage`
     // is; nothing when the user cancels.
     std::optional<std::vector<int>> ExecutePrintDialog(QWidget* parent, int pageCount, int currentPage = -1);
@@ -106,7 +108,7 @@ private:
     int fPageNumber = 0;
     bool fIsPaperConfirmed = false;
     QString fConfirmedFile; // chosen by the user, who agreed to its being written once
-    bool fIsConfirmedFileWritten = false;
+    bool fIsConfirmedFileUsed = false;
 };
 
 // The program's printer. It goes with the application object.
