@@ -10,6 +10,7 @@
 #include <QMenuBar>
 #include <QResizeEvent>
 #include <QScreen>
+#include <QShortcut>
 #include <QStatusBar>
 #include <QVBoxLayout>
 
@@ -448,6 +449,13 @@ void TEditorWindow::AddStatusBar() {
         QMetaObject::invokeMethod(
             this, [=, this] { GoToFrame(frame); }, Qt::QueuedConnection);
     });
+    // By itself a slider goes back with Page Down, and the picture above it goes on.
+    const auto add = [this](Qt::Key key, QSlider::SliderAction step) {
+        new QShortcut(
+            key, &fFrames, [=, this] { fFrames.triggerAction(step); }, Qt::WidgetShortcut);
+    };
+    add(Qt::Key_PageUp, QSlider::SliderPageStepSub);
+    add(Qt::Key_PageDown, QSlider::SliderPageStepAdd);
 }
 
 // A page of a document, or a frame of a film.
@@ -462,7 +470,7 @@ void TEditorWindow::GoToFrame(int frame) {
 // on for ever.
 void TEditorWindow::LetGoOfFrames() {
     const QSignalBlocker silence(fFrames);
-    const bool hadFocus = fFrames.hasFocus();
+    const bool hadFocus = focusWidget() == &fFrames; // also behind another window
     fFrames.setEnabled(false);
     fFrames.setEnabled(true);
     if (hadFocus)

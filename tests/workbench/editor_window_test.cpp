@@ -13,6 +13,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QProgressDialog>
+#include <QShortcut>
 #include <QSlider>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -310,6 +311,31 @@ TEST_F(EditorWindow, NoWindowThatComesUpLeavesTheSliderForPagesPressed) {
     QMessageBox question(&window);
     question.open(); // and gets the release
     EXPECT_FALSE(pages.isSliderDown());
+    question.reject();
+
+    // Nor does the slider lose the keys, when that comes up behind a third one.
+    window.activateWindow();
+    pages.setFocus();
+    QDialog other;
+    other.show();
+    other.activateWindow();
+    Rest();
+    ASSERT_FALSE(pages.hasFocus());
+    question.open();
+    question.reject();
+    EXPECT_EQ(window.focusWidget(), &pages);
+}
+
+TEST_F(EditorWindow, PageDownGoesOnAlsoOnTheSliderForPages) {
+    QFile::copy(TestData("tiff/multipage.tif"), folder.filePath("pages.tif"));
+    window.GoTo(folder.filePath("pages.tif"));
+    Rest();
+    const auto keys = window.statusBar()->findChild<QSlider*>()->findChildren<QShortcut*>();
+    for (const auto& [key, page] : {std::pair(Qt::Key_PageDown, 1), {Qt::Key_PageUp, 0}}) {
+        emit(*std::ranges::find(keys, QKeySequence(key), &QShortcut::key))->activated();
+        Rest();
+        EXPECT_EQ(view.IO().Params().ImageIndex(), page);
+    }
 }
 
 TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
