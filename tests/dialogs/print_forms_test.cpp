@@ -196,6 +196,7 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
             return;
         ++setups;
         proposed = QFileInfo(open->findChild<QLineEdit*>("filename")->text()).fileName();
+        Printer().SetCopies(setups); // the dialog changes the printer already while one chooses
         confirms ? open->accept() : open->reject();
     });
     user.start(1);
@@ -219,6 +220,7 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "next.jpg"));
     EXPECT_EQ(setups, 2);
     EXPECT_EQ(proposed, "next.pdf");
+    EXPECT_EQ(Printer().Copies(), 1) << "of the setup that was confirmed";
     EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), Qt::red).isEmpty());
 
     // Nor does the next picture get the name of one that has been taken elsewhere.

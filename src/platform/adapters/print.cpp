@@ -98,6 +98,15 @@ private:
                     if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
                         papers->setCurrentIndex(i);
         });
+        // It also begins with a printer where the last job went to a file, and offers files only once shown.
+        if (!before.OutputFile.isEmpty())
+            QMetaObject::invokeMethod(
+                &dialog,
+                [&dialog] {
+                    if (auto* outputs = dialog.findChild<QComboBox*>("printers"))
+                        outputs->setCurrentIndex(outputs->count() - 1);
+                },
+                Qt::QueuedConnection);
         const bool accepted = ExecuteModal(dialog);
         QObject::disconnect(watch);
         if (!arePropertiesConfirmed && fPrinter.printerName() == before.PrinterName)

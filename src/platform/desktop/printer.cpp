@@ -129,15 +129,16 @@ bool TPrinter::NeedsSetup() const {
 }
 
 bool TPrinter::Ask(const std::function<bool()>& dialog) {
-    const QString before = OutputFile(), name = QFileInfo(fTitle).completeBaseName();
-    const bool holdsEarlierJob = !before.isEmpty() && NeedsSetup();
+    const TPrinterSettings before = Device().Settings();
+    const QString name = QFileInfo(fTitle).completeBaseName();
+    const bool holdsEarlierJob = !before.OutputFile.isEmpty() && NeedsSetup();
     Change([&](TPrinterSettings& settings) {
         settings.Title = fTitle; // by which the desktop calls the first file
         if (holdsEarlierJob && !name.isEmpty())
-            settings.OutputFile = QFileInfo(before).path() + '/' + name + ".pdf";
+            settings.OutputFile = QFileInfo(before.OutputFile).path() + '/' + name + ".pdf";
     });
     if (!dialog()) {
-        SetOutputFile(before);
+        Device().Apply(before); // the desktop's dialog changes the printer already while one chooses
         return false;
     }
     fIsPaperConfirmed = true;
