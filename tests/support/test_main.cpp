@@ -19,6 +19,7 @@ class TExceptionWatch : public testing::EmptyTestEventListener {
 
 int main(int argc, char** argv) {
     qputenv("LC_ALL", "C.UTF-8");
+    qputenv("CUPS_SERVER", "/dev/null"); // nobody's printer prints the test pictures
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     testing::InitGoogleTest(&argc, argv);
