@@ -29,6 +29,7 @@
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
 #include "bitmap/lists/multi_bitmap.h"
+#include "dialogs/hand.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/geometry/geometry.h"
@@ -360,16 +361,10 @@ TEST_F(EditorWindow, TheUsualKeySavesPicturesAndDocumentsUnderAnotherName) {
     QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("book.pdf"));
     for (const char* name : {"2.png", "book.pdf"}) {
         window.GoTo(folder.filePath(name));
-        bool asked = false;
-        QTimer::singleShot(0, &window, [&] {
-            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            asked = dialog;
-            if (dialog)
-                dialog->reject();
-        });
+        const hand::TInDialog<QDialog> question([](QDialog&) {});
         const QList<QAction*> commands = window.actions();
         (*std::ranges::find(commands, QKeySequence("Ctrl+Shift+S"), &QAction::shortcut))->trigger();
-        EXPECT_TRUE(asked) << name;
+        EXPECT_EQ(question.Count, 1) << name;
     }
     view.PdfViewer().SetEnabled(false);
 }
@@ -842,16 +837,10 @@ TEST_F(EditorWindow, APictureWithoutAFileGetsItsNameAlsoInTheMiddleOfAText) {
     view.LayersActivateTextEditor(text);
     hand.Key(Qt::Key_A, "a", view.LayersTextEditor());
     Rest();
-    bool asked = false;
-    QTimer::singleShot(0, &window, [&] {
-        auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-        asked = dialog;
-        if (dialog)
-            dialog->reject();
-    });
+    const hand::TInDialog<QDialog> question([](QDialog&) {});
     const QList<QAction*> buttons = window.findChild<QToolBar*>()->actions();
     (*std::ranges::find(buttons, QKeySequence("Ctrl+S"), &QAction::shortcut))->trigger();
-    EXPECT_TRUE(asked);
+    EXPECT_EQ(question.Count, 1);
     EXPECT_EQ(view.TextEditingLayer(), text);
 }
 
