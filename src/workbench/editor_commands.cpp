@@ -301,10 +301,7 @@ void TEditorWindow::SaveWhileWriting() {
     const TCharRange selected =
         words() ? words()->GetSelection() : TCharRange{place.anchor(), place.position()};
     fView.FinishEditing();
-    if (FileName().isEmpty())
-        SaveAs();
-    else
-        Run<TPixolanViewLayersSave>();
+    Save();
     if (fView.LayersCount() != layers || fView.LayersCurrent() != text) // it was still empty
         return;
     fView.LayersActivateTextEditor(text);

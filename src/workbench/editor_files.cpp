@@ -219,6 +219,12 @@ bool TEditorWindow::BringUpToDate() {
            Open(FileName(), fView.IO().Params().ImageIndex());
 }
 
+// What came from the clipboard has no file yet, so it gets a name first.
+void TEditorWindow::Save() {
+    if (fView.Modified() && !Run<TPixolanViewLayersSave>())
+        SaveAs();
+}
+
 void TEditorWindow::SaveAs() {
     Run<TPixolanViewLayersPromptToSave>();
 }
@@ -406,8 +412,8 @@ bool TEditorWindow::MayDiscardPicture() {
     return MayDiscard(name, isChanged, [this] {
         if (fView.IsPdfViewerEnabled())
             Run<TPixolanViewSave>();
-        else if (!Run<TPixolanViewLayersSave>())
-            SaveAs();
+        else
+            Save();
     });
 }
 

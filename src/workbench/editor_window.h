@@ -162,6 +162,7 @@ private:
     void ChoosePdfPages();
     void AcceptDroppedFiles();
     bool BringUpToDate(); // the selected files
+    void Save();
     void SaveAs();
     void KeepDepth(const QString& fileName, int frame);
     void MakeRoomForColors();
