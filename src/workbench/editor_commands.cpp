@@ -103,7 +103,7 @@ TPXAction* TEditorWindow::ToolOf(const TPXAction& button) {
     return Is<TViewDropDown>(button) && tool != fButtonTools.end() ? tool->second : nullptr;
 }
 
-void TEditorWindow::ShowTool(TPXAction& button, const TPXAction& tool) {
+static void ShowTool(TPXAction& button, const TPXAction& tool) {
     const QString keys = button.text().section('\n', 1); // to hold down
     const QString hint = keys.isEmpty() ? tool.Hint() : tool.Hint() + '\n' + keys;
     if (button.Hint() == hint)
@@ -205,14 +205,8 @@ void TEditorWindow::PasteWords() {
     fView.LayersActivateTextEditor(fView.LayersCurrent());
 }
 
-// What comes from the clipboard is put upon the open picture, and not in its place. But whoever has just
-// copied what is selected wants it elsewhere, and other pictures are fitted into the frame.
-bool TEditorWindow::PastesAsLayer() {
-    return MayPasteLayers() && (HasCopiedSelection() || !fView.Selected());
-}
-
 bool TEditorWindow::MayPasteLayers() {
-    const bool isEmpty = FileName().isEmpty() && !fView.Modified();
+    const bool isEmpty = fFolder.ShownFile().isEmpty() && !fView.Modified();
     return !isEmpty && !fView.IsPdfViewerEnabled();
 }
 
@@ -332,8 +326,8 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
     if (Is<TPixolanViewCrop>(command) && fView.InteractionState() == pxisCropping)
         return TInstead{[this] { fView.CropTool().Crop(); }};
     if (SeeksInFolder(command)) {
-        const int entry = PictureFor(command);
-        return TInstead{[=, this] { Choose(entry); }, entry >= 0 && entry != fFolder.SelectedImage()};
+        const int entry = fFolder.PictureFor(command);
+        return TInstead{[=, this] { fFolder.Choose(entry); }, entry >= 0 && entry != fFolder.SelectedImage()};
     }
     if (!Is<TPixolanViewPasteFromClipboard>(command) || !MayPasteLayers())
         return {};
@@ -354,8 +348,11 @@ void TEditorWindow::SteerCommands() {
     });
     TActionList& commands = TActionList::Instance();
     commands.OnUpdate = [this](TPXAction& command, bool& handled) {
+        // What comes from the clipboard is put upon the open picture, and not in its place. But whoever has
+        // just copied what is selected wants it elsewhere, and other pictures are fitted into the frame.
         if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
-            paste->PasteDest = PastesAsLayer() ? pxcpLayer : pxcpAuto;
+            paste->PasteDest =
+                MayPasteLayers() && (HasCopiedSelection() || !fView.Selected()) ? pxcpLayer : pxcpAuto;
         if (Is<TPixolanViewBaseSeek>(command))
             NameSeek(command);
         if (const TPXAction* tool = ToolOf(command))
@@ -391,9 +388,11 @@ void TEditorWindow::SteerCommands() {
             SelectPicture();
             handled = command.Checked();
         } else if (Is<TPixolanMViewProcAction>(command)) {
-            // The folder's menu turns files, also that of the open picture.
+            // The folder's menu turns files, also that of the open picture. Unsaved changes go there first,
+            // or the user gives them up, and the window then shows what has been done.
             auto* turn = dynamic_cast<TPixolanMViewTurnAction*>(&command);
-            handled = !BringUpToDate() || (turn && TurnSelected(*turn));
+            handled = (fFolder.SelectedFilenames().contains(fFolder.ShownFile()) && !OpenAgain()) ||
+                      (turn && fFolder.TurnSelected(*turn));
         } else if (Is<TPXPdfViewerDeletePage>(command)) {
             const int page = fView.PdfViewer().PageIndex() + 1;
             handled = ShowMessageBox(this, QMessageBox::Question, "Workbench",
@@ -405,7 +404,7 @@ void TEditorWindow::SteerCommands() {
                               !fNotes.hasFocus())) {
             SaveWhileWriting();
         } else if (auto* print = dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&command)) {
-            print->PrintTitle = ExtractFileName(FileName());
+            print->PrintTitle = ExtractFileName(fFolder.ShownFile());
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
             saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }

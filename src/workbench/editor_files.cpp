@@ -58,21 +58,17 @@ static bool ShowFile(TPixolanView& view, const QString& fileName, int frame, boo
     return opened;
 }
 
-QString TEditorWindow::FileName() const {
-    return fView.IO().Params().Filename;
-}
-
 void TEditorWindow::GoTo(const QString& path, int frame) {
     const QFileInfo place(path);
     const QString name = place.exists() ? place.absoluteFilePath() : path; // in an archive it doesn't
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
         fFolder.SetFolder(name);
-        if (const int first = PictureAfter(-1, 1); archive && first >= 0)
-            Choose(first);
+        if (const int first = fFolder.PictureAfter(-1, 1); archive && first >= 0)
+            fFolder.Choose(first);
         return fFolder.setFocus();
     }
-    if (!Open(name, frame) && name != fFailedFile)
+    if (!Open(name, frame) && name != fFolder.FailedFile())
         return; // the user stays with the picture
     Afterwards([=, this, folder = place.absolutePath()] {
         fFolder.SetFolder(folder);
@@ -138,17 +134,16 @@ void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
 
 bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
-    if (fileName.isEmpty() || ((exists || fileName != FileName()) && !MayDiscardPicture()))
+    if (fileName.isEmpty() || ((exists || fileName != fFolder.ShownFile()) && !MayDiscardPicture()))
         return false;
-    fFailedFile.clear();
-    statusBar()->showMessage(std::exchange(fNewsForNext, {}));
+    fFolder.SetFailure({}, {});
+    statusBar()->clearMessage();
     if (exists)
         KeepDepth(fileName, frame);
-    const bool isOther = fileName != FileName();
+    const bool isOther = fileName != fFolder.ShownFile();
     const TFailureReasons reasons;
     const TTemporarily opening(fIsOpening, true);
     bool loaded = false, isCalledOff = false;
-    Say(fNotice, {});
     if (exists) {
         const TFileCancel cancel(fView);
         loaded = ShowFile(fView, fileName, frame, asLayers);
@@ -181,21 +176,25 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     return loaded;
 }
 
+bool TEditorWindow::OpenAgain() {
+    return Open(fFolder.ShownFile(), fView.IO().Params().ImageIndex());
+}
+
 // What the window shows is never another file than the one that is marked in the folder. But of a file that
 // has broken meanwhile, it may have all that is left.
 void TEditorWindow::ShowFailure(const QString& fileName, QString reason) {
     reason.remove(fileName + ": ");
     reason = reason.left(1).toUpper() + reason.mid(1);
     const QString text = ExtractFileName(fileName) + " can't be opened.";
-    if (fileName == FileName())
+    if (fileName == fFolder.ShownFile())
         return statusBar()->showMessage(text + ' ' + reason);
     ShowNothing();
-    fFailedFile = fileName;
-    Say(fNotice, text + "\n\n" + reason);
+    fFolder.SetFailure(fileName, text + "\n\n" + reason);
 }
 
 void TEditorWindow::ShowNothing() {
-    fFailedFile.clear();
+    fFolder.SetFailure({}, {});
+    statusBar()->clearMessage();
     fView.PdfViewer().SetEnabled(false);
     fView.ClearAll();
     ForgetChanges(fView);
@@ -207,26 +206,14 @@ void TEditorWindow::AcceptDroppedFiles() {
     fDrops.SetDropControl(this);
     fDrops.SetEnableDropping(true);
     fDrops.OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect&) {
-        QMetaObject::invokeMethod(
-            this, [this, file = files.front()] { GoTo(file); }, Qt::QueuedConnection);
+        Soon([this, file = files.front()] { GoTo(file); });
     };
-}
-
-// What is done to the file next shall be done to what the window shows, and the window then shows that. So
-// unsaved changes go there first, or the user gives them up.
-bool TEditorWindow::BringUpToDate() {
-    return !fFolder.SelectedFilenames().contains(FileName()) ||
-           Open(FileName(), fView.IO().Params().ImageIndex());
 }
 
 // What came from the clipboard has no file yet, so it gets a name first.
 void TEditorWindow::Save() {
     if (fView.Modified() && !Run<TPixolanViewLayersSave>())
-        SaveAs();
-}
-
-void TEditorWindow::SaveAs() {
-    Run<TPixolanViewLayersPromptToSave>();
+        Run<TPixolanViewLayersPromptToSave>();
 }
 
 // A document keeps the changes to its pages; any other frame is read anew.
@@ -234,9 +221,9 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     const int frame = fView.IO().Params().ImageIndex();
     if (fView.IsPdfViewerEnabled() || nextFrame == frame)
         return;
-    const QString fileName = FileName();
+    const QString fileName = fFolder.ShownFile();
     // What was saved under another name has no next frame.
-    if (!MayDiscardPicture() || FileName() != fileName) {
+    if (!MayDiscardPicture() || fFolder.ShownFile() != fileName) {
         nextFrame = fView.IO().Params().ImageIndex();
         return;
     }
@@ -322,13 +309,8 @@ void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title
     images.OnProgress = {};
 }
 
-// What is printed comes from the files.
-bool TEditorWindow::IsSavedForPrinting() {
-    return !fView.Modified() || Open(FileName(), fView.IO().Params().ImageIndex());
-}
-
 void TEditorWindow::PrintFolder() {
-    if (ShownEntry() >= 0 && !IsSavedForPrinting())
+    if (fFolder.ShownEntry() >= 0 && fView.Modified() && !OpenAgain()) // what is printed comes from the files
         return;
     // One is always selected: the one that is shown.
     fFolder.MIO().PrintPreviewParams().PrintSelected = fFolder.MultiSelectedImagesCount() > 1;
@@ -338,15 +320,15 @@ void TEditorWindow::PrintFolder() {
 
 // A grid that nobody sees loads them one by one, as they are printed.
 void TEditorWindow::PrintPages() {
-    if (!IsSavedForPrinting())
+    if (fView.Modified() && !OpenAgain())
         return;
     TPixolanMView pages;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
-        pages.SetImageFileName(pages.AppendImage(), FileName() + "::" + QString::number(page));
+        pages.SetImageFileName(pages.AppendImage(), fFolder.ShownFile() + "::" + QString::number(page));
         pages.SetImageBottomText(page, QString::number(page + 1));
     }
     pages.SetSelectedImage(0);
-    PrintContactSheets(pages.MIO(), ExtractFileName(FileName()));
+    PrintContactSheets(pages.MIO(), ExtractFileName(fFolder.ShownFile()));
 }
 
 void TEditorWindow::closeEvent(QCloseEvent* event) {
@@ -404,11 +386,8 @@ bool TEditorWindow::MayDiscardPicture() {
     if (fView.TextEditingLayer() >= 0)
         fView.FinishEditing(); // a text that is still empty is nothing to save
     // When all layers have been deleted, there is nothing left to save.
-    const auto isChanged = [this] {
-        const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));
-        return fView.Modified() && (!isEmpty || fView.IsPdfViewerEnabled());
-    };
-    const QString name = FileName().isEmpty() ? "the picture" : ExtractFileName(FileName());
+    const auto isChanged = [this] { return fView.Modified() && fFolder.ShowsPicture(); };
+    const QString name = fFolder.ShownFile().isEmpty() ? "the picture" : ExtractFileName(fFolder.ShownFile());
     return MayDiscard(name, isChanged, [this] {
         if (fView.IsPdfViewerEnabled())
             Run<TPixolanViewSave>();

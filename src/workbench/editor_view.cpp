@@ -175,6 +175,14 @@ void TEditorWindow::SetUpView() {
         LeaveFrame(frame);
     };
     fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
+    fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
+        if (event == pxftBeforeSave)
+            fSaving.emplace(fView, "Saving the picture");
+        if (event != pxftAfterSave)
+            return;
+        fSaving.reset();
+        Soon([this] { fFolder.RefreshFileList(); }); // a link doesn't change with the file that it leads to
+    };
     fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
     // An animation moves until somebody begins to work on it.
     fView.OnPlayFrame = [this](TPixolanView& animation, int, bool&) {
@@ -295,7 +303,7 @@ void TEditorWindow::SetUpMouse() {
         if (fView.InteractionState() == pxisCropping)
             fView.CropTool().Crop();
         else if (IsMouseAtRest() && !fView.MouseInteractGeneral().Has(miZoom))
-            QMetaObject::invokeMethod(this, &TEditorWindow::LookCloser, Qt::QueuedConnection);
+            Soon([this] { LookCloser(); });
     };
     // With the tool for texts a click upon one goes on with that. Elsewhere it counts as a drag over room for
     // a line, unless it ends another text. A hand moves a little as it clicks.
@@ -325,8 +333,7 @@ void TEditorWindow::SetUpMouse() {
         TPXLayerCreateInteraction& tool = fView.LayerCreateTool();
         const int text = TextAt(fView, {x, y});
         if (text > 0)
-            QMetaObject::invokeMethod(
-                this, [=, this] { fView.LayersActivateTextEditor(text); }, Qt::QueuedConnection);
+            Soon([=, this] { fView.LayersActivateTextEditor(text); });
         if (text > 0 || !fMayWrite)
             return tool.Cancel();
         // Room for ten letters or more, however large they have been chosen. A narrow picture has shorter
@@ -347,7 +354,7 @@ void TEditorWindow::SetUpMouse() {
         if (event == pxiPDFObjectAdded) // whoever pastes something on a page wants to move it to its place
             view.SetMouseInteractGeneral(MovingOnPages);
         else if (event == pxiCropEnacted) // the tool is still at work
-            QMetaObject::invokeMethod(this, &TEditorWindow::RestMouse, Qt::QueuedConnection);
+            Soon([this] { RestMouse(); });
     };
 }
 
@@ -505,13 +512,24 @@ void TEditorWindow::SetUpKeys() {
         if (fView.Selected() && !IsFigureSelected() && !fView.IsPdfViewerEnabled()) {
             allow = false;
             fView.Proc().CutToClipboard(pxcpSelection, /*cutAlpha=*/true, /*deleteOnly=*/true);
-        } else if (!IsAtWork() && fView.LayersCount() == 1 && ShownEntry() >= 0 &&
-                   ShownEntry() == fFolder.SelectedImage()) {
+        } else if (!IsAtWork() && fView.LayersCount() == 1 && fFolder.ShownEntry() >= 0 &&
+                   fFolder.ShownEntry() == fFolder.SelectedImage()) {
             allow = false;
-            QMetaObject::invokeMethod(
-                this, [this] { fFolder.DeleteSelectedFilesFromFolder(); }, Qt::QueuedConnection);
+            Soon([this] { fFolder.DeleteSelectedFilesFromFolder(); });
         }
     };
+}
+
+// Through the frames or pages of a file, and on to the next one. An animation that moves has shown them
+// already.
+void TEditorWindow::Browse(int step) {
+    const int frame = fView.IO().Params().ImageIndex() + step;
+    if (fView.Playing() || frame < 0 || frame >= fView.IO().Params().ImageCount())
+        fFolder.ChooseNeighbour(step);
+    else if (step > 0)
+        Run<TPixolanViewSeekNext>();
+    else
+        Run<TPixolanViewSeekPrior>();
 }
 
 // Escape gives up one thing after the other. The arrows move what is selected, else the part that one looks
@@ -538,7 +556,7 @@ bool TEditorWindow::TakeKey(int key) {
         fView.SetViewXY(fView.ViewX() + across * fView.ClientWidth() / 10,
                         fView.ViewY() + down * fView.ClientHeight() / 10);
     else if (across != 0)
-        ChooseNeighbour(across);
+        fFolder.ChooseNeighbour(across);
     return true;
 }
 

@@ -4,7 +4,6 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
-#include <QDir>
 #include <QDockWidget>
 #include <QLocale>
 #include <QMenuBar>
@@ -17,12 +16,9 @@
 #include "actions/commands/action_list.h"
 #include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
-#include "actions/pxxActionsFolder.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
-#include "foundation/desktop/dialogs.h"
-#include "foundation/desktop/file_names.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -55,27 +51,6 @@ void SetEditorDefaults() {
                                             TPixolanMViewButtons{imbFileClipboard}); // also into an empty one
 }
 
-// In the middle of a control.
-QLabel& TEditorWindow::AddNotice(QWidget& control) {
-    auto* notice = new QLabel;
-    notice->setTextFormat(Qt::PlainText);
-    notice->setAlignment(Qt::AlignCenter);
-    notice->setWordWrap(true);
-    notice->setMargin(12);
-    notice->setAutoFillBackground(true);
-    notice->setAttribute(Qt::WA_TransparentForMouseEvents);
-    notice->hide();
-    auto* place = new QVBoxLayout(&control);
-    place->setSizeConstraint(QLayout::SetNoConstraint);
-    place->addWidget(notice, 0, Qt::AlignCenter);
-    return *notice;
-}
-
-void TEditorWindow::Say(QLabel& notice, const QString& text) {
-    notice.setText(text);
-    notice.setVisible(!text.isEmpty());
-}
-
 TEditorWindow::TEditorWindow() {
     // On a small screen it has all of it: nobody knows the size of the frame before the window is shown.
     const QSize usual(1260, 820), room = screen()->availableSize() * 0.94;
@@ -88,7 +63,7 @@ TEditorWindow::TEditorWindow() {
     SetUpKeys();
     SteerCommands();
     AddToolbars();
-    AddFolder();
+    AddDock("Folder", Qt::LeftDockWidgetArea, &fFolder.Toolbar(), fFolder);
     AddLayerList();
     AddNotes();
     AddMenus();
@@ -149,14 +124,14 @@ void TEditorWindow::AddToolbars() {
             AskAndOpen();
         else if ((handled = id == FitID))
             fView.Fit(false);
-        else if ((handled = id == SaveLayersID && FileName().isEmpty()))
-            SaveAs();
+        else if ((handled = id == SaveLayersID && fFolder.ShownFile().isEmpty()))
+            Run<TPixolanViewLayersPromptToSave>();
         else if ((handled = id == SelectPdfID)) // it only opens a menu by itself
             Run<TPixolanViewMousePdfSelect>();
     };
     // Who saves what came from the clipboard is asked for a name.
     picture->OnActionUpdate = [=, this](void*, int id, bool& handled) {
-        handled = id == SaveLayersID && FileName().isEmpty();
+        handled = id == SaveLayersID && fFolder.ShownFile().isEmpty();
         for (QAction* button : picture->actions())
             if (handled && TCustomPixolanToolbar::ButtonID(*button) == id)
                 button->setEnabled(fView.Modified());
@@ -164,13 +139,11 @@ void TEditorWindow::AddToolbars() {
     addToolBarBreak();
 
     // The library has no command for the first tool, and hides the second among the layers.
-    QToolBar* first = addToolBar("Crop and Text");
-    const auto addTool = [first](QAction& tool, int icon) {
-        tool.setIcon(ButtonIcon(ImageIndexOf(icon), *first, first->iconSize().width(), 0));
-        first->addAction(&tool);
-    };
-    addTool(fCropTool, CropIcon);
-    addTool(fTextTool, TextIcon);
+    auto& first = *new TButtonBar;
+    first.setWindowTitle("Crop and Text");
+    addToolBar(&first);
+    first.Add(fCropTool, CropIcon);
+    first.Add(fTextTool, TextIcon);
     fTextTool.BindTo(&fView);
     fCropTool.setCheckable(true);
     fCropTool.setStatusTip("Drag a frame, turn it by its handle where the picture is crooked, then press "
@@ -187,6 +160,11 @@ void TEditorWindow::AddToolbars() {
         {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
 }
 
+// A small window leaves more room to the picture.
+static int PanelWidth(int window) {
+    return std::clamp(window / 4, 170, 250);
+}
+
 QDockWidget* TEditorWindow::AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar,
                                     QWidget& control) {
     auto* dock = new QDockWidget(title, this);
@@ -199,6 +177,8 @@ QDockWidget* TEditorWindow::AddDock(const QString& title, Qt::DockWidgetArea are
     rows->addWidget(&control, 1);
     dock->setWidget(page);
     addDockWidget(area, dock);
+    if (area != Qt::BottomDockWidgetArea)
+        resizeDocks({dock}, {PanelWidth(width())}, Qt::Horizontal);
     return dock;
 }
 
@@ -221,8 +201,7 @@ void TEditorWindow::AddLayerList() {
     remove->setShortcut(Qt::Key_Delete);
     remove->setShortcutContext(Qt::WidgetShortcut); // the view has its own
     fLayers.addAction(remove);
-    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers)}, {PanelWidth(width())},
-                Qt::Horizontal);
+    AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers);
 }
 
 // Panels that nobody has made wider or narrower go with the window. In a very small one they have been
@@ -319,7 +298,7 @@ void TEditorWindow::AddMenus() {
             // Its figures can be edited then, and are sharp at any zoom.
             if (fView.IO().Params().FileType == ioSVG && fView.IO().PictureSource.IsFlat)
                 menu.addAction("Open the &Drawing as Layers",
-                               [this] { Open(FileName(), 0, /*asLayers=*/true); });
+                               [this] { Open(fFolder.ShownFile(), 0, /*asLayers=*/true); });
         });
 
     // These have keys, which work as long as the window has the commands.
@@ -340,11 +319,7 @@ void TEditorWindow::AddMenus() {
     auto* saveAs = new QAction(this);
     saveAs->setShortcut(QKeySequence("Ctrl+Shift+S"));
     connect(saveAs, &QAction::triggered, [this] {
-        TPixolanViewPromptToSave document;
-        TPixolanViewLayersPromptToSave layers;
-        TPXAction& command = fView.IsPdfViewerEnabled() ? static_cast<TPXAction&>(document) : layers;
-        command.BindTo(&fView);
-        command.Execute();
+        fView.IsPdfViewerEnabled() ? Run<TPixolanViewPromptToSave>() : Run<TPixolanViewLayersPromptToSave>();
     });
     addActions({&fFullScreen, &fQuit, &fCopyAll, saveAs});
 }
@@ -352,7 +327,7 @@ void TEditorWindow::AddMenus() {
 void TEditorWindow::CompleteFileMenu(QMenu& menu) {
     for (QAction* item : menu.actions()) {
         const int id = TCustomPixolanToolbar::ButtonID(*item);
-        if (id == OpenLayersID || (id == SaveLayersID && FileName().isEmpty()) ||
+        if (id == OpenLayersID || (id == SaveLayersID && fFolder.ShownFile().isEmpty()) ||
             (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
             delete item;
     }
@@ -446,8 +421,7 @@ void TEditorWindow::AddStatusBar() {
     // Later, as the slider only begins to repeat a step when it has told of the first.
     connect(&fFrames, &QSlider::actionTriggered, [this] {
         const int frame = fFrames.sliderPosition();
-        QMetaObject::invokeMethod(
-            this, [=, this] { GoToFrame(frame); }, Qt::QueuedConnection);
+        Soon([=, this] { GoToFrame(frame); });
     });
     // By itself a slider goes back with Page Down, and the picture above it goes on.
     const auto add = [this](Qt::Key key, QSlider::SliderAction step) {
@@ -463,7 +437,7 @@ void TEditorWindow::GoToFrame(int frame) {
     if (fView.IsPdfViewerEnabled())
         return fView.PdfViewer().SetPageIndex(frame);
     if (frame != fView.IO().Params().ImageIndex())
-        Open(FileName(), frame);
+        Open(fFolder.ShownFile(), frame);
 }
 
 // A question or the progress of a load that comes up gets the release of the mouse, and the slider would step
@@ -477,15 +451,6 @@ void TEditorWindow::LetGoOfFrames() {
         fFrames.setFocus();
 }
 
-QString TEditorWindow::WhatToDo() {
-    if (fFolder.ImageCount() == 0)
-        return "Open a picture, or drop one here.";
-    if (fFolder.GetImageType(fFolder.SelectedImage()) == pxftFolder)
-        return "Click twice, or press Enter,\nto look into " + ExtractFileName(fFolder.SelectedFilename()) +
-               '.';
-    return "Choose a picture in the folder,\nor drop one here.";
-}
-
 // Whenever the program has worked off its events.
 void TEditorWindow::ShowState() {
     if (fShowsWork)
@@ -493,18 +458,10 @@ void TEditorWindow::ShowState() {
     fWork.reset();
     if (fIsOpening) // and asks for a password, say
         return;
-    const bool isEmpty = fView.LayersCount() == 1 && IsEmptyBackground(fView.GetLayer(0));
     const bool isDocument = fView.IsPdfViewerEnabled();
-    if (!isEmpty || isDocument)
-        fFailedFile.clear();
-    if (fFailedFile.isEmpty())
-        Say(fNotice, isEmpty && !isDocument ? WhatToDo() : QString());
-    QString name = ExtractFileName(fFailedFile.isEmpty() ? FileName() : fFailedFile);
-    if (name.isEmpty())
-        name = isEmpty ? QDir(fFolder.Folder()).dirName() : "Untitled";
+    fFolder.FollowPicture();
     // Not by setWindowModified, which wakes the window manager even when nothing changes.
-    setWindowTitle(name + (fView.Modified() ? "*" : "") + " - Workbench");
-    MarkShownFile();
+    setWindowTitle(fFolder.ShownName() + (fView.Modified() ? "*" : "") + " - Workbench");
     // The small letters of a scan can be read, and who zooms in sees the single pixels.
     const TResampleFilter filter = fView.Zoom() < 100 ? rfFastLinear : rfNone;
     if (fView.ZoomFilter() != filter)
@@ -524,7 +481,7 @@ void TEditorWindow::ShowState() {
     }
     // The page before stays in the place of a damaged one, and the next step goes on from there.
     const TPixolanIO::TPictureSource& shown = fView.IO().PictureSource;
-    const bool isMissing = !isDocument && shown.FileName == FileName() && shown.ImageIndex != index;
+    const bool isMissing = !isDocument && shown.FileName == fFolder.ShownFile() && shown.ImageIndex != index;
     if (count > 1)
         facts += QString(isMissing ? "%1 of %2 can't be opened" : "%1 of %2").arg(index + 1).arg(count);
     fFacts.setText(facts.join(", "));
@@ -537,7 +494,7 @@ void TEditorWindow::ShowState() {
 
     // A page has none but those that are drawn upon it.
     if (fHasPainted)
-        ShowStateOfTools(isDocument ? fView.LayersCount() > 1 : !isEmpty);
+        ShowStateOfTools(isDocument ? fView.LayersCount() > 1 : fFolder.ShowsPicture());
 }
 
 void TEditorWindow::ShowStateOfTools(bool hasLayers) {
