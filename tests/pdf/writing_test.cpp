@@ -17,6 +17,7 @@
 #include "pdf/pxpdf.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "platform/engines/pdf_engine.h"
+#include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
@@ -573,6 +574,24 @@ TEST_F(PdfWriting, FormsThatAreJoinedShowWhatWasFilledIn) {
         ASSERT_TRUE(grid.MIO().LoadFromFilePDF(form));
     grid.MIO().SaveToFile(file);
     EXPECT_EQ(TextOf(file), text + '|' + text);
+}
+
+// One of its fields has the tree of pages or its own page for a parent, and one passes for a page.
+TEST_F(PdfWriting, ADamagedFormCanBeJoinedWithOtherDocuments) {
+    for (const QString damage : {"/Parent 9 0 R /Type /Page", "/Parent 12 0 R /Type /Annot"})
+        for (const bool isFirst : {false, true}) {
+            SCOPED_TRACE(damage.toStdString() + (isFirst ? " first" : " last"));
+            const QString form = folder.filePath("form.pdf");
+            Output("sed", {"s|/TI 1 /Type /Annot|/TI 1 " + damage + "|;w " + form, TestData("pdf/form.pdf")});
+            TPdfDocument document, other;
+            document.LoadFromFile(isFirst ? form : Sample());
+            other.LoadFromFile(isFirst ? Sample() : form);
+            ASSERT_TRUE(document.ImportPages(other, {}, -1));
+            TFileStream joined(file, fmCreate);
+            document.SaveToStream(joined);
+            EXPECT_TRUE(IsSound(file));
+            EXPECT_THAT(TextOf(file).toStdString(), testing::AllOf(HasSubstr("Alpha"), HasSubstr("Ceylon")));
+        }
 }
 
 // Its fields have relatives on the first page, which stands twice. The document doesn't count its pages.

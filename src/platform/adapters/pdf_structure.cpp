@@ -192,6 +192,9 @@ public:
     void ImportPages(IPdfStructure& source, const std::vector<int>& pages, int index) override {
         Guarded([&] {
             auto& from = static_cast<TQpdfStructure&>(source);
+            for (TQpdfStructure* document : {this, &from})
+                if (!std::exchange(document->fIsFormMended, true))
+                    MendForm(document->fPdf);
             QPDFAcroFormDocumentHelper form(from.fPdf);
             StartReordering();
             for (const int page : pages) {
@@ -656,6 +659,7 @@ private:
     // thousands of pictures.
     TObject fOwnContents, fOwnResources;
     int fLastName = 0;
+    bool fIsFormMended = false;
     std::map<QPDFObjGen, TObject> fLabels; // of the pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;
 };

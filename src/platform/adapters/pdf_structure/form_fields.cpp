@@ -1,6 +1,8 @@
 #include "platform/adapters/pdf_structure/form_fields.h"
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 
 namespace pixolan {
 
@@ -121,6 +123,42 @@ std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, cons
         widget.getObjectHandle().replaceKey("/F", TObject::newInteger(an_hidden));
     }
     return texts;
+}
+
+void MendForm(QPDF& pdf) {
+    std::set<QPDFObjGen> pages, seen;
+    for (TObject node : pdf.getAllPages())
+        for (; node.isIndirect() && IsNew(node, pages); node = Key(node, "/Parent")) {
+        }
+    const auto mayBeField = [&](TObject object) {
+        if (!object.isDictionary() || pages.contains(object.getObjGen()))
+            return false;
+        if (const QByteArray type = NameOf(object.getKey("/Type")); type == "/Page" || type == "/Pages")
+            object.replaceKey("/Type", TObject::newName("/Annot"));
+        return true;
+    };
+    std::vector<TObject> family;
+    const auto mendList = [&](TObject owner, const char* key) {
+        if (!Key(owner, key).isArray())
+            return;
+        std::vector<TObject> members = Items(owner.getKey(key));
+        if (std::erase_if(members, std::not_fn(mayBeField)) > 0)
+            owner.replaceKey(key, TObject::newArray(members));
+        std::ranges::copy_if(members, std::back_inserter(family),
+                             [&](const TObject& member) { return IsNew(member, seen); });
+    };
+    for (const TObject& page : pdf.getAllPages())
+        mendList(page, "/Annots");
+    mendList(Key(pdf.getRoot(), "/AcroForm"), "/Fields");
+    while (!family.empty()) {
+        TObject member = family.back();
+        family.pop_back();
+        mendList(member, "/Kids");
+        if (TObject parent = member.getKey("/Parent"); !mayBeField(parent))
+            member.removeKey("/Parent");
+        else if (IsNew(parent, seen))
+            family.push_back(parent);
+    }
 }
 
 }
