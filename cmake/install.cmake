@@ -26,6 +26,17 @@ include(CMakePackageConfigHelpers)
 write_basic_package_version_file(${PROJECT_BINARY_DIR}/PixolanConfigVersion.cmake
   VERSION ${version} COMPATIBILITY AnyNewerVersion)
 install(FILES ${PROJECT_BINARY_DIR}/PixolanConfigVersion.cmake DESTINATION ${package_folder})
-install(DIRECTORY ${PROJECT_SOURCE_DIR}/src/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/pixolan
+set(headers ${CMAKE_INSTALL_INCLUDEDIR}/pixolan)
+install(DIRECTORY ${PROJECT_SOURCE_DIR}/src/ DESTINATION ${headers}
   FILES_MATCHING PATTERN *.h PATTERN *.inc PATTERN adapters EXCLUDE PATTERN demo EXCLUDE
   PATTERN workbench EXCLUDE)
+# There the headers name each other by paths that begin with "pixolan/": a program may have a "platform/events.h"
+# of its own.
+install(CODE "set(headers \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${headers}\")")
+install(CODE [[
+  file(GLOB_RECURSE headers "${headers}/*.h" "${headers}/*.inc")
+  foreach(header IN LISTS headers)
+    file(READ "${header}" text)
+    string(REGEX REPLACE "#include \"(pixolan/)?" "#include \"pixolan/" text "${text}")
+    file(WRITE "${header}" "${text}")
+  endforeach()]])

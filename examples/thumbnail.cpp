@@ -1,12 +1,12 @@
 // thumbnail FILE SMALL: opens a file or an address, saves a small copy and shows it.
 #include <iostream>
 
-#include "foundation/pxsettings.h"
-#include "foundation/startup.h"
-#include "io/pixolanio.h"
-#include "platform/controls/application.h"
-#include "processing/pixolanproc.h"
-#include "viewer/pixolanview.h"
+#include <pixolan/foundation/pxsettings.h>
+#include <pixolan/foundation/startup.h>
+#include <pixolan/io/pixolanio.h>
+#include <pixolan/platform/controls/application.h>
+#include <pixolan/processing/pixolanproc.h>
+#include <pixolan/viewer/pixolanview.h>
 
 using namespace pixolan;
 

@@ -154,19 +154,20 @@ public:
     // changes nothing.
     bool BufferToTPXBitmap(std::span<const uint8_t> buffer, TPXBitmap& destBitmap);
 
-    // Time, in units of 100 ns: no other format can be set.
+    // Time. `Duration` and `Position` count in units of 100 ns (tfTime), or in frames (tfFrame) until the
+    // next `Connect`. Setting any other format changes nothing.
 
-    TPXTimeFormat TimeFormat() const { return fPlayer ? tfTime : tfNone; }
-    void SetTimeFormat(TPXTimeFormat) {}
-    int64_t ConvertTimeFormat(int64_t source, TPXTimeFormat sourceFormat, TPXTimeFormat targetFormat);
-    int64_t Duration();
+    TPXTimeFormat TimeFormat() const { return fPlayer ? fTimeFormat : tfNone; }
+    void SetTimeFormat(TPXTimeFormat format);
+    int64_t ConvertTimeFormat(int64_t source, TPXTimeFormat sourceFormat, TPXTimeFormat targetFormat) const;
+    int64_t Duration() const;
     int64_t Position() const;
     // The nearest picture is ready when it returns.
     void SetPosition(int64_t position);
     double Rate() const;
     void SetRate(double rate);
     bool Step(int frames);
-    int64_t GetAverageTimePerFrame();
+    int64_t GetAverageTimePerFrame() const;
 
     // Drawing
 
@@ -244,6 +245,7 @@ private:
     std::unique_ptr<TMicrophone> fMicrophone;
     std::optional<TStreamFormat> fPictureFormat;
     std::optional<int64_t> fFilmDuration;
+    TPXTimeFormat fTimeFormat = tfTime;
     std::optional<TPXMediaSubtype> fGrabberFormat;
     std::optional<double> fCodecQuality;
     bool fHasRenderer = false;

@@ -22,6 +22,7 @@ class QCheckBox;
 class QComboBox;
 class QFileDialog;
 class QLineEdit;
+class QWidget;
 
 namespace pixolan {
 

@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "foundation/pxwords.h"
+#include "foundation/tasks/threads_end.h"
 #include "platform/controls/guarded_events.h"
 #include "platform/controls/last_window.h"
 #include "platform/text/questions.h"
@@ -44,6 +45,7 @@ std::exception_ptr StopSteps(size_t count) {
                 first = std::current_exception();
         }
     };
+    guarded(TPXThreadsEnd::EndAll);
     while (count > 0)
         guarded(Steps()[--count].Stop);
     StopWatchingLastWindow();

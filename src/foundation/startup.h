@@ -10,7 +10,8 @@ namespace pixolan {
 // When a step raises, the steps before it are stopped again and the exception goes on to the caller.
 void LibraryStaticInitialize();
 
-// Stops everything, in the opposite order, when it has been called as often as LibraryStaticInitialize.
+// Stops everything, in the opposite order, when it has been called as often as LibraryStaticInitialize. Saves
+// that are still in line reach their files first.
 void LibraryStaticFinalize();
 
 // The order in which subsystems start.

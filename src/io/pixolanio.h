@@ -24,6 +24,7 @@
 #pragma once
 
 #include <atomic>
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -49,6 +50,7 @@ namespace pixolan {
 class IPXVideoPlayer;
 class TBitmap;
 class TCanvas;
+class TFilmFrames;
 class TImage;
 class TMetafile;
 class TPrinter;
@@ -171,7 +173,8 @@ public:
     // Why the last one failed, with the file's name, as it stands in the log. Empty when that isn't known.
     QString FailureText() const;
     TPXTask ProgressTask() const { return fProgressTask; }
-    // With a view, both come on the GUI thread. Who draws on a picture that is being saved changes the file.
+    // With a view, both come on the GUI thread. A handler calls the work off by `SetAborting(true)`; what it
+    // raises is ignored, and the work goes on. Drawing on a picture that is being saved changes the file.
     TPXProgressEvent OnProgress;
     TNotifyEvent OnFinishWork;
     // Shows the view or the bitmap's owner that the picture is a new one, which counts as a change.
@@ -242,6 +245,9 @@ public:
 
     // 0: the extension decides, then the type that was loaded, then JPEG.
     virtual void SaveToFile(const QString& fileName, TIOFileType imageFormat);
+    // True isn't a type, as it would be in `LoadFromFile`.
+    template <std::same_as<bool> NoType>
+    void SaveToFile(const QString& fileName, NoType) = delete;
     virtual void SaveToStream(TStream& stream, TIOFileType fileType);
 
     // A picture as text
@@ -645,6 +651,7 @@ private:
     void OwnNewBitmap();
     void WrapBitmap();
     void StopFollowingView();
+    void RefuseLoads();
     void ViewBitmapChanged(bool destroying);
     void Refresh(bool isLoaded);
     void LetGoOfPicture();
@@ -675,6 +682,8 @@ private:
     void LoadAs(const QString& fileName, TIOFileType fileFormat);
     void LoadVideoFrame(const QString& fileName, TIOFileType fileType);
     TPXVideoState& VideoState();
+    std::unique_ptr<TFilmFrames> OpenFrames(const QString& fileName,
+                                            const std::function<std::unique_ptr<TFilmFrames>()>& open);
     bool LoadFromDevice(const QString& path, std::optional<int> index, TIOFileType fileFormat,
                         bool checkContent);
     void Download(const QString& url);

@@ -219,7 +219,7 @@ public:
     void SetFilename(const QString& fileName) {
         if (fileName == fFile.Name)
             return;
-        fFile = {fileName};
+        fFile = {.Name = fileName};
         fFileHolds = TFileContent::Formats;
     }
     // Whether a save has to ask where to: its file would lose what the text doesn't have, or the text its

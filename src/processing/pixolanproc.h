@@ -282,6 +282,7 @@ public:
     bool AutoConvertFormat() const { return fAutoConvertFormat; }
     void SetAutoConvertFormat(bool value) { fAutoConvertFormat = value; }
 
+    // A handler calls the operation off by raising an exception, which reaches the operation's caller.
     TPXProgressEvent OnProgress;
     std::function<void(TPixolanProc&)> OnFinishWork;
     std::function<void(TPixolanProc&, TPXUndoSource)> OnSaveUndo;

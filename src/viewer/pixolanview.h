@@ -270,6 +270,7 @@ public:
     double GetIdealZoom(double cropping = 0);
     TDPoint GetIdealZoomXY(bool ignoreScrollBars);
     double GetIdealZoom(bool canStretch, bool canShrink, TPXFitMode fitMode);
+    // A picture that is shown already is fitted by the next `Update`.
     bool AutoFit() const { return fAutoShrink && fAutoStretch; }
     void SetAutoFit(bool fit);
     bool AutoShrink() const { return fAutoShrink; }
@@ -495,7 +496,7 @@ public:
         int Width = -1; // below 1: by the bitmap or the kind
         int Height = -1;
         TPXBitmap* SrcBitmap = nullptr;
-        bool DoCopyBitmap = true; // else the layer takes the bitmap over
+        bool DoCopyBitmap = true; // else the layer gets its pixels, and the bitmap is empty afterwards
         bool DoSaveUndo = false;
         bool AssignDefaults = true;
         bool SelLayer = true;
@@ -511,6 +512,7 @@ public:
                      int posY = -1);
     int LayersInsert(int position, const QString& fileName, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
+    // Without `doCopy` the layer gets the bitmap's pixels, and the bitmap is empty afterwards.
     int LayersInsert(int position, TPXBitmap& bitmap, int posX = -1, int posY = -1, int width = -1,
                      int height = -1, bool doCopy = true);
     int LayersInsert(int position, TPXLayer& layer, int posX = -1, int posY = -1, int width = -1,
@@ -724,6 +726,7 @@ public:
     TPXRectangle SelectedRect();
     void SetSelectedRect(const TPXRectangle& clientRect);
     TPXSelectionBase SelectionBase = pxsbClientArea;
+    // Column `x2` and row `y2` aren't selected, unlike in `TPixolanProc::Crop`.
     virtual void Select(int x1, int y1, int x2, int y2, TPXSelOp op = pxspReplace);
     void Select(const TRect& rect, TPXSelOp op = pxspReplace);
     void SelectEllipse(int centerX, int centerY, int width, int height, TPXSelOp op = pxspReplace);

@@ -59,15 +59,19 @@ TEST_F(VideoPlayer, SeeksAndStepsToExactFrames) {
     EXPECT_EQ(Grabbed(), 0);
     const int64_t frameTime = player.GetAverageTimePerFrame();
     EXPECT_EQ(frameTime, 417083);
-    player.SetTimeFormat(tfFrame);
     EXPECT_EQ(player.Duration(), 50 * frameTime);
-    for (int frame : {37, 11, 12, 49, 0, 20}) {
-        player.SetPosition(frame * frameTime);
+    player.SetPosition(37 * frameTime);
+    EXPECT_EQ(Grabbed(), 37);
+    player.SetTimeFormat(tfFrame);
+    EXPECT_EQ(player.Duration(), 50);
+    for (int frame : {11, 12, 49, 0, 20}) {
+        player.SetPosition(frame);
+        EXPECT_EQ(player.Position(), frame);
         EXPECT_EQ(Grabbed(), frame);
     }
     EXPECT_TRUE(player.Step(3));
     EXPECT_EQ(Grabbed(), 23);
-    EXPECT_EQ(player.Position() / frameTime, 23);
+    EXPECT_EQ(player.Position(), 23);
 
     const std::vector<uint8_t> frame(64 * 32 * 4, 255);
     EXPECT_FALSE(player.BufferToTPXBitmap(std::span(frame).first(frame.size() - 1), picture));

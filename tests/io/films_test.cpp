@@ -137,6 +137,31 @@ TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
     EXPECT_TRUE(io.PXBitmap()->IsSize(320, 240));
 }
 
+TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
+    const QString photo = folder.filePath("photo.jpg");
+    Draw(0);
+    io.Params().EXIF_Artist = "Ann";
+    io.SaveToFile(photo, 0);
+    ASSERT_TRUE(io.LoadFromFile(photo, true));
+    picture.SetModified(true);
+    EXPECT_EQ(io.OpenAVIFile(photo), 0);
+    EXPECT_TRUE(io.FailureText().contains("photo.jpg"));
+    EXPECT_EQ(io.OpenMediaFile(folder.filePath("missing.mp4")), 0);
+    EXPECT_TRUE(io.FailureText().contains("missing.mp4"));
+    ASSERT_GT(io.OpenAVIFile(Film("mpeg4.avi")), 0);
+    ASSERT_GT(io.OpenMediaFile(Film("h264.mp4")), 0);
+    EXPECT_TRUE(picture.Modified());
+    EXPECT_EQ(io.Params().Filename, photo);
+
+    EXPECT_FALSE(io.LoadFromMediaFile(999));
+    EXPECT_TRUE(io.Aborting());
+    ASSERT_TRUE(io.LoadFromMediaFile(1));
+    EXPECT_FALSE(picture.Modified());
+    EXPECT_EQ(io.Params().Filename, Film("h264.mp4"));
+    EXPECT_EQ(io.Params().ImageCount(), 50);
+    EXPECT_EQ(io.Params().EXIF_Artist, "");
+}
+
 TEST_F(Films, WhatHasNoPicturesOfItsOwnIsRefused) {
     Write("private.avi", ReadFile(Film("mpeg4.avi")));
     const QString names[] = {

@@ -1,5 +1,6 @@
 // A program without windows, such as a converter on a server: its application object is a QCoreApplication.
 #include <QCoreApplication>
+#include <QFile>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -8,6 +9,7 @@
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
+#include "platform/controls/timer.h"
 #include "platform/errors.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
@@ -55,6 +57,34 @@ TEST(ProgramWithoutWindows, HasNobodyToAskForACompressor) {
     pictures.LoadFromFiles(TestData("png/gray1.png"));
     pictures.SaveToFile(film);
     EXPECT_EQ(TPixolanIO().OpenAVIFile(film), 1);
+}
+
+TEST(ProgramWithoutWindows, GoesOnAfterAnExceptionInAHandler) {
+    int calls = 0;
+    TTimer timer;
+    timer.SetInterval(1);
+    timer.OnTimer = [&] {
+        ++calls;
+        throw EPXException("The file has gone");
+    };
+    timer.SetEnabled(true);
+    while (calls < 3)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+// The component belongs to a window that nobody deletes.
+TEST(ProgramWithoutWindowsDeathTest, EndsWhenItsLastSaveHasReachedItsFile) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("last.png");
+    const auto saveAndEnd = [&] {
+        auto* io = new TPixolanIO(*new TPXBitmap(4000, 4000, px24RGB, clRed));
+        io->AsyncMode = true;
+        io->SaveToFile(name, 0);
+        LibraryStaticFinalize();
+        _exit(QFile::exists(name) ? 0 : 1);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(saveAndEnd(), testing::ExitedWithCode(0), "");
 }
 
 int main(int argc, char** argv) {

@@ -27,7 +27,7 @@ protected:
     }
     TPXLayer& AddTile(const TRect& place, TColor color) {
         TPXBitmap tile(place.Width(), place.Height(), color);
-        return view.GetLayer(view.LayersAdd(tile, place.Left, place.Top));
+        return view.GetLayer(view.LayersAdd(tile, place.Left, place.Top, -1, -1, /*doCopy=*/false));
     }
     QImage Flattened() {
         TPXBitmap merged;

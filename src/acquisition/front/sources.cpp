@@ -7,6 +7,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/tasks/progress.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/scanners/scan_dialog.h"
 #include "platform/scanners/twain_types.h"
 #include "viewer/pxview.h"
@@ -186,6 +187,7 @@ bool TPXAcquireParams::SelectSource(TPXAcquireApis apis, int deviceGlyphHue) {
 bool TPXAcquireParams::ChooseFromAll(TPXAcquireApis apis, int deviceGlyphHue) {
     QStringList sources;
     FillListWithSources(sources, apis, false);
+    CheckWidgets("The choice of a device");
     TPXAcquireForm form;
     form.SetSources(sources);
     form.SetSelectedSource(AcquireSourceToStr(SelectedSource()));

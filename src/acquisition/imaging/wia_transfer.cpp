@@ -27,6 +27,7 @@ bool TPXWia::ShowAcquireDialog(bool) {
     if (!CheckConnected())
         return false;
     const std::shared_ptr<TImagingItem> device = fRoot->This;
+    CheckWidgets("The dialog of a device");
     const TImagingItems chosen = device->ShowDialog(OwnerWindow(fOwner));
     if (chosen.empty() || !fRoot) {
         UpdateItems();

@@ -11,6 +11,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxsettings.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/desktop/windows.h"
 
 namespace pixolan {
@@ -265,7 +266,9 @@ bool PXTW_EnableSource(TGrec& run) {
         TwainLogWrite(__func__, "CAP_UICONTROLLABLE=False");
         ui.ShowUI = true;
     }
-    if (!ui.ShowUI && !run.uiOnly && IsGuiThread())
+    if (ui.ShowUI || run.uiOnly)
+        CheckWidgets("The dialog of a scanner");
+    else if (IsGuiThread())
         DisableOtherWindows(run);
     TwainLogWrite(__func__, QString::asprintf("ShowUI=%d hParent=%p ModalUI=%d", -int(ui.ShowUI),
                                               static_cast<const void*>(ui.Parent), -int(ui.ModalUI)));

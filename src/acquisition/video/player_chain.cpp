@@ -136,6 +136,7 @@ void TPXDirectShow::SetVideoCodecQuality(double quality) {
 void TPXDirectShow::Connect() {
     Disconnect();
     fAcceptNextFrame = true;
+    fTimeFormat = tfTime;
     fConnected = VideoEngineOpt() != nullptr;
     if (fConnected && !DVDInputPath.isEmpty())
         ConnectDisc();

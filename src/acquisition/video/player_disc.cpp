@@ -90,7 +90,7 @@ QByteArray TPXDirectShow::DVDGetProperty(const QByteArray& prop, const QByteArra
         return QByteArray::number(title < tables.Titles.size() ? tables.Titles[title].Chapters : 0);
     }
     if (name == "TIME")
-        return TimeCode(Position(), location.FrameTime);
+        return TimeCode(ConvertTimeFormat(Position(), fTimeFormat, tfTime), location.FrameTime);
     return name == "TOTALTITLETIME" ? TimeCode(location.TotalTime, location.FrameTime) : "Invalid Property";
 }
 

@@ -53,7 +53,7 @@ bool TPXDirectShow::BufferToTPXBitmap(std::span<const uint8_t> buffer, TPXBitmap
 // Time
 
 int64_t TPXDirectShow::ConvertTimeFormat(int64_t source, TPXTimeFormat sourceFormat,
-                                         TPXTimeFormat targetFormat) {
+                                         TPXTimeFormat targetFormat) const {
     if (!fPlayer)
         return 0;
     auto unit = [this](TPXTimeFormat format) -> int64_t {
@@ -65,18 +65,25 @@ int64_t TPXDirectShow::ConvertTimeFormat(int64_t source, TPXTimeFormat sourceFor
                : time / unit(targetFormat);
 }
 
-int64_t TPXDirectShow::Duration() {
-    return fDisc ? fDisc->Location().TotalTime : fFilmDuration.value_or(0);
+void TPXDirectShow::SetTimeFormat(TPXTimeFormat format) {
+    if (format == tfTime || (format == tfFrame && GetAverageTimePerFrame() > 0))
+        fTimeFormat = format;
+}
+
+int64_t TPXDirectShow::Duration() const {
+    return ConvertTimeFormat(fDisc ? fDisc->Location().TotalTime : fFilmDuration.value_or(0), tfTime,
+                             fTimeFormat);
 }
 
 int64_t TPXDirectShow::Position() const {
     const int64_t position = fPlayer ? fPlayer->Position() : 0;
-    return fFilmDuration > 0 ? std::min(position, *fFilmDuration) : position;
+    return ConvertTimeFormat(fFilmDuration > 0 ? std::min(position, *fFilmDuration) : position, tfTime,
+                             fTimeFormat);
 }
 
 void TPXDirectShow::SetPosition(int64_t position) {
     if (fPlayer)
-        fPlayer->Seek(position);
+        fPlayer->Seek(ConvertTimeFormat(position, fTimeFormat, tfTime));
 }
 
 double TPXDirectShow::Rate() const {
@@ -98,7 +105,7 @@ bool TPXDirectShow::Step(int frames) {
     return true;
 }
 
-int64_t TPXDirectShow::GetAverageTimePerFrame() {
+int64_t TPXDirectShow::GetAverageTimePerFrame() const {
     return fDisc ? fDisc->Location().FrameTime : fPictureFormat ? fPictureFormat->FrameRate.Period() : 0;
 }
 

@@ -29,8 +29,8 @@ struct TPXTurns {
     TDPoint Growth{1, 1};    // pixels in place of each that was loaded, across and down as the picture lies
     TDPoint DpiGrowth{1, 1}; // as much of it as the resolution has followed, since something was measured
     int Picture = 0;         // 0: the loaded one; a new number for each that is pasted in its place
-    QTransform Place;        // to where the points that were loaded lie now; each change adds its own way
-    TPXPath Canvases;        // that were cropped or got a border: what lay beyond one has gone
+    QTransform Place = {};   // to where the points that were loaded lie now; each change adds its own way
+    TPXPath Canvases = {};   // that were cropped or got a border: what lay beyond one has gone
 
     bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }
     void Turn(int quarters) {

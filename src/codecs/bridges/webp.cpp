@@ -143,12 +143,15 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         if (picture.HasAlphaChannel(true))
             picture.SynchronizeRGBA(false, true);
     }
+    bool isWanted = true;
     // A share, or percent.
     const double quality = params.ImageQuality() > 1 ? params.ImageQuality() : params.ImageQuality() * 100;
     const QByteArray file = Engine<IWebPEngine>().Encode(
         RowsOf(picture),
         params.Lossless ? std::nullopt : std::optional(float(std::clamp(quality, 0.0, 100.0))),
-        [&](int percent) { return NotifyProgress(progress, percent); });
+        [&](int percent) { return isWanted = NotifyProgress(progress, percent); });
+    if (!isWanted)
+        return;
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
     const TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");

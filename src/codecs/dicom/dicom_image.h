@@ -52,11 +52,11 @@ struct TDicomImage {
     // From the top level and from what all frames share. Values that the tags lack stay as they are.
     void TakeFrom(const TPXDicomTags& tags);
 
-    bool HasPalette() const { return SamplesPerPixel == 1 && PhotometricInterpretation == "PALETTE COLOR"; }
-    bool IsWhiteZero() const { return PhotometricInterpretation == "MONOCHROME1"; }
+    bool HasPalette() const { return SamplesPerPixel == 1 && PhotometricInterpretation == u"PALETTE COLOR"; }
+    bool IsWhiteZero() const { return PhotometricInterpretation == u"MONOCHROME1"; }
     // In dots per inch, or 0.
     TDPoint Resolution() const;
-    bool IsYCbCr() const { return PhotometricInterpretation.startsWith("YBR_FULL"); }
+    bool IsYCbCr() const { return PhotometricInterpretation.startsWith(u"YBR_FULL"); }
 };
 
 // The first of the numbers that backslashes separate.

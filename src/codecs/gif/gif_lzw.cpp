@@ -12,7 +12,7 @@ static constexpr int MostCodes = 1 << LongestCode;
 static constexpr int64_t PixelsAtOnce = 1 << 24; // which take a tenth of a second
 
 // The rows in the order of the file. Interlaced pictures begin with every eighth row and then fill the gaps.
-static std::vector<int> RowOrder(const TGifPixels& size) {
+static std::vector<int> RowOrder(const TGifSize& size) {
     struct TPass {
         int First;
         int Step;
@@ -121,7 +121,7 @@ private:
 // Passes on what has become a whole row.
 class TRows {
 public:
-    TRows(const TGifPixels& size, const std::function<bool(int row, const uint8_t* pixels)>& take)
+    TRows(const TGifSize& size, const std::function<bool(int row, const uint8_t* pixels)>& take)
         : fWidth(size.Width), fOrder(RowOrder(size)), fTake(take), fPixels(size_t(size.Width) + MostCodes) {}
 
     bool AreComplete() const { return fDone == fOrder.size(); }
@@ -193,7 +193,7 @@ static bool DecodePixels(TCodeReader& reader, int rootBits, TRows& rows) {
     return true;
 }
 
-bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t missing,
+bool DecodeGIFLZW(TStream& stream, const TGifSize& size, uint8_t missing,
                   const std::function<bool(int row, const uint8_t* pixels)>& take) {
     TRows rows(size, take);
     uint8_t rootBits = 0;
@@ -326,7 +326,7 @@ private:
 
 }
 
-bool EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels,
+bool EncodeGIFLZW(TStream& stream, const TGifSize& size, int bits, const uint8_t* pixels,
                   const std::function<bool(int percent)>& goesOn) {
     const int rootBits = std::max(bits, 2);
     stream.WriteValue(uint8_t(rootBits));

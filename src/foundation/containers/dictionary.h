@@ -83,8 +83,9 @@ public:
     const TPXDictionaryList& GetList(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
 
     QString Dump(TPXDictionaryParserLang language) const;
-    // Adds what a JSON or XML text holds; repeated keys and elements become lists. False when the text breaks
-    // a rule; what stood before the fault is then in the dictionary.
+    // Adds what a JSON or XML text holds; repeated keys and elements become lists. Escapes such as \n and
+    // \u00e9 stay as they are written, since stored texts need that. False when the text breaks a rule; what
+    // stood before the fault is then in the dictionary.
     bool Parse(const QString& text);
 
     // Calls `visit(key, value)` for each entry.

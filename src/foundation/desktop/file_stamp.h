@@ -8,9 +8,9 @@
 namespace pixolan {
 
 struct TFileStamp {
-    QString Name;
+    QString Name = {};
     int64_t Size = 0;
-    QDateTime Modified;
+    QDateTime Modified = {};
     // Written by this program just now: a server may still correct the time by a second or two.
     bool IsNew = false;
 

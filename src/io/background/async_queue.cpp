@@ -16,6 +16,7 @@ struct TPXIOQueue::TQuestion {
 };
 
 TPXIOQueue::~TPXIOQueue() {
+    fEnd.reset();
     {
         std::lock_guard lock(fMutex);
         fEnding = true;
@@ -29,8 +30,10 @@ void TPXIOQueue::Add(std::function<void()> work) {
     {
         std::lock_guard lock(fMutex);
         fLine.push_back(std::move(work));
-        if (!fThread.joinable())
+        if (!fThread.joinable()) {
             fThread = std::thread([this] { Execute(); });
+            fEnd.emplace([this] { Finish(); });
+        }
     }
     fChanged.notify_all();
 }
@@ -88,6 +91,16 @@ bool TPXIOQueue::Wait(bool abortAll) {
     if (!canAsk)
         --fOthersWaiting;
     return true;
+}
+
+void TPXIOQueue::Finish() {
+    {
+        const std::lock_guard lock(fMutex);
+        if (!IsEmpty())
+            fRefuseLoads();
+    }
+    LeaveQuestion();
+    Wait(false);
 }
 
 int TPXIOQueue::Count() const {

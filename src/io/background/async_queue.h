@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "foundation/tasks/questions.h"
+#include "foundation/tasks/threads_end.h"
 
 namespace pixolan {
 
@@ -21,9 +22,11 @@ namespace pixolan {
 // as soon as it comes to it. Meanwhile the work waits for the handler, so that none there waits for the work.
 class TPXIOQueue : public std::enable_shared_from_this<TPXIOQueue> {
 public:
-    // `stop` asks the work that is running to stop. `put` puts a question of it.
-    TPXIOQueue(std::function<void()> stop, std::function<std::optional<QString>(const TPXQuestion&)> put)
-        : fStop(std::move(stop)), fPut(std::move(put)) {}
+    // `stop` asks the work that is running to stop. `put` puts a question of it. `refuseLoads` is called when
+    // the library stops before the line is empty: what is loaded then has nowhere to go.
+    TPXIOQueue(std::function<void()> stop, std::function<std::optional<QString>(const TPXQuestion&)> put,
+               std::function<void()> refuseLoads)
+        : fStop(std::move(stop)), fPut(std::move(put)), fRefuseLoads(std::move(refuseLoads)) {}
     // The line must be empty.
     ~TPXIOQueue();
 
@@ -58,6 +61,7 @@ private:
     struct TQuestion;
 
     void Execute();
+    void Finish();
     bool IsEmpty() const { return !fRunning && fLine.empty(); }
     // Holds the running work until there is an answer.
     std::optional<QString> Ask(const TPXQuestion& put);
@@ -66,6 +70,7 @@ private:
 
     const std::function<void()> fStop;
     const std::function<std::optional<QString>(const TPXQuestion&)> fPut;
+    const std::function<void()> fRefuseLoads;
     mutable std::mutex fMutex;
     std::condition_variable fChanged;
     std::deque<std::function<void()>> fLine;
@@ -79,6 +84,7 @@ private:
     bool fSuspended = false;
     bool fEnding = false;
     std::thread fThread;
+    std::optional<TPXThreadsEnd> fEnd;
     std::atomic<std::thread::id> fWorker;
 };
 

@@ -125,7 +125,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
         return true;
     }
     if (!fPixolanView || !fPXBitmap)
-        return PutInLine(work);
+        return PutInLine([work, inLine = fOperation->SaveInLine] { work(); });
     fPixolanView->FileMayHaveChanged(); // whether it has failed, the view would hear too late
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();

@@ -19,7 +19,7 @@ TPixolanIO::TPixolanIO()
               fOperation->Stop();
               fAcquisition.SetAborting(true);
           },
-          [this](const TPXQuestion& question) { return AskForWork(question); })) {
+          [this](const TPXQuestion& question) { return AskForWork(question); }, [this] { RefuseLoads(); })) {
     OwnNewBitmap();
     fParams = std::make_shared<TIOParams>(this);
 }
@@ -82,12 +82,16 @@ void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
         view->SubscribeBitmapChange([this](bool destroying) { ViewBitmapChanged(destroying); });
 }
 
+// Saves must reach their files; what is loaded has nowhere to go, unless a save needs it.
+void TPixolanIO::RefuseLoads() {
+    fOperation->RefusesLoads = fOperation->SaveInLine.use_count() == 1;
+    if (fOperation->RefusesLoads && fProgressTask == pxtLoading && !fOperation->RunsOnThisThread())
+        fOperation->Stop();
+}
+
 void TPixolanIO::ViewBitmapChanged(bool destroying) {
     if (destroying) {
-        // Saves must reach their files; what is loaded has nowhere to go.
-        fOperation->RefusesLoads = fOperation->SaveInLine.use_count() == 1;
-        if (fOperation->RefusesLoads && fProgressTask == pxtLoading && !fOperation->RunsOnThisThread())
-            fOperation->Stop();
+        RefuseLoads();
         fQueue->LeaveQuestion();
         const std::weak_ptr<const void> life = Life();
         fQueue->Wait(false);

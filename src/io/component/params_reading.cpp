@@ -3,6 +3,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
+#include "io/component/operation.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -45,12 +46,13 @@ bool TPixolanIO::ReadParams(TStream& stream, TIOFileType format, const QString& 
 
 bool TPixolanIO::ParamsFromFile(const QString& fileName, TIOFileType format) {
     return RunOperation([&] {
+        fOperation->Run.FileName = fileName;
         try {
             TFileStream file(fileName, fmOpenRead);
             ReadParams(file, format ? format : DetectFileFormat(fileName, dmContentThenExtension), fileName);
-        } catch (const EFileError&) {
+        } catch (const EFileError& error) {
             Params().FileType = 0;
-            RefuseWork();
+            RefuseWork(error.Text());
         }
     });
 }

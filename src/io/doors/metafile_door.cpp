@@ -175,30 +175,33 @@ TSize LimitMetafileRasterSize(TSize source, TSize request, bool maintainAR) {
 bool TPixolanIO::ImportMetafile(TPXMetafile& metafile, int width, int height, bool withAlpha,
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
-    return !import.AsksForNothing() && LoadPicture({}, TypeOf(metafile), [&](TPXBitmap& picture) {
-        Import(*this, metafile, import, picture);
-    });
+    if (import.AsksForNothing())
+        return RefuseWork();
+    return LoadPicture({}, TypeOf(metafile),
+                       [&](TPXBitmap& picture) { Import(*this, metafile, import, picture); });
 }
 
 // Drawn with hard edges, and a second time to find out what it leaves unpainted.
 bool TPixolanIO::ImportMetafile(TMetafile& metafile, int width, int height, bool withAlpha,
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
-    return width != 0 && height != 0 && LoadPicture({}, TypeOf(metafile.Picture()), [&](TPXBitmap& picture) {
-               if (!HasArea(SizeOf(metafile.Picture())) || !HasArea({metafile.Width(), metafile.Height()}))
-                   return;
-               const TSize size =
-                   LimitMetafileRasterSize({metafile.Width(), metafile.Height()}, import.Size, maintainAR);
-               metafile.SetWidth(size.Width);
-               metafile.SetHeight(size.Height);
-               Describe(Params(), size);
-               Rasterize(*this, metafile.Picture(), picture, size, import.BackgroundIn(*this), false);
-               if (!withAlpha)
-                   return;
-               TPXBitmap keyed;
-               Rasterize(*this, metafile.Picture(), keyed, size, kDarkKey, false);
-               KeyOut(picture, keyed, kDarkKey, import.BackgroundIn(*this));
-           });
+    if (width == 0 || height == 0)
+        return RefuseWork();
+    return LoadPicture({}, TypeOf(metafile.Picture()), [&](TPXBitmap& picture) {
+        if (!HasArea(SizeOf(metafile.Picture())) || !HasArea({metafile.Width(), metafile.Height()}))
+            return;
+        const TSize size =
+            LimitMetafileRasterSize({metafile.Width(), metafile.Height()}, import.Size, maintainAR);
+        metafile.SetWidth(size.Width);
+        metafile.SetHeight(size.Height);
+        Describe(Params(), size);
+        Rasterize(*this, metafile.Picture(), picture, size, import.BackgroundIn(*this), false);
+        if (!withAlpha)
+            return;
+        TPXBitmap keyed;
+        Rasterize(*this, metafile.Picture(), keyed, size, kDarkKey, false);
+        KeyOut(picture, keyed, kDarkKey, import.BackgroundIn(*this));
+    });
 }
 
 bool TPixolanIO::ImportMetafile(TStream& stream, int width, int height, bool withAlpha, TColor backgroundFill,
@@ -211,7 +214,7 @@ bool TPixolanIO::ImportMetafile(const QString& fileName, int width, int height, 
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
     if (import.AsksForNothing())
-        return false;
+        return RefuseWork();
     if (Queued([=, this] { ImportMetafile(fileName, width, height, withAlpha, backgroundFill, maintainAR); }))
         return true;
     return RunOperation([&] {

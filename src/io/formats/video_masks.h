@@ -11,12 +11,14 @@ inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV";
 inline constexpr char WMVMasks[] = "*.WMV";
 
 inline QString VideoMasks() {
-    return QStringList{AVIMasks, MPEGMasks, WMVMasks}.join(u';');
+    return QStringList{QLatin1String(AVIMasks), QLatin1String(MPEGMasks), QLatin1String(WMVMasks)}.join(u';');
 }
 
 // ioMPEG, ioWMV or 0. The extension has its dot.
 inline TIOFileType MediaTypeOfExtension(const QString& extension) {
-    return ExtMatchesMask(extension, MPEGMasks) ? ioMPEG : ExtMatchesMask(extension, WMVMasks) ? ioWMV : 0;
+    return ExtMatchesMask(extension, QLatin1String(MPEGMasks))  ? ioMPEG
+           : ExtMatchesMask(extension, QLatin1String(WMVMasks)) ? ioWMV
+                                                                : 0;
 }
 
 inline TIOFileType MediaTypeOfFileName(const QString& fileName) {

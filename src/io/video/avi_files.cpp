@@ -24,15 +24,12 @@ static void DescribeAVI(TIOParams& params, const TFilmFrames& frames) {
 int TPixolanIO::OpenAVIFile(const QString& fileName) {
     CloseAVIFile();
     TPXVideoState& state = VideoState();
-    TIOParams& params = Params();
-    params.SetImageCount(0);
-    params.Filename = state.AVIName = fileName;
-    params.FileType = 0;
-    state.AVIFrames = OpenAVIFrames(fileName);
-    SetAborting(!state.AVIFrames);
-    if (state.AVIFrames)
-        DescribeAVI(params, *state.AVIFrames);
-    return params.ImageCount();
+    state.AVIName = fileName;
+    state.AVIFrames = OpenFrames(fileName, [&] { return OpenAVIFrames(fileName); });
+    if (!state.AVIFrames)
+        return 0;
+    Params().AVI_FrameDelayTime = FrameDelay(*state.AVIFrames);
+    return state.AVIFrames->Count();
 }
 
 bool TPixolanIO::IsOpenAVI() {
@@ -47,9 +44,9 @@ bool TPixolanIO::LoadFromAVI(int frameIndex) {
     RunOperation([&] {
         FinishWith(pxftAfterLoad);
         if (!IsOpenAVI() || frameIndex < 0 || frameIndex >= fVideoState->AVIFrames->Count())
-            return;
+            return SetAborting(true);
         TFilmFrames& frames = *fVideoState->AVIFrames;
-        loaded = LoadPicture(fVideoState->AVIName, Params().FileType, [&](TPXBitmap& picture) {
+        loaded = LoadPicture(fVideoState->AVIName, 0, [&](TPXBitmap& picture) {
             DescribeAVI(Params(), frames);
             ReadFilmFrame(frames, frameIndex, picture, Params());
         });

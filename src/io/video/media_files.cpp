@@ -1,9 +1,13 @@
 // Single frames of any film.
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
+#include "io/component/operation.h"
+#include "io/picture/picture_facts.h"
 #include "io/picture/square_pixels.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
 #include "io/video/video_state.h"
+#include "platform/files/streams.h"
 
 namespace pixolan {
 
@@ -29,23 +33,30 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
     });
 }
 
+// The picture and what is known of it stay until a frame takes its place.
+std::unique_ptr<TFilmFrames>
+TPixolanIO::OpenFrames(const QString& fileName, const std::function<std::unique_ptr<TFilmFrames>()>& open) {
+    std::unique_ptr<TFilmFrames> frames;
+    RunOperation([&] {
+        fOperation->Run.FileName = fileName;
+        try {
+            TFileStream(fileName, fmOpenRead);
+            frames = open();
+        } catch (const EFileError& error) {
+            ReportFailureReason(error.Text());
+        }
+        SetAborting(!frames);
+    });
+    return frames;
+}
+
 int TPixolanIO::OpenMediaFile(const QString& fileName) {
-    TIOParams& params = Params();
-    TPXVideoState& state = VideoState();
     CloseMediaFile();
+    TPXVideoState& state = VideoState();
     state.IsMediaFileOpen = true;
-    state.MediaFrames = TFilmFrames::Open(fileName);
-    SetAborting(!state.MediaFrames);
-    if (!state.MediaFrames)
-        return 0;
-    params.SetImageCount(state.MediaFrames->Count());
-    params.FileType = 0;
-    if (TPXBitmap* frame = PXBitmap()) // as each frame will be seen
-        frame->ResetSettings();
-    ClearModified(false);
-    params.Filename = fileName;
-    SetFrameSize(params, state.MediaFrames->Format().Size);
-    return state.MediaFrames->Count();
+    state.MediaName = fileName;
+    state.MediaFrames = OpenFrames(fileName, [&] { return TFilmFrames::Open(fileName); });
+    return state.MediaFrames ? state.MediaFrames->Count() : 0;
 }
 
 bool TPixolanIO::IsOpenMediaFile() {
@@ -65,9 +76,18 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     CheckBitmapAvailable(false);
     TFilmFrames* frames = fVideoState ? fVideoState->MediaFrames.get() : nullptr;
     const TVideoPicture picture = frames ? frames->Picture(frameIndex) : nullptr;
-    if (!picture || !PrepareBitmap(false, {}, false) || !CopyPictureToBitmap(*picture, *PXBitmap()))
+    if (!picture || !PrepareBitmap(false, {}, false) || !CopyPictureToBitmap(*picture, *PXBitmap())) {
+        SetAborting(true);
         return false;
+    }
     PXBitmap()->RemoveAlphaChannel();
+    if (Params().Filename != fVideoState->MediaName) {
+        PXBitmap()->ResetSettings();
+        ForgetFile(*this);
+        Params().Filename = fVideoState->MediaName;
+        Params().SetImageCount(frames->Count());
+        SetFrameSize(Params(), frames->Format().Size);
+    }
     Params().SetImageIndex(frameIndex);
     Params().MEDIAFILE_FrameDelayTime = FrameDelay(*frames);
     // Beside other layers it gets more pixels: they are all of one shape.

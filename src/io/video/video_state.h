@@ -18,6 +18,7 @@ struct TPXVideoState {
     std::unique_ptr<TAVIWriter> AVIWriter;
 
     bool IsMediaFileOpen = false;
+    QString MediaName;
     std::unique_ptr<TFilmFrames> MediaFrames; // none in a file without pictures
 
     std::unique_ptr<IPXVideoPlayer> Player;

@@ -9,6 +9,10 @@
 namespace pixolan {
 
 TThumbnailLoader::~TThumbnailLoader() {
+    Stop();
+}
+
+void TThumbnailLoader::Stop() {
     {
         const std::lock_guard lock(fLock);
         fStop = true;
@@ -16,6 +20,7 @@ TThumbnailLoader::~TThumbnailLoader() {
     fWake.notify_all();
     for (std::thread& worker : fWorkers)
         worker.join();
+    fWorkers.clear();
 }
 
 void TThumbnailLoader::Want(const std::vector<TEntryRequest>& requests) {

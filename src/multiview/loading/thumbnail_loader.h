@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "foundation/tasks/threads_end.h"
 #include "multiview/loading/entry_reader.h"
 #include "platform/controls/messages.h"
 
@@ -34,6 +35,7 @@ private:
         bool IsAnimationFrame;
     };
 
+    void Stop();
     void Work();
     std::vector<TJob>::iterator NextJob();
 
@@ -48,6 +50,7 @@ private:
     TEntryReader fAnimationReader{&fStop};
     bool fIsAnimationBusy = false;
     std::vector<std::thread> fWorkers;
+    TPXThreadsEnd fEnd{[this] { Stop(); }};
 };
 
 }

@@ -44,6 +44,10 @@ void ShowText(const QString& text) {
         Display().Viewer(text);
         return end();
     }
+    if (!qobject_cast<QApplication*>(QCoreApplication::instance())) {
+        qWarning().noquote() << text;
+        return end();
+    }
     // Nobody waits for the answer: this may be inside an operation that lets events run.
     auto* box = new TMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
                                 QMessageBox::Ok, QApplication::activeWindow());

@@ -17,8 +17,9 @@ public:
     bool notify(QObject* receiver, QEvent* event) override;
 };
 
-// Called inside a catch block: shows the exception's text soon afterwards. The program goes on meanwhile. The
-// same text is not shown again while it is still on the screen.
+// Called inside a catch block: shows the exception's text soon afterwards, or writes it into the log where
+// the program has no windows. The program goes on meanwhile. The same text is not shown again while it is
+// still on the screen.
 void ReportCaughtException();
 
 // For the slots and events of Qt, through which nothing may be raised where the application is not ours.

@@ -1,6 +1,6 @@
 #include "platform/desktop/gui_application.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 
 namespace pixolan {
 
@@ -17,6 +17,11 @@ void CheckFonts() {
 QClipboard* SystemClipboard() {
     Check("The clipboard");
     return QGuiApplication::clipboard();
+}
+
+void CheckWidgets(const char* need) {
+    if (!qobject_cast<QApplication*>(QCoreApplication::instance()))
+        throw ENoGuiApplication(QLatin1String(need) + " needs a QApplication object");
 }
 
 }

@@ -1,5 +1,5 @@
-// What Qt gives only to programs whose application object is a QGuiApplication, or one of its kinds. With a
-// QCoreApplication it would end them.
+// What Qt gives only to programs whose application object is a QGuiApplication or a QApplication. Any other
+// application object would end the program here.
 #pragma once
 
 #include "platform/errors.h"
@@ -18,5 +18,8 @@ public:
 void CheckFonts();
 
 QClipboard* SystemClipboard();
+
+// Before a dialog opens that the program has asked for. `need` names it in the exception's text.
+void CheckWidgets(const char* need);
 
 }

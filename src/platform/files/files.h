@@ -55,8 +55,8 @@ private:
 class TTemporaryFile : public TFileStream {
 public:
     // `folder` empty: the system's folder for temporary files.
-    explicit TTemporaryFile(const QString& folder = {}, const QString& prefix = "pixolan",
-                            const QString& extension = ".tmp");
+    explicit TTemporaryFile(const QString& folder = {}, const QString& prefix = QStringLiteral("pixolan"),
+                            const QString& extension = QStringLiteral(".tmp"));
     ~TTemporaryFile() override;
 
     // Removes the name at once. The bytes live until the object goes, and vanish also when the program is

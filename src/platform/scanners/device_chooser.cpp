@@ -9,6 +9,7 @@
 
 #include "platform/scanners/scan_dialog.h"
 
+#include "platform/desktop/gui_application.h"
 #include "platform/desktop/message_box.h"
 #include "platform/desktop/windows.h"
 
@@ -58,6 +59,7 @@ void ShowDeviceFault(const QString& title, const QString& text, const QWidget* o
 }
 
 int ChooseDevice(const QStringList& names, int preselected, const QWidget* owner) {
+    CheckWidgets("The choice of a device");
     TListDialog dialog("Select Source", names, owner);
     dialog.List->setMinimumWidth(std::min(dialog.List->sizeHintForColumn(0) + 2 * dialog.List->frameWidth(),
                                           dialog.screen()->availableSize().width() / 2));

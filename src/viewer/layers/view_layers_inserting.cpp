@@ -35,6 +35,13 @@ void SetColors(TPXLayer& layer, TColor lineColor, int lineWidth, TColor fillColo
         layer.SetFillColor(fillColor);
 }
 
+std::unique_ptr<TPXBitmap> TakeOut(TPXBitmap& source) {
+    auto bitmap = std::make_unique<TPXBitmap>();
+    source.SwitchTo(*bitmap);
+    bitmap->SwapSettings(source);
+    return bitmap;
+}
+
 }
 
 // The one way in
@@ -48,8 +55,8 @@ std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) 
     } else if (wanted.Kind != pxlkImage) {
         layer = CreateLayer(wanted.Kind, this);
     } else if (wanted.SrcBitmap) {
-        auto bitmap = wanted.DoCopyBitmap ? std::make_unique<TPXBitmap>(*wanted.SrcBitmap)
-                                          : std::unique_ptr<TPXBitmap>(wanted.SrcBitmap);
+        auto bitmap =
+            wanted.DoCopyBitmap ? std::make_unique<TPXBitmap>(*wanted.SrcBitmap) : TakeOut(*wanted.SrcBitmap);
         if (bitmap->Width() < 1 || bitmap->Height() < 1)
             return nullptr;
         BringToDocumentColors(*bitmap);
@@ -205,26 +212,26 @@ int TPixolanView::LayersInsert(int position, TPXBitmap& bitmap, int posX, int po
 
 int TPixolanView::LayersInsert(int position, int width, int height, TPXPixelFormat format, int posX,
                                int posY) {
-    auto bitmap = std::make_unique<TPXBitmap>(std::max(width, 1), std::max(height, 1), px24RGB, clWhite);
-    bitmap->SetPixelFormat(format);
+    TPXBitmap bitmap(std::max(width, 1), std::max(height, 1), px24RGB, clWhite);
+    bitmap.SetPixelFormat(format);
     return InsertLayerAndTell(
         position, loAutoUndoChangesByCode,
-        {.PosX = posX, .PosY = posY, .SrcBitmap = bitmap.release(), .DoCopyBitmap = false, .PixelHeight = 0});
+        {.PosX = posX, .PosY = posY, .SrcBitmap = &bitmap, .DoCopyBitmap = false, .PixelHeight = 0});
 }
 
 int TPixolanView::LayersInsert(int position, const QString& fileName, int posX, int posY, int width,
                                int height) {
-    auto bitmap = std::make_unique<TPXBitmap>();
+    TPXBitmap bitmap;
     TIOParams params;
-    if (!bitmap->Read(fileName, &params))
+    if (!bitmap.Read(fileName, &params))
         return -1;
-    BringFromElsewhere(*bitmap);
+    BringFromElsewhere(bitmap);
     return InsertLayerAndTell(position, loAutoUndoChangesByCode,
                               {.PosX = posX,
                                .PosY = posY,
                                .Width = width,
                                .Height = height,
-                               .SrcBitmap = bitmap.release(),
+                               .SrcBitmap = &bitmap,
                                .DoCopyBitmap = false,
                                .PixelHeight = params.PixelHeightOnScreen()});
 }

@@ -112,14 +112,15 @@ TPixolanView* ViewOf(TPixolanIO& io) {
 bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append) {
     return RunOperation([&] {
         FinishWith(pxftAfterLoad);
+        fOperation->Run.FileName = fileName;
         ClearAborting();
         DoStartWork(pxftBeforeLoad);
         bool loaded = false;
         const auto read = [&] {
             try {
                 loaded = load();
-            } catch (const EPlatformError&) {
-                // The view is as it was, and the answer says so.
+            } catch (const EPlatformError& error) {
+                ReportFailureReason(error.Text());
             }
             SetAborting(!loaded);
         };

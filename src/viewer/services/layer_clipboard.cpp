@@ -187,7 +187,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
     // Of the whole stack: undoing takes the layer away again.
     TUnfinished paste =
         BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteImage, fAutoUndo, TChanging::InSteps);
-    const int index = view->LayersAddEx({.SrcBitmap = picture.release(),
+    const int index = view->LayersAddEx({.SrcBitmap = picture.get(),
                                          .DoCopyBitmap = false,
                                          .AssignDefaults = false,
                                          .PixelHeight = ClipboardPixelHeight()});
