@@ -7,6 +7,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
 #include "params/io_params.h"
+#include "platform/desktop/gui_application.h"
 #include "platform/files/files.h"
 #include "platform/scanners/device_chooser.h"
 
