@@ -14,6 +14,9 @@ if(PIXOLAN_SANITIZE)
   add_link_options(-fsanitize=${PIXOLAN_SANITIZE})
 endif()
 
+# The static libraries become parts of shared ones. Some versions of Qt ask for this themselves.
+add_compile_options(-fPIC)
+
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/cached-compile)

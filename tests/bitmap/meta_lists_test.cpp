@@ -9,6 +9,7 @@
 #include "support/test_data.h"
 
 using namespace pixolan;
+using namespace Qt::StringLiterals;
 
 static QByteArray Contents(const TPXMarkerList& list) {
     QByteArray all;
@@ -105,13 +106,13 @@ TEST(IPTCInfoList, WritesTheStandardForm) {
 TEST(IPTCInfoList, SaysInWhichLettersItsTextsAre) {
     TPXIPTCInfoList list;
     list.AddStringItem(2, 80, QStringLiteral("Jérôme"));
-    EXPECT_EQ(list.SaveToStandardBuffer(false), "\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x06J\xE9r\xF4me"_qba);
+    EXPECT_EQ(list.SaveToStandardBuffer(false), "\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x06J\xE9r\xF4me"_ba);
     list.AddStringItem(2, 120, QStringLiteral("Łódź"));
     // Record 1 with the name of UTF-8, then record 2 with its version.
     EXPECT_EQ(list.SaveToStandardBuffer(false),
               "\x1C\x01\x5A\0\x03\x1B%G\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x08J\xC3\xA9r\xC3\xB4me"
               "\x1C\x02\x78\0\x07\xC5\x81\xC3\xB3"
-              "d\xC5\xBA"_qba);
+              "d\xC5\xBA"_ba);
 }
 
 // All pages of a file may have the same ones.

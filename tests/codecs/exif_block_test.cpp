@@ -10,6 +10,7 @@
 #include "params/tiff/tiff_bytes.h"
 
 using namespace pixolan;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -163,7 +164,7 @@ TEST(ExifBlock, ChangesOnlyWhatWasEdited) {
                                  entry(316, tdAscii, 4, little ? 0x00636261 : 0x61626300) +
                                  entry(34665, tdLong, 1, 50) + end + TiffBytes(uint16_t(2), little) +
                                  entry(36881, tdAscii, 7, 80 + 24) + entry(37500, tdUndefined, 12, 92) + end +
-                                 QByteArray(12, 0) + note + "+02:00\0"_qba;
+                                 QByteArray(12, 0) + note + "+02:00\0"_ba;
         TIOParams params;
         ASSERT_TRUE(ParseExifBlock(block, params, false));
         EXPECT_EQ(BuildExifBlock(params, false), block);

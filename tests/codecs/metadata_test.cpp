@@ -24,6 +24,7 @@
 #include "support/test_data.h"
 
 using namespace pixolan;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -259,7 +260,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
         start = "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\r\n"
                 "<x:xmpmeta xmlns:x='adobe:ns:meta/'> <r:RDF "
                 "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description r:about=\"\"",
-        end = "</r:Description><!--dc:title=\"\" --></r:RDF></x:xmpmeta>\n   <?xpacket end='w'?>\0"_qba;
+        end = "</r:Description><!--dc:title=\"\" --></r:RDF></x:xmpmeta>\n   <?xpacket end='w'?>\0"_ba;
     for (const TCase& each : std::initializer_list<TCase>{
              {" dc:title = 'old' dc:format='a'>", " dc:title = 'new &amp; &#39;true&#39;' dc:format='a'>"},
              {"><dc:title\n>old</dc:title >Z\xC3\xA9",
@@ -379,7 +380,7 @@ TEST(Metadata, AHEIFTableWithoutOffsetsHasRoomForNewData) {
     QByteArray file = FileBytes("heif/gain_map.heic");
     char* const table = file.data() + file.indexOf("iloc") + 8;
     ASSERT_EQ(QByteArray(table, 2), "\x44\x40"); // bytes of offset and length, and of the base
-    std::ranges::copy("\x04\x80"_qba, table);
+    std::ranges::copy("\x04\x80"_ba, table);
     constexpr int itemSize = 20, base = 6, offset = 12, length = 16;
     for (int i = 0; i < table[3]; ++i) {
         char* const item = table + 4 + i * itemSize;

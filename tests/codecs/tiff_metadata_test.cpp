@@ -11,6 +11,7 @@
 #include "support/test_data.h"
 
 using namespace pixolan;
+using namespace Qt::StringLiterals;
 
 static void ExpectExif(TIOParams& params) {
     EXPECT_TRUE(params.EXIF_HasEXIFData);
@@ -52,7 +53,7 @@ TEST(TiffMetadata, OfAPage) {
 
 TEST(TiffMetadata, GoesIntoNoPageWithoutSize) {
     QByteArray file = TFileStream(TestData("tiff/metadata.tif"), fmOpenRead).ReadBytes(1 << 20);
-    const qsizetype width = file.indexOf("\x00\x01\x03\x00\x01\x00"_qba);
+    const qsizetype width = file.indexOf("\x00\x01\x03\x00\x01\x00"_ba);
     ASSERT_GT(width, 0);
     for (const bool hasWidth : {true, false}) {
         file[width + 1] = hasWidth ? 1 : 0;

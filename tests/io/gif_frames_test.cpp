@@ -13,6 +13,7 @@
 #include "params/io_params.h"
 
 using namespace pixolan;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -57,7 +58,7 @@ protected:
 
 TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
-    EXPECT_FALSE(Content().contains("\x21\xFE\0"_qba)) << "many programs give up at a comment without text";
+    EXPECT_FALSE(Content().contains("\x21\xFE\0"_ba)) << "many programs give up at a comment without text";
     // As old files are: without a graphic control extension.
     QByteArray old = Content().replace(3, 3, "87a");
     TFileStream(fFile, fmCreate).WriteBytes(old.remove(old.indexOf("\x21\xF9\x04"), 8));
@@ -222,7 +223,7 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
     QByteArrayList expected = Shown();
     const QByteArray ground = expected.value(0).first(3);
     ASSERT_EQ(Frame(12, clBlue, 0).InsertToFileGIF(fFile), 3);
-    const QByteArray row = "\0\0\xFF"_qba.repeated(12) + ground.repeated(28);
+    const QByteArray row = "\0\0\xFF"_ba.repeated(12) + ground.repeated(28);
     expected.prepend(row.repeated(4) + ground.repeated(26 * 40));
     EXPECT_TRUE(Shown() == expected);
 
@@ -230,7 +231,7 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
     QProcess::execute("convert", {"-dispose", "background", "-size", "40x30", "xc:red", "-size", "8x6", "(",
                                   "xc:lime", "-repage", "40x30+4+4", ")", fFile});
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
-    const QByteArray limeRow = ground.repeated(4) + "\0\xFF\0"_qba.repeated(8) + ground.repeated(28);
+    const QByteArray limeRow = ground.repeated(4) + "\0\xFF\0"_ba.repeated(8) + ground.repeated(28);
     EXPECT_TRUE(Shown() ==
                 QByteArrayList{ground.repeated(4 * 40) + limeRow.repeated(6) + ground.repeated(20 * 40)});
 }
@@ -284,7 +285,7 @@ TEST_F(GifFrames, BringAsManyColorsAsTheyCanHoldInASavedList) {
     for (const uint8_t blue : {0, 99}) {
         TPXBitmap picture(40, 30, clRed); // which is the first colour of the first one
         picture.SetPixelFormat(px24RGB);
-        QByteArray pixels = "\xFF\0\0"_qba.repeated(40 * 30);
+        QByteArray pixels = "\xFF\0\0"_ba.repeated(40 * 30);
         for (int i = 0; i < 256; ++i) {
             const int x = 4 + i % 16, y = 4 + i / 16;
             const TRGB color{blue, uint8_t(i), uint8_t(255 - i)};
@@ -460,9 +461,9 @@ TEST_F(GifFrames, OfADamagedFileStay) {
 
     // A block's length turned to 0 ends the first frame early, before pixels that look like the trailer.
     QByteArray flipped = Content();
-    const qsizetype frame = flipped.indexOf("\x2C\0\0\0\0\x1E"_qba),
+    const qsizetype frame = flipped.indexOf("\x2C\0\0\0\0\x1E"_ba),
                     length = frame + 11 + (3 << ((flipped[frame + 9] & 7) + 1)); // behind its colours
-    flipped.replace(length, 3, "\0\1;"_qba);
+    flipped.replace(length, 3, "\0\1;"_ba);
     TFileStream(fFile, fmCreate).WriteBytes(flipped);
     EXPECT_EQ(Frame(30, clLime, 0).InsertToFileGIF(fFile), 0);
     EXPECT_EQ(Content(), flipped);

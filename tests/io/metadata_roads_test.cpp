@@ -1294,8 +1294,8 @@ TEST_F(MetadataRoads, AThumbnailAloneDoesNotOutliveItsPicture) {
     const auto makeJpeg = [&](const QString& name, uint8_t marker, const QByteArray& data) {
         make(name, [&](TIOParams& params) { params.JPEG_MarkerList().AddMarker(marker, data); });
     };
-    makeJpeg("extension.jpg", jmAPP0, "JFXX\0\x10"_qba + old);
-    makeJpeg("plain.jpg", jmAPP0, "JFXX\0\x13\x1E\x1E"_qba + pixels);
+    makeJpeg("extension.jpg", jmAPP0, QByteArrayLiteral("JFXX\0\x10") + old);
+    makeJpeg("plain.jpg", jmAPP0, QByteArrayLiteral("JFXX\0\x13\x1E\x1E") + pixels);
     makeJpeg("preview.jpg", jmAPP0 + 5, "preview" + old);
     for (const char* name : {"records.tif", "records.jpg"})
         make(name, [&](TIOParams& params) { params.IPTC_Info().AddBufferItem(2, 202, old); });
@@ -1356,7 +1356,7 @@ TEST_F(MetadataRoads, ThePictureBeforeTheChangeIsNowhereInTheFile) {
                                    TiffBytes(uint16_t(2), true) + entry(Start, tdLong, 1, Picture) +
                                    entry(Length, tdLong, 1, old.size()) + QByteArray(4, 0);
     ASSERT_EQ(directories.size(), Picture);
-    TMemoryStream note("Nikon\0\2\x10\0\0"_qba + directories + old);
+    TMemoryStream note(QByteArrayLiteral("Nikon\0\2\x10\0\0") + directories + old);
 
     TPixolanIO made;
     made.PXBitmap()->Allocate(64, 64, clRed);
@@ -1895,11 +1895,12 @@ TEST_F(MetadataRoads, ATextInTheMarkersForTheRestOfAPacketChangesToo) {
 }
 
 TEST_F(MetadataRoads, ASecondPacketStaysInItsFile) {
-    const QByteArray second = "http://ns.adobe.com/xap/1.0/\0<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
-                              "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-                              "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='second' "
-                              "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:title='title'/>"
-                              "</rdf:RDF></x:xmpmeta>"_qba;
+    const QByteArray second =
+        "http://ns.adobe.com/xap/1.0/\0<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+        "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+        "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='second' "
+        "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:title='title'/>" QByteArrayLiteral(
+            "</rdf:RDF></x:xmpmeta>");
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.Params().JPEG_MarkerList().AddMarker(jmAPP1, second);

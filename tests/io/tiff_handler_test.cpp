@@ -122,8 +122,8 @@ TEST(TiffHandler, InjectedExifKeepsItsMakerNoteInEitherByteOrder) {
         EXPECT_FALSE(InjectEXIFIntoTIFF(file, file, params, 1));
         ASSERT_TRUE(InjectEXIFIntoTIFF(file, file, params, 0));
         file.SetPosition(0);
-        EXPECT_TRUE(
-            file.Bytes().contains(file.Bytes()[0] == 'I' ? "UNICODE\0a\0b\0"_qba : "UNICODE\0\0a\0b"_qba));
+        EXPECT_TRUE(file.Bytes().contains(file.Bytes()[0] == 'I' ? QByteArrayLiteral("UNICODE\0a\0b\0")
+                                                                 : QByteArrayLiteral("UNICODE\0\0a\0b")));
         TIOParams found;
         ASSERT_TRUE(found.Read(file, ioTIFF));
         EXPECT_DOUBLE_EQ(found.EXIF_FNumber(), 5.6) << name;

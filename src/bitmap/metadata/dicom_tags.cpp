@@ -339,7 +339,7 @@ static EPXException CannotBe(uint16_t group, uint16_t element, const char* what)
 }
 
 template <typename T>
-static QByteArray BytesOf(T value) {
+static QByteArray NumberBytes(T value) {
     return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
@@ -350,9 +350,9 @@ void TPXDicomTags::SetTagNumeric(uint16_t group, uint16_t element, double value,
     if (!IsDicomNumberType(type))
         throw CannotBe(group, element, "a number");
     const int64_t whole = std::isnan(value) ? 0 : int64_t(std::clamp(value, -9e18, 9e18));
-    const QByteArray data = type == dvFD   ? BytesOf(value)
-                            : type == dvFL ? BytesOf(float(value))
-                                           : BytesOf(whole).left(DicomUnitSize(type));
+    const QByteArray data = type == dvFD   ? NumberBytes(value)
+                            : type == dvFL ? NumberBytes(float(value))
+                                           : NumberBytes(whole).left(DicomUnitSize(type));
     Insert({group, element, type, data, {}}, replaceIfExist);
 }
 

@@ -205,7 +205,7 @@ bool PlayPath(uint32_t type, TMetafileDevice& device) {
     return true;
 }
 
-QPainterPath ReadRegion(TMetafileRecord& r) {
+QPainterPath ReadEmfRegion(TMetafileRecord& r) {
     QPainterPath area;
     area.setFillRule(Qt::WindingFill);
     for (const TEmfRect& rect : r.NextArray<TEmfRect>(r.Next<TEmfRegionHeader>().Count))
@@ -216,13 +216,13 @@ QPainterPath ReadRegion(TMetafileRecord& r) {
 void DrawRegion(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
     r.Next<TEmfDrawnRegion>();
     if (type == emfInvertRegion)
-        return device.InvertArea(ReadRegion(r));
+        return device.InvertArea(ReadEmfRegion(r));
     const QBrush brush =
         type == emfPaintRegion ? device.State.Brush : device.Object(r.Next<uint32_t>()).BrushValue;
     if (type != emfFrameRegion)
-        return device.FillArea(ReadRegion(r), brush);
+        return device.FillArea(ReadEmfRegion(r), brush);
     const QPointF thickness = r.Next<TEmfPoint>();
-    device.FrameArea(ReadRegion(r), brush, thickness);
+    device.FrameArea(ReadEmfRegion(r), brush, thickness);
 }
 
 bool PlayRegion(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
@@ -241,7 +241,7 @@ bool PlayRegion(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
         break;
     case emfSelectClipRegion:
         if (const auto clip = r.Next<TEmfClipRegion>(); clip.RegionSize > 0)
-            device.ClipDeviceArea(ReadRegion(r), clip.Mode);
+            device.ClipDeviceArea(ReadEmfRegion(r), clip.Mode);
         else
             device.State.Clip.reset();
         break;
@@ -261,7 +261,7 @@ bool PlayRegion(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
 
 // Calls `play` for each record until it returns false. True when the last one was reached.
 template <typename F>
-bool ForEachRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
+bool ForEachEmfRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
     constexpr int64_t frameSize = sizeof(TEmfFrame);
     const TMetafileRecord whole(file);
     for (int64_t position = 0; position + frameSize <= file.size();) {
@@ -308,7 +308,7 @@ TMetafileHeader::TKind KindOf(const QByteArray& file) {
     constexpr uint16_t dualFlag = 1;
     std::optional<bool> saysDual;
     bool drawsPlus = false, drawsPlain = false;
-    ForEachRecord(file, {}, [&](uint32_t type, TMetafileRecord& r) {
+    ForEachEmfRecord(file, {}, [&](uint32_t type, TMetafileRecord& r) {
         drawsPlain = Draws(type, r);
         if (type != emfComment || r.Rest().size() < 8 || r.NextArray<uint32_t>(2)[1] != kPlusSignature)
             return !drawsPlain;
@@ -361,7 +361,7 @@ bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
     toTarget *= QTransform::fromTranslate(target.x(), target.y());
     TMetafileDevice device(painter, toTarget, target, file.size());
     device.UnitsPerMillimeter = header.UnitsPerMillimeter;
-    const bool reachedEnd = ForEachRecord(file, progress, [&](uint32_t type, TMetafileRecord& r) {
+    const bool reachedEnd = ForEachEmfRecord(file, progress, [&](uint32_t type, TMetafileRecord& r) {
         try {
             if (!PlayState(type, r, device) && !PlayObject(type, r, device) && !PlayPath(type, device) &&
                 !PlayRegion(type, r, device) && !PlayEmfFigure(type, r, device) &&

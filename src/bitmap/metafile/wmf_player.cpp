@@ -68,7 +68,7 @@ bool PlayState(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
 
 // ---- Objects and regions ----
 
-QPainterPath ReadRegion(TMetafileRecord& r) {
+QPainterPath ReadWmfRegion(TMetafileRecord& r) {
     QPainterPath area;
     area.setFillRule(Qt::WindingFill);
     const auto region = r.Next<TWmfRegion>();
@@ -103,7 +103,7 @@ std::optional<TObject> ReadObject(uint16_t function, TMetafileRecord& r) {
         return TMetafileDevice::MakePatternBrush(ReadPackedDib(r.Rest()), brush.Style == ofDevice);
     }
     case wmfCreateRegion:
-        return TObject{.Kind = TObject::Region, .RegionValue = ReadRegion(r)};
+        return TObject{.Kind = TObject::Region, .RegionValue = ReadWmfRegion(r)};
     case wmfCreatePalette:
     case wmfCreatePatternBrush:
         return TObject{TObject::Other};
@@ -308,7 +308,7 @@ bool IsPlaceable(const QByteArray& file) {
 
 // Calls `play` with the parameters of each record until it returns false. True when the last one was reached.
 template <typename F>
-bool ForEachRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
+bool ForEachWmfRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
     constexpr int64_t frameSize = sizeof(TWmfFrame);
     const TMetafileRecord whole(file);
     int64_t position = sizeof(TWmfHeader) + (IsPlaceable(file) ? sizeof(TWmfPlaceableHeader) : 0);
@@ -330,7 +330,7 @@ bool ForEachRecord(const QByteArray& file, const TMetafileProgress& progress, F 
 // Without a header of its own, the picture is as large as its first window.
 QRectF FirstWindow(const QByteArray& file) {
     QRectF window;
-    ForEachRecord(file, {}, [&](uint16_t function, TMetafileRecord r) {
+    ForEachWmfRecord(file, {}, [&](uint16_t function, TMetafileRecord r) {
         if ((function != wmfSetWindowOrg && function != wmfSetWindowExt) ||
             r.Size() < qsizetype(sizeof(TWmfPoint)))
             return true;
@@ -372,7 +372,7 @@ static QByteArray EmfInComments(const QByteArray& file) {
     constexpr uint32_t signature = 0x43464D57, emf = 1; // "WMFC"
     QByteArray drawing;
     uint32_t wholeSize = 0;
-    ForEachRecord(file, {}, [&](uint16_t function, TMetafileRecord r) {
+    ForEachWmfRecord(file, {}, [&](uint16_t function, TMetafileRecord r) {
         if (function != wmfEscape || r.Size() < qsizetype(sizeof(TWmfEmfComment)))
             return true;
         const auto part = r.Next<TWmfEmfComment>();
@@ -397,7 +397,7 @@ bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
     device.State.ViewportExt = {target.width(), target.height()};
     device.State.WindowOrg = header.Bounds.topLeft();
     device.State.WindowExt = {header.Bounds.width(), header.Bounds.height()};
-    const bool reachedEnd = ForEachRecord(file, progress, [&](uint16_t function, TMetafileRecord r) {
+    const bool reachedEnd = ForEachWmfRecord(file, progress, [&](uint16_t function, TMetafileRecord r) {
         try {
             if (!PlayState(function, r, device) && !PlayObject(function, r, device) &&
                 !PlayRegion(function, r, device) && !PlayFigure(function, r, device))

@@ -64,10 +64,10 @@ private:
     uint64_t fLow, fHigh;
 };
 
-using TColor = std::array<int, 4>; // red, green, blue, alpha
+using TChannels = std::array<int, 4>; // red, green, blue, alpha
 
-std::array<TColor, 6> ReadEnds(TBits& bits, const TMode& mode) {
-    std::array<TColor, 6> ends{};
+std::array<TChannels, 6> ReadEnds(TBits& bits, const TMode& mode) {
+    std::array<TChannels, 6> ends{};
     const auto count = size_t(mode.Regions * 2);
     for (size_t channel = 0; channel < 4; ++channel)
         for (size_t end = 0; end < count; ++end)
@@ -116,7 +116,7 @@ std::array<QRgb, 16> DecodeBC7Block(const uint8_t* block) {
     bits.Take(number + 1);
     const int shape = bits.Take(mode.Shape), rotation = bits.Take(mode.Rotation);
     const bool isSwapped = bits.Take(mode.IndexChoice);
-    const std::array<TColor, 6> ends = ReadEnds(bits, mode);
+    const std::array<TChannels, 6> ends = ReadEnds(bits, mode);
     std::array<int, 16> ofColor = ReadWeights(bits, mode.Index, AnchorsOf(mode.Regions, shape));
     std::array<int, 16> ofAlpha = mode.SecondIndex ? ReadWeights(bits, mode.SecondIndex, 1) : ofColor;
     if (isSwapped)
@@ -125,7 +125,7 @@ std::array<QRgb, 16> DecodeBC7Block(const uint8_t* block) {
         const size_t region = mode.Regions == 3   ? ShapesOfThree[shape] >> 2 * i & 3
                               : mode.Regions == 2 ? ShapesOfTwo[shape] >> i & 1u
                                                   : 0;
-        TColor color;
+        TChannels color;
         for (size_t channel = 0; channel < 4; ++channel) {
             const int weight = channel < 3 ? ofColor[i] : ofAlpha[i];
             color[channel] =

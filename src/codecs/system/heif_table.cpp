@@ -525,9 +525,10 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
 }
 
 QByteArray WithHeifMetadata(const QByteArray& file, const QByteArray& exif, const QByteArray& xmp) {
+    using namespace Qt::StringLiterals;
     // Before EXIF data stands how far away its header is.
-    return WithItem(WithItem(file, "Exif\0"_qba, exif.isEmpty() ? exif : Number(0, 4) + exif),
-                    "mime\0application/rdf+xml\0\0"_qba, xmp);
+    return WithItem(WithItem(file, "Exif\0"_ba, exif.isEmpty() ? exif : Number(0, 4) + exif),
+                    "mime\0application/rdf+xml\0\0"_ba, xmp);
 }
 
 THeifCoding CodingOfHeif(const QByteArray& start) {

@@ -27,7 +27,7 @@ namespace pixolan {
 namespace {
 
 constexpr int FirstLink = 4; // in the header
-constexpr uint16_t SubImagesTag = 330;
+constexpr uint16_t CopiesTag = 330;
 
 void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
     if (!HasDpiToWrite(params))
@@ -193,7 +193,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     for (const double scale : smallerCopies)
         copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress));
     if (!copies.empty())
-        directory.WriteMultiLong(stream, SubImagesTag, copies);
+        directory.WriteMultiLong(stream, CopiesTag, copies);
     return directory.WriteDirectory(stream);
 }
 

@@ -11,7 +11,7 @@
 
 namespace pixolan {
 
-static constexpr int BufferSize = 8192;
+static constexpr int SmallBuffer = 8192;
 
 bool TPixolanIO::ReadParams(TStream& stream, TIOFileType format, const QString& fileName) {
     return RunOperation([&] {
@@ -33,7 +33,7 @@ bool TPixolanIO::ReadParams(TStream& stream, TIOFileType format, const QString& 
             if (!codec || !codec->Read)
                 return SetAborting(true);
             RunCodec(progress, [&] {
-                TPXBufferedReadStream buffered(stream, BufferSize, false);
+                TPXBufferedReadStream buffered(stream, SmallBuffer, false);
                 TCodecLoad load{*this, buffered, nullptr, params, progress, false, BytesLeft(buffered)};
                 codec->Read(load);
             });

@@ -18,7 +18,7 @@ static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
     EndDicomWrite(std::move(context));
 }
 
-static void Write(TCodecSave& save) {
+static void WriteDicom(TCodecSave& save) {
     if (save.Params.DICOM_Range != pxdrSetBlackWhite || !save.Params.DICOM_ContainsImage) {
         WriteFrame(save, save.Bitmap, save.Params);
         return;
@@ -35,7 +35,7 @@ static void Write(TCodecSave& save) {
 static const TCodecFormat DICOMFormat = {
     .FileType = ioDICOM,
     .Read = [](TCodecLoad& load) { DicomReadStream(load.Stream, load.Bitmap, load.Params, load.Progress); },
-    .Write = Write,
+    .Write = WriteDicom,
     .HasResolution = false,
 };
 

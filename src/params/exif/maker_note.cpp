@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int EntrySize = sizeof(TTIFFTAG), LongestNote = 65000;
+constexpr int LongestNote = 65000;
 
 constexpr TPXEXIFMakerNoteDeviceInfo Devices[] = {
     {{"SONY CAM \0\0\0", 12}},
@@ -62,7 +62,7 @@ struct TEntry {
 QByteArray BuildDirectory(const std::vector<TEntry>& entries, int64_t offset, int gap, int alignment,
                           bool littleEndian) {
     QByteArray table = TiffBytes(uint16_t(entries.size()), littleEndian), outside(gap, '\0');
-    offset += table.size() + int64_t(entries.size()) * EntrySize;
+    offset += table.size() + int64_t(entries.size()) * NoteEntrySize;
     for (const TEntry& entry : entries) {
         const QByteArray values = littleEndian ? entry.Values : SwapTiffValues(entry.Type, entry.Values);
         table +=
@@ -170,7 +170,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
         return false;
     littleEndian = IsLittleEndian(littleEndian);
     auto isCount = [&](int entries) {
-        return entries > 0 && entries <= MostMakerNoteEntries && entries * EntrySize <= note.size();
+        return entries > 0 && entries <= MostMakerNoteEntries && entries * NoteEntrySize <= note.size();
     };
     int count = TiffNumber<uint16_t>(note.constData() + at, littleEndian);
     // Programs that copy tags between files leave a note in the order that it had.
@@ -179,7 +179,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
         littleEndian = !littleEndian;
         count = swapped;
     }
-    if (count > MostMakerNoteEntries || count * EntrySize > note.size())
+    if (count > MostMakerNoteEntries || count * NoteEntrySize > note.size())
         return false;
     fLayout = {at, origin, littleEndian};
     if (device.base != pxmnTIFFHeader)
@@ -190,7 +190,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
 
     std::vector<TEntry> entries;
     int64_t spare = 2 * note.size(); // values may overlap, but not again and again
-    for (at += 2; int(entries.size()) < count && at + EntrySize <= note.size(); at += EntrySize) {
+    for (at += 2; int(entries.size()) < count && at + NoteEntrySize <= note.size(); at += NoteEntrySize) {
         if (addTagFunc)
             addTagFunc(position + at, littleEndian, note.constData() + at);
         const TTIFFTAG tag = ReadTiffEntry(note.constData() + at, littleEndian);
@@ -219,11 +219,12 @@ static QByteArray ChangedInPlace(QByteArray note, const TMakerNoteLayout& layout
     if (data.size() != dataAsRead.size() || dataAsRead.size() < 2)
         return {};
     const int count = TiffNumber<uint16_t>(dataAsRead.constData(), true);
-    for (qsizetype entryAt = 2; entryAt < 2 + count * EntrySize; entryAt += EntrySize) {
+    for (qsizetype entryAt = 2; entryAt < 2 + count * NoteEntrySize; entryAt += NoteEntrySize) {
         const TTIFFTAG tag = ReadTiffEntry(data.constData() + entryAt, true);
         const qsizetype size = TiffValueBytes(tag);
         const bool isInside = size <= 4;
-        if (data.mid(entryAt, isInside ? 8 : EntrySize) != dataAsRead.mid(entryAt, isInside ? 8 : EntrySize))
+        if (data.mid(entryAt, isInside ? 8 : NoteEntrySize) !=
+            dataAsRead.mid(entryAt, isInside ? 8 : NoteEntrySize))
             return {};
         const qsizetype at = isInside ? entryAt + 8 : tag.DataPos;
         const QByteArray values = data.mid(at, size);

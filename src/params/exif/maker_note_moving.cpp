@@ -6,8 +6,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int EntrySize = sizeof(TTIFFTAG);
-
 // Reads the old bytes and writes into a copy, so that what is named twice is changed once.
 class TNoteMover {
 public:
@@ -60,8 +58,8 @@ bool TNoteMover::MoveDirectory(int64_t at, bool isMain) {
     if (count > MostMakerNoteEntries)
         return false;
     std::vector<int64_t> entries;
-    for (int i = 0; i < count && Holds(at + 2 + i * EntrySize, EntrySize); ++i)
-        entries.push_back(at + 2 + i * EntrySize);
+    for (int i = 0; i < count && Holds(at + 2 + i * NoteEntrySize, NoteEntrySize); ++i)
+        entries.push_back(at + 2 + i * NoteEntrySize);
     auto hasType = [&](int64_t entry) { return GetTiffDataTypeSize(Get<uint16_t>(entry + 2)) > 0; };
     if (std::ranges::count_if(entries, hasType) * 2 <= std::ssize(entries))
         return false;
@@ -93,7 +91,7 @@ void TNoteMover::MoveRicohDirectory(int64_t at) {
         return;
     const int64_t directory = at + Title.size() + 1;
     // Older cameras count offsets from the title, so that they hold at any place.
-    for (int64_t entryAt = directory + 2; Holds(entryAt, EntrySize); entryAt += EntrySize) {
+    for (int64_t entryAt = directory + 2; Holds(entryAt, NoteEntrySize); entryAt += NoteEntrySize) {
         const TTIFFTAG entry = ReadTiffEntry(fOld.constData() + entryAt, false);
         if (const int64_t size = TiffValueBytes(entry); size > 4) {
             if (!Holds(fLayout.Origin + entry.DataPos, size))
@@ -120,8 +118,9 @@ int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout) {
     constexpr int LinkSize = 4;
     std::vector<std::pair<int64_t, int64_t>> values; // offsets and sizes
     const int count = TiffNumber<uint16_t>(note.constData() + layout.Directory, layout.LittleEndian);
-    const int64_t end = layout.Directory + 2 + count * EntrySize;
-    for (int64_t at = layout.Directory + 2; at < end && at + EntrySize <= note.size(); at += EntrySize) {
+    const int64_t end = layout.Directory + 2 + count * NoteEntrySize;
+    for (int64_t at = layout.Directory + 2; at < end && at + NoteEntrySize <= note.size();
+         at += NoteEntrySize) {
         const TTIFFTAG entry = ReadTiffEntry(note.constData() + at, layout.LittleEndian);
         if (const int64_t size = TiffValueBytes(entry); size > 4)
             values.emplace_back(entry.DataPos, size);

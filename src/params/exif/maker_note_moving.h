@@ -8,6 +8,7 @@
 namespace pixolan {
 
 constexpr int MostMakerNoteEntries = 256;
+constexpr int NoteEntrySize = 12;
 
 // Positions count from the note's first byte.
 struct TMakerNoteLayout {

@@ -3,6 +3,8 @@
 #include <array>
 #include <clocale>
 
+#include <QTimeZone>
+
 #include <archive.h>
 #include <archive_entry.h>
 
@@ -30,7 +32,7 @@ private:
 
 QDateTime TimeOf(bool isSet, time_t seconds) {
     // In UTC: the local time of each member would cost more than the rest of it.
-    return isSet ? QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC) : QDateTime();
+    return isSet ? QDateTime::fromSecsSinceEpoch(seconds, QTimeZone::utc()) : QDateTime();
 }
 
 // ZIP archives of older programs have the characters of DOS.

@@ -63,11 +63,17 @@ using TImage = std::unique_ptr<libraw_processed_image_t, decltype(&LibRaw::dcraw
 
 // It is too large for the stack of a thread.
 std::unique_ptr<LibRaw> NewDecoder(const TRawSettings& settings) {
-    // Without handlers it writes its complaints to the terminal.
+    // By default it writes its complaints to the terminal.
+#if LIBRAW_MINOR_VERSION < 21
     auto decoder =
         std::make_unique<LibRaw>(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK);
+    unsigned& shot = decoder->imgdata.params.shot_select;
+#else
+    auto decoder = std::make_unique<LibRaw>(LIBRAW_OPTIONS_NO_DATAERR_CALLBACK);
+    unsigned& shot = decoder->imgdata.rawparams.shot_select;
+#endif
+    shot = unsigned(std::max(settings.ImageIndex, 0));
     libraw_output_params_t& params = decoder->imgdata.params;
-    params.shot_select = std::max(settings.ImageIndex, 0);
     params.output_bps = settings.Bits;
     params.half_size = settings.HalfSize;
     params.user_qual = settings.Interpolation.value_or(-1);

@@ -3,7 +3,11 @@
 #include <algorithm>
 
 #include <dlfcn.h>
+#if __has_include(<MagickWand/MagickWand.h>)
+#include <MagickWand/MagickWand.h>
+#else
 #include <wand/MagickWand.h>
+#endif
 
 #include "platform/engines/magick_engine.h"
 #include "platform/files/files.h"
@@ -164,7 +168,9 @@ QByteArray TMagickWand::Identify() {
     const auto pair = [](auto x, auto y) { return QByteArray::number(x) + 'x' + QByteArray::number(y); };
     add("Format", image.magick);
     add("Geometry", pair(image.columns, image.rows));
-    add("Resolution", pair(image.x_resolution, image.y_resolution));
+    double dpiX = 0, dpiY = 0;
+    MagickGetImageResolution(fWand, &dpiX, &dpiY);
+    add("Resolution", pair(dpiX, dpiY));
     add("Units", CommandOptionToMnemonic(MagickResolutionOptions, image.units));
     add("Colorspace", CommandOptionToMnemonic(MagickColorspaceOptions, image.colorspace));
     add("Depth", QByteArray::number(image.depth) + "-bit");
@@ -173,7 +179,7 @@ QByteArray TMagickWand::Identify() {
     report += "  Properties:\n";
     ResetImagePropertyIterator(&image);
     while (const char* key = GetNextImageProperty(&image))
-        add(QByteArray("  ") + key, GetImageProperty(&image, key));
+        add(QByteArray("  ") + key, TakeBytes(MagickGetImageProperty(fWand, key)));
     return report;
 }
 

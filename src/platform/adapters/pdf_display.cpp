@@ -15,7 +15,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr TEngineName Reader{"pdf_reader", "libqt6pdf6"};
+constexpr TEngineName Reader{"pdf_reader", "qt6-pdf-dev"};
 
 class TPdfDisplay final : public IPdfDisplay {
 public:

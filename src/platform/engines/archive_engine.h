@@ -40,7 +40,7 @@ public:
 
 class IArchiveEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"archive", "libarchive13"};
+    static constexpr TEngineName cName{"archive", "libarchive-dev"};
 
     // The archive is the whole stream, which must outlive the reader.
     virtual std::unique_ptr<IArchiveReader> Open(TStream& stream, const QString& password) = 0;

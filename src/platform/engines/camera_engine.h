@@ -8,7 +8,7 @@ namespace pixolan {
 
 class ICameraEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"camera", "libgphoto2-6"};
+    static constexpr TEngineName cName{"camera", "libgphoto2-dev"};
 
     // Opens none of them. Drives are left out.
     virtual std::vector<TDeviceInfo> Search() = 0;

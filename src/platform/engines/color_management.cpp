@@ -42,7 +42,7 @@ cmsUInt32Number FormatOf(TColorLayout layout) {
     return 0;
 }
 
-QByteArray BytesOf(cmsHPROFILE profile) {
+QByteArray ProfileBytes(cmsHPROFILE profile) {
     cmsUInt32Number size = 0;
     if (!profile || !cmsSaveProfileToMem(profile, nullptr, &size))
         return {};
@@ -98,7 +98,7 @@ std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes) {
 
 QByteArray SRGBProfile() {
     TProfileHandle profile(cmsCreate_sRGBProfile(), cmsCloseProfile);
-    return BytesOf(profile.get());
+    return ProfileBytes(profile.get());
 }
 
 static constexpr std::array PlacesOfSRGB{0.3127, 0.3290, 0.64, 0.33, 0.30, 0.60, 0.15, 0.06};
@@ -120,17 +120,17 @@ QByteArray AdobeRGBProfile() {
     const TProfileHandle profile =
         CreateRGBProfile(563 / 256.0, {0.3127, 0.3290, 0.64, 0.33, 0.21, 0.71, 0.15, 0.06});
     SetDescription(profile.get(), "Adobe RGB (1998)");
-    return BytesOf(profile.get());
+    return ProfileBytes(profile.get());
 }
 
 QByteArray RGBProfile(double gamma, const std::array<double, 8>& places) {
-    return BytesOf(CreateRGBProfile(gamma, places).get());
+    return ProfileBytes(CreateRGBProfile(gamma, places).get());
 }
 
 QByteArray GrayProfile(double gamma) {
     const TToneCurve curve(cmsBuildGamma(nullptr, gamma), cmsFreeToneCurve);
     const TProfileHandle profile(cmsCreateGrayProfile(cmsD50_xyY(), curve.get()), cmsCloseProfile);
-    return BytesOf(profile.get());
+    return ProfileBytes(profile.get());
 }
 
 // The curve of such a profile leads to lightness, not to light.
@@ -159,7 +159,7 @@ QByteArray RGBProfileWithGreysOf(const TColorProfile& profile) {
     SetDescription(colors.get(), "sRGB colours with the greys of a photograph");
     // The time of its making, by which two of the same greys would differ.
     constexpr qsizetype DateAt = 24, DateSize = 12;
-    return BytesOf(colors.get()).replace(DateAt, DateSize, QByteArray(DateSize, '\0'));
+    return ProfileBytes(colors.get()).replace(DateAt, DateSize, QByteArray(DateSize, '\0'));
 }
 
 QByteArray PressProfile() {

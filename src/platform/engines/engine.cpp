@@ -40,7 +40,7 @@ IEngine& TEngineLoader::Load(const QString& folder) {
 
     std::lock_guard lock(fLock);
     const QString file = QStringLiteral("pixolan-%1.so").arg(QLatin1String(fName.File));
-    QString reason = QStringLiteral("it is not in the folder pixolan-engines");
+    QString reason = QStringLiteral("Pixolan was built without it");
     for (const QString& place : EngineFolders(folder)) {
         const QString path = place + '/' + file;
         if (fEngine || !QFileInfo::exists(path))

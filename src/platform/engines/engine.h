@@ -21,7 +21,7 @@ namespace pixolan {
 
 struct TEngineName {
     const char* File;    // the adapter's stem
-    const char* Package; // what a user must install to have its library
+    const char* Package; // what a user must install; its name is the same in all releases of Debian
 };
 
 // One object serves all threads and lives until the program ends. Not for deleting.

@@ -65,12 +65,12 @@ public:
 
 class IHeifEngine : public IFrameEngine {
 public:
-    static constexpr TEngineName cName{"heif", "libheif1"};
+    static constexpr TEngineName cName{"heif", "libheif-dev"};
 };
 
 class IJpegXrEngine : public IFrameEngine {
 public:
-    static constexpr TEngineName cName{"jpeg_xr", "libjxr0"};
+    static constexpr TEngineName cName{"jpeg_xr", "libjxr-dev"};
 };
 
 }

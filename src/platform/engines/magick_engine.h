@@ -72,7 +72,7 @@ public:
 
 class IMagickEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"magick", "libmagickwand-6.q16-6"};
+    static constexpr TEngineName cName{"magick", "libmagickwand-dev"};
 
     // Everything else works between these two; Start does nothing when the library runs already.
     virtual void Start() = 0;

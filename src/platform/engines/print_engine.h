@@ -44,7 +44,7 @@ public:
 // For the GUI thread.
 class IPrintEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"print", "libqt6printsupport6"};
+    static constexpr TEngineName cName{"print", "qt6-base-dev"};
 
     virtual QStringList PrinterNames() = 0;
     // The default printer with its own paper.

@@ -44,7 +44,7 @@ public:
 
 class ISvgEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"svg", "librsvg2-2"};
+    static constexpr TEngineName cName{"svg", "librsvg2-dev"};
 
     // Gets ready for so many at once, such as those of a folder.
     virtual void Expect(size_t drawings) = 0;

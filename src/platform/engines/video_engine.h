@@ -67,7 +67,7 @@ public:
 // What can't be opened is null.
 class IVideoEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"video", "libavformat59"};
+    static constexpr TEngineName cName{"video", "libavformat-dev"};
 
     virtual std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers) = 0;
     // http, and https with a certificate that the system trusts. Waits for the server until it is given up.

@@ -39,7 +39,7 @@ public:
 // All raise std::bad_alloc, and EPlatformError for what the library refuses.
 class IVisionEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"vision", "libopencv-photo406"};
+    static constexpr TEngineName cName{"vision", "libopencv-photo-dev"};
 
     // With pixels of its own, which are not set.
     virtual std::shared_ptr<TPXVisionImage> CreateImage(const TVisionLayout& layout) = 0;

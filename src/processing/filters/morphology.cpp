@@ -28,7 +28,7 @@ constexpr int VectorSize = sizeof(TRankedVector) / sizeof(TRanked);
 
 // Columns that are ranked side by side. Strips begin at multiples of it, so that two never share a byte of
 // bits.
-constexpr int StripWidth = 64;
+constexpr int ColumnsAtOnce = 64;
 
 // Reads and writes whole vectors, also beyond `count`.
 PX_WIDE_VECTORS void KeepFirstHighest(TRanked* pixels, int64_t distance, int64_t count) {
@@ -144,12 +144,12 @@ void SpreadExtremes(TPXBitmap& bitmap, const TRect& area, int radius, bool light
                 progress(0.5 * (y + 1 - first) / (end - first));
         }
     });
-    const int endStrip = (area.Right - 1) / StripWidth + 1;
-    RunRowsInBands(area.Left / StripWidth, endStrip, bands, [&](int band, int first, int end) {
-        TRankedLines columns(area.Height(), StripWidth, radius);
+    const int endStrip = (area.Right - 1) / ColumnsAtOnce + 1;
+    RunRowsInBands(area.Left / ColumnsAtOnce, endStrip, bands, [&](int band, int first, int end) {
+        TRankedLines columns(area.Height(), ColumnsAtOnce, radius);
         for (int strip = first; strip < end; ++strip) {
-            const int left = std::max(strip * StripWidth, area.Left);
-            const int right = std::min((strip + 1) * StripWidth, area.Right);
+            const int left = std::max(strip * ColumnsAtOnce, area.Left);
+            const int right = std::min((strip + 1) * ColumnsAtOnce, area.Right);
             for (int y = area.Top; y < area.Bottom; ++y) {
                 // Rows lie too far apart for the processor to see them coming.
                 constexpr int ahead = 8;

@@ -17,7 +17,7 @@ namespace {
 
 // The picture is repeated around itself; edges are looked for only `Outline` pixels inside that.
 constexpr int Outline = 25;
-constexpr int Border = Outline + 2;
+constexpr int Margin = Outline + 2;
 constexpr int MaxWindow = 2 * Outline;
 
 template <typename T>
@@ -35,7 +35,7 @@ private:
 class TDetector {
 public:
     TDetector(const TPXBitmap& source, const TShenCastan& options)
-        : fOptions(options), fWidth(source.Width() + 2 * Border), fHeight(source.Height() + 2 * Border),
+        : fOptions(options), fWidth(source.Width() + 2 * Margin), fHeight(source.Height() + 2 * Margin),
           fBands(GetImageProcThreadCount(fWidth, fHeight)), fGray(fWidth, fHeight), fSmooth(fWidth, fHeight),
           fGradient(fWidth, fHeight) {
         Embed(source);
@@ -74,7 +74,7 @@ private:
 void TDetector::Embed(const TPXBitmap& source) {
     TGrayRows grays(source);
     const int width = source.Width(), height = source.Height();
-    auto wrapped = [](int position, int size) { return ((position - Border) % size + size) % size; };
+    auto wrapped = [](int position, int size) { return ((position - Margin) % size + size) % size; };
     std::vector<int> columns(static_cast<size_t>(fWidth));
     for (int x = 0; x < fWidth; ++x)
         columns[size_t(x)] = wrapped(x, width);
@@ -264,7 +264,7 @@ void ShenCastanEdges(const TPXBitmap& source, TPXBitmap& target, const TShenCast
     // The first column and the last row never show edges.
     for (int y = 0; y < height - 1; ++y)
         for (int x = 1; x < width; ++x)
-            if (marks[y + Border][x + Border] != 0)
+            if (marks[y + Margin][x + Margin] != 0)
                 SetBufferBit(edges.Scanline(y), x, false);
     target.TakePixels(edges);
     report(100);

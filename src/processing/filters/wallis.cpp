@@ -17,9 +17,9 @@ namespace {
 // The window moves over the image and a border of its repeated outermost pixels. Where it would leave that
 // too, nothing is filtered.
 constexpr int Border = 15;
-constexpr int SmallestWindow = 21;
+constexpr int SmallestSide = 21;
 
-constexpr TRGB White{255, 255, 255};
+constexpr TRGB PaperWhite{255, 255, 255};
 
 // Of the largest plus the smallest channel, which is 510 times the lightness: whole numbers don't drift.
 struct TLightnessSums {
@@ -76,7 +76,7 @@ TRGB Equalized(TRGB color, const TLightnessSums& sums, double count, const TWall
     THSL hsl = TRGBToHSL(color);
     hsl.L = (hsl.L - mean) * stretch + (1 - edge) * mean + edge * wantedMean;
     if (filter.Thresholding)
-        return hsl.L > 0.5 ? White : TRGB{};
+        return hsl.L > 0.5 ? PaperWhite : TRGB{};
     hsl.L = hsl.L > 0 ? std::min(hsl.L, 1.0) : 0;
     return HSLToTRGB(hsl);
 }
@@ -94,7 +94,7 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
 
     const int64_t shorter = std::min(width, height) + 2 * Border - 1;
     auto side = [shorter](int percent) {
-        return int(std::clamp<int64_t>(percent * shorter / 100, SmallestWindow, INT32_MAX / 2));
+        return int(std::clamp<int64_t>(percent * shorter / 100, SmallestSide, INT32_MAX / 2));
     };
     const TSize window{side(filter.WindowWidth), side(filter.WindowHeight)};
     const int left = (window.Width + 1) / 2, above = (window.Height + 1) / 2;
@@ -113,7 +113,7 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
                 report.BitmapRow(y - first + 1, end - first);
             TRGB* out = bitmap.Row<TRGB>(y);
             if (filter.Thresholding)
-                std::fill(out + area.Left, out + area.Right, White);
+                std::fill(out + area.Left, out + area.Right, PaperWhite);
             const int top = y == height - 1 && above <= Border ? lastTop : y + Border - above;
             if (top < 0 || top > lastTop || firstX >= endX)
                 continue;

@@ -32,11 +32,11 @@ PX_WIDE_VECTORS void AddSamples(const uint8_t* samples, TSum* sums, int count) {
 
 // Some rows of blocks, added up sample by sample. A sum of 16 bits has room for 257 rows.
 template <typename TSum, int Channels>
-class TSamples {
+class TSampleSums {
     using TTotal = std::conditional_t<sizeof(TSum) == 2, int32_t, int64_t>;
 
 public:
-    TSamples(const TPXBaseBitmap&, int width) : fSums(size_t(width) * Channels) {}
+    TSampleSums(const TPXBaseBitmap&, int width) : fSums(size_t(width) * Channels) {}
 
     void Clear() { std::ranges::fill(fSums, TSum(0)); }
     void AddRow(const uint8_t* row, int first) {
@@ -167,11 +167,11 @@ void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& 
     if (source.GetPixelFormat() == px8p)
         TakeMeansWith<TPaletteColors>(source, target, part, onPercent);
     else if (source.GetPixelFormat() == px8g)
-        hasSmallBlocks ? TakeMeansWith<TSamples<uint16_t, 1>>(source, target, part, onPercent)
-                       : TakeMeansWith<TSamples<uint32_t, 1>>(source, target, part, onPercent);
+        hasSmallBlocks ? TakeMeansWith<TSampleSums<uint16_t, 1>>(source, target, part, onPercent)
+                       : TakeMeansWith<TSampleSums<uint32_t, 1>>(source, target, part, onPercent);
     else
-        hasSmallBlocks ? TakeMeansWith<TSamples<uint16_t, 3>>(source, target, part, onPercent)
-                       : TakeMeansWith<TSamples<uint32_t, 3>>(source, target, part, onPercent);
+        hasSmallBlocks ? TakeMeansWith<TSampleSums<uint16_t, 3>>(source, target, part, onPercent)
+                       : TakeMeansWith<TSampleSums<uint32_t, 3>>(source, target, part, onPercent);
 }
 
 }

@@ -14,11 +14,10 @@ namespace pixolan {
 namespace {
 
 // Catmull-Rom
-double CubicWeight(double distance) {
+double CatmullRomWeight(double distance) {
     double d = std::fabs(distance);
     return d < 1 ? (1.5 * d - 2.5) * d * d + 1 : d < 2 ? ((-0.5 * d + 2.5) * d - 4) * d + 2 : 0;
 }
-
 }
 
 TShares WICShares(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end) {
@@ -42,7 +41,7 @@ TShares WICShares(TResampleFilter filter, int sourceLength, int targetLength, in
             if (filter == rfWICFant && reduced)
                 weight = std::min(j + 1.0, left + size) - std::max(double(j), left);
             else if (filter == rfWICCubic || filter == rfWICCubicHQ)
-                weight = CubicWeight((j - center) / stretch);
+                weight = CatmullRomWeight((j - center) / stretch);
             else
                 weight = 1 - std::fabs(j - center);
             if (filter == rfWICFant && weight <= 1e-9)

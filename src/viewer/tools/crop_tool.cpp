@@ -18,7 +18,7 @@ namespace pixolan {
 namespace {
 
 constexpr int RotationStep = 15;
-constexpr int SmallestSide = 3; // client pixels, of a frame that begins
+constexpr int ShortestDrag = 3; // client pixels, of a frame that begins
 
 // pxNone unless the state is that of sizing.
 TPXGrip GripOf(TPXCropToolInteractionState state) {
@@ -254,7 +254,7 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
         return Options.Has(pxcoLimitToBounds) && (last < 0 || first >= size);
     };
     if (!fSelectionValid &&
-        (std::min(std::abs(point.X - press.X), std::abs(point.Y - press.Y)) < SmallestSide ||
+        (std::min(std::abs(point.X - press.X), std::abs(point.Y - press.Y)) < ShortestDrag ||
          misses(&TDPoint::X, fParent.PXBitmap_Width()) || misses(&TDPoint::Y, fParent.PXBitmap_Height())))
         return;
     if (!std::exchange(fSelectionValid, true)) {

@@ -12,7 +12,9 @@ static int Read(void* stream, uint8_t* buffer, int size) try {
     return AVERROR(EIO);
 }
 
-static int Write(void* stream, uint8_t* buffer, int size) try {
+// Only some versions promise not to change the bytes.
+template <typename TByte>
+static int Write(void* stream, TByte* buffer, int size) try {
     return static_cast<TStream*>(stream)->Write(buffer, size) == size ? size : AVERROR(ENOSPC);
 } catch (...) {
     return AVERROR(EIO);

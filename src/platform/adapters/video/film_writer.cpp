@@ -159,7 +159,7 @@ bool TFilmWriter::AddSound() {
     AVCodecContext& encoder = *fSound.Encoder;
     const TSoundFormat given = fSetup.Sound;
     const bool plain = fSetup.SoundCoding == cCodingPCM;
-    encoder.sample_fmt = codec->sample_fmts[0];
+    encoder.sample_fmt = codec->id == AV_CODEC_ID_WMAV2 ? AV_SAMPLE_FMT_FLTP : AV_SAMPLE_FMT_S16;
     encoder.sample_rate = plain || given.Rate == 48000 ? given.Rate : 44100;
     encoder.time_base = {1, encoder.sample_rate};
     SetSoundLayout(encoder.ch_layout, plain ? given.Channels : std::min(given.Channels, 2));

@@ -66,12 +66,24 @@ static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
                                                                                                   : guess;
 }
 
-int QuarterTurns(const AVStream& stream) {
+static QByteArrayView DisplayMatrix(const AVStream& stream) {
+#if LIBAVFORMAT_VERSION_MAJOR < 61
     size_t size = 0;
-    const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
-    if (size < 9 * sizeof(int32_t))
+    const uint8_t* data = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
+    return {data, qsizetype(size)};
+#else
+    const AVCodecParameters& codec = *stream.codecpar;
+    const AVPacketSideData* matrix =
+        av_packet_side_data_get(codec.coded_side_data, codec.nb_coded_side_data, AV_PKT_DATA_DISPLAYMATRIX);
+    return matrix ? QByteArrayView(matrix->data, qsizetype(matrix->size)) : QByteArrayView();
+#endif
+}
+
+int QuarterTurns(const AVStream& stream) {
+    const QByteArrayView matrix = DisplayMatrix(stream);
+    if (matrix.size() < qsizetype(9 * sizeof(int32_t)))
         return 0;
-    const double leftwards = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
+    const double leftwards = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix.data()));
     return std::isfinite(leftwards) ? int(std::lround(-leftwards / 90)) & 3 : 0;
 }
 
