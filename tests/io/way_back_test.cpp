@@ -230,15 +230,15 @@ TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
     Shell(folder.path(), "convert -size 200x150 plasma: -depth 8 photo.png");
     const struct {
         const char* Coding;
-        int Quality;
+        int QualityOfHEIC, QualityOfAVIF;
         TIOJPEGCromaSubsampling Subsampling = ioJPEG_HIGH;
-    } cases[] = {{"-q 34", 34},
-                 {"-q 60", 60},
-                 {"-q 90", 90},
-                 {"-q 60 -p chroma=444", 60, ioJPEG_NONE},
-                 {"-q 60 -p chroma=422", 60, ioJPEG_MEDIUM},
-                 {"-L", 100}}; // without a loss but that of half the colour samples
-    for (const auto& [coding, quality, subsampling] : cases)
+    } cases[] = {{"-q 34", 43, 34},
+                 {"-q 50", 80, 50},
+                 {"-q 90", 99, 90},
+                 {"-q 68 -p chroma=444", 95, 68, ioJPEG_NONE},
+                 {"-q 68 -p chroma=422", 95, 68, ioJPEG_MEDIUM},
+                 {"-L", 100, 100}}; // without a loss but that of half the colour samples
+    for (const auto& [coding, qualityOfHEIC, qualityOfAVIF, subsampling] : cases)
         for (const QString type : {"heic", "avif"}) {
             SCOPED_TRACE(coding + type.toStdString());
             const QString name = folder.filePath("photo." + type);
@@ -249,12 +249,13 @@ TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
             ASSERT_TRUE(io.LoadFromFile(name, true));
             KeepQualityOfFile(name, io.Params());
             KeepSizeOfFile(name, io.Params());
-            EXPECT_NEAR(io.Params().ImageQuality(), quality / 100.0, 0.015);
+            EXPECT_NEAR(io.Params().ImageQuality(), (type == "avif" ? qualityOfAVIF : qualityOfHEIC) / 100.0,
+                        0.015);
             EXPECT_EQ(io.Params().JPEG_CromaSubsampling, subsampling);
             io.SaveToFile(name, 0);
             EXPECT_NEAR(double(QFileInfo(name).size()) / size, 1, 0.2);
         }
-    EXPECT_EQ(FinenessOfFile(TestData("heif/gain_map.heic"), 0).Quality, 50) << "in tiles";
+    EXPECT_EQ(FinenessOfFile(TestData("heif/gain_map.heic"), 0).Quality, 80) << "in tiles";
 }
 
 TEST(WayBack, ADamagedWebPFrameHasSomeQuality) {

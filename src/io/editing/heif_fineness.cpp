@@ -1,10 +1,12 @@
 #include "io/editing/heif_fineness.h"
 
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
 
 #include "codecs/system/heif_table.h"
 #include "foundation/pxxDefs.h"
+#include "platform/engines/hevc_quality.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -116,7 +118,8 @@ TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
     header.Take(isSeenBits + (areApart ? 2 : 0) + (!isSmoothed ? 0 : colors == Grey || areApart ? 1 : 2));
     // The encoder's own way from a quality to the step of a picture that stands alone.
     const int step = usualStep + header.TakeSigned();
-    found.Quality = std::clamp(100 - 2 * (step + 3), 1, 100);
+    const int quality = std::clamp(100 - 2 * (step + 3), 1, 100);
+    found.Quality = std::max(int(std::lround(JpegQualityOf(quality))), 1);
     return found;
 }
 

@@ -10,6 +10,7 @@
 #include <QtEndian>
 
 #include "platform/engines/frames_apart.h"
+#include "platform/engines/hevc_quality.h"
 #include "platform/memory.h"
 
 namespace pixolan {
@@ -205,7 +206,9 @@ private:
             heif_encoding_options_alloc());
         const TOwned<heif_color_profile_nclx, heif_nclx_color_profile_free> colors(
             heif_nclx_color_profile_alloc());
-        Check(heif_encoder_set_lossy_quality(encoder.get(), int(std::lround(encoding.Quality * 100))));
+        const double quality = encoding.Quality * 100;
+        Check(heif_encoder_set_lossy_quality(
+            encoder.get(), int(std::lround(encoding.IsAV1 ? quality : HEVCQualityOf(quality)))));
         // The encoder's own choice, "slow", takes three times as long for files that are 2 to 3 % smaller.
         if (!encoding.IsAV1)
             Check(heif_encoder_set_parameter_string(encoder.get(), "preset", "medium"));
