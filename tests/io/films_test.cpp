@@ -131,6 +131,36 @@ TEST_F(Films, FramesHaveTheShapeThatPlayersShow) {
     EXPECT_EQ(QImage(folder.filePath("frame.gif")).size(), QSize(256, 144));
 }
 
+// Where a film doesn't name its colours, players take them from its size.
+TEST_F(Films, HighDefinitionHasColorsOfItsOwn) {
+    constexpr TRGB orange{40, 110, 230};
+    const auto expectOrange = [&](const TPXBitmap& frame) {
+        const TRGB color = frame.Pixels(300, 200);
+        EXPECT_NEAR(color.r, orange.r, 4);
+        EXPECT_NEAR(color.g, orange.g, 4);
+        EXPECT_NEAR(color.b, orange.b, 4);
+    };
+    for (const auto& [width, height, matrix] : {std::tuple(720, 576, "bt601"), {1280, 720, "bt709"}}) {
+        SCOPED_TRACE(matrix);
+        Shell(folder.path(),
+              QString("ffmpeg -v error -y -f lavfi -i color=0xE66E28:s=%1x%2:d=0.1,format=rgb24 "
+                      "-vf scale=out_color_matrix=%3 -c:v mpeg4 -q:v 1 theirs.avi")
+                  .arg(width)
+                  .arg(height)
+                  .arg(matrix));
+        ASSERT_TRUE(io.LoadFromFile(folder.filePath("theirs.avi"), true));
+        expectOrange(picture);
+
+        picture.Allocate(width, height, px24RGB, TColor(orange.r | orange.g << 8 | orange.b << 16));
+        ASSERT_EQ(io.CreateAVIFile(folder.filePath("ours.avi"), 25, "XVID", {}), pxaviOK);
+        io.SaveToAVI();
+        io.CloseAVIFile();
+        Shell(folder.path(),
+              QString("ffmpeg -v error -y -i ours.avi -vf scale=in_color_matrix=%1 ours.png").arg(matrix));
+        expectOrange(TPXBitmap(folder.filePath("ours.png")));
+    }
+}
+
 // The file's number for them stands for none: only the sanitizers notice what that may lead to.
 TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
     ASSERT_TRUE(io.LoadFromFile(Film("bad/unknown_colors.mpeg"), true));

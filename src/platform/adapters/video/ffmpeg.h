@@ -74,8 +74,13 @@ AVPixelFormat FormatOfLayout(TPixelLayout layout);
 TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size);
 // By 1 to 3 quarters to the right. Null when the memory is missing.
 TOwned<AVFrame> TurnFrame(const AVFrame& frame, int quarterTurns);
-// `quarterTurns` to the right bring the frame upright.
-TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns = 0);
+// Most films don't name their colours: players take those of high-definition television from this size on.
+inline AVColorSpace UsualColorSpace(int width, int height) {
+    return width >= 1280 || height > 576 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+}
+// `quarterTurns` to the right bring the frame upright. A frame that names no colour space has the given one.
+TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns = 0,
+                          AVColorSpace usualColorSpace = AVCOL_SPC_SMPTE170M);
 TVideoPicture CopyPicture(const TPictureRows& rows);
 std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int step);
 

@@ -148,7 +148,16 @@ bool TFilmWriter::AddCodedPictures() {
     fScaler.reset(sws_getContext(encoder.width, encoder.height, FormatOfLayout(PlainLayout()), encoder.width,
                                  encoder.height, encoder.pix_fmt,
                                  ScalerFlags(encoder.width) | SWS_ACCURATE_RND, nullptr, nullptr, nullptr));
-    return fScaler && OpenEncoder(fPictures);
+    if (!fScaler)
+        return false;
+    // Players guess the colours of these films by their size. Those of Motion JPEG never change.
+    if (encoder.pix_fmt == AV_PIX_FMT_YUV420P) {
+        encoder.colorspace = UsualColorSpace(encoder.width, encoder.height);
+        constexpr int unchanged = 1 << 16; // contrast and saturation
+        sws_setColorspaceDetails(fScaler.get(), sws_getCoefficients(SWS_CS_DEFAULT), 0,
+                                 sws_getCoefficients(encoder.colorspace), 0, 0, unchanged, unchanged);
+    }
+    return OpenEncoder(fPictures);
 }
 
 bool TFilmWriter::AddSound() {

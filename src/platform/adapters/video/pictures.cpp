@@ -190,16 +190,13 @@ TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size) {
     return av_frame_get_buffer(frame.get(), 64) == 0 ? std::move(frame) : nullptr;
 }
 
-// The library takes the number of the colour space from the file, also when it is no value of its type.
-static void CheckColorSpace(AVFrame& frame) {
+TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns,
+                          AVColorSpace usualColorSpace) {
+    // The library takes the number of the colour space from the file, also when it is no value of its type.
     std::underlying_type_t<AVColorSpace> number;
-    std::memcpy(&number, &frame.colorspace, sizeof number);
-    if (number >= AVCOL_SPC_NB)
-        frame.colorspace = AVCOL_SPC_UNSPECIFIED;
-}
-
-TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns) {
-    CheckColorSpace(*frame);
+    std::memcpy(&number, &frame->colorspace, sizeof number);
+    if (number >= AVCOL_SPC_NB || number == AVCOL_SPC_UNSPECIFIED)
+        frame->colorspace = usualColorSpace;
     return std::make_shared<TFramePicture>(std::move(frame), std::move(scaler), quarterTurns);
 }
 

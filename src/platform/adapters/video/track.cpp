@@ -78,7 +78,8 @@ void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) 
         return;
     TMediaSample sample{.Stream = fIndex, .Time = *fNextTime};
     if (fParameters->codec_type == AVMEDIA_TYPE_VIDEO) {
-        sample.Picture = MakePicture(std::move(frame), fScaler, fQuarterTurns);
+        const AVColorSpace usual = UsualColorSpace(frame->width, frame->height);
+        sample.Picture = MakePicture(std::move(frame), fScaler, fQuarterTurns, usual);
         *fNextTime += fFormat.FrameRate.Period();
     } else {
         sample.Bytes = SoundOf(*frame);
