@@ -36,7 +36,7 @@ int DecodeFirstFrame(QByteArrayView file, const TWebPRows& rows) {
     return rows.Height;
 }
 
-// The library's simple functions search longer for hardly smaller files, and on one thread.
+// As the library's simple functions do, but on several threads, and the caller can call it off.
 QByteArray EncodeRows(const TWebPRows& rows, std::optional<float> quality,
                       const std::function<bool(int)>& onPercent) {
     constexpr float UsualEffort = 70; // of a coding that loses nothing
@@ -46,8 +46,6 @@ QByteArray EncodeRows(const TWebPRows& rows, std::optional<float> quality,
         !WebPPictureInit(&picture))
         return {};
     config.lossless = picture.use_argb = !quality;
-    if (quality)
-        config.method = 2;
     config.thread_level = 1;
     picture.user_data = const_cast<std::function<bool(int)>*>(&onPercent);
     picture.progress_hook = [](int percent, const WebPPicture* watched) -> int {
