@@ -214,6 +214,10 @@ static TPngEncoding EncodingFor(const TPngHeader& header, TIOParams& params) {
     static constexpr std::array<int, 6> filters = {0x08, 0x10, 0x80, 0x20, 0x40, 0xF8}; // by TIOPNGFilter
     TPngEncoding encoding;
     encoding.Filters = filters[std::min<size_t>(params.PNG_Filter, filters.size() - 1)];
+    // Differences of colour indexes, or of bytes that hold several pixels, are harder to pack than
+    // themselves.
+    if (params.PNG_Filter == ioPNG_FILTER_ALL && (header.ColorType == pngPalette || header.BitDepth < 8))
+        encoding.Filters = filters[ioPNG_FILTER_NONE];
     encoding.CompressionLevel = std::clamp(params.PNG_Compression, 0, 9);
     encoding.Texts = PngTexts(params);
 
