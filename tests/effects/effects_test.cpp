@@ -77,7 +77,7 @@ TEST(Effects, EqualTheirOperationsCalledDirectly) {
         {peRotate, [](E& e) { e.Rotate_Angle = 90, e.Rotate_FlipVertical = true; },
          [](P& p) { p.Flip(fdVertical), p.Rotate(270); }},
         {peResize, [](E& e) { e.Resize_Width = 45, e.Resize_Height = -1; },
-         [](P& p) { p.Resample(45, 30, rfLanczos3); }},
+         [](P& p) { p.Resample(45, 30, rfWICCubicHQ); }},
         {peCrop, [](E& e) { e.Crop_Left = 5, e.Crop_Bottom = 10; }, [](P& p) { p.Crop(5, 0, 119, 69); }},
         {peCrop, [](E& e) { e.Crop_Left = e.Crop_Right = 999; }, [](P& p) { p.Crop(119, 0, 119, 79); }},
         {peSharpen, [](E&) {}, [](P& p) { p.Sharpen(10, 4); }},
