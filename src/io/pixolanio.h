@@ -540,7 +540,7 @@ public:
     // One for the whole program; setting it begins the file anew.
     static QString PrintLogFile();
     static void SetPrintLogFile(const QString& fileName);
-    TResampleFilter PrintingFilterOnSubsampling = rfFastLinear;
+    TResampleFilter PrintingFilterOnSubsampling = rfWICCubicHQ; // and where a picture is enlarged
     bool PrintingMaintainAR = true;
     bool ResetPrinter = true;
     TPXPrintPageEvent OnPrintPage;

@@ -280,7 +280,7 @@ public:
     void PrintImagesToFile(const QString& fileName, const TIOParams& coding, TSize size,
                            const TPXContactSheet& sheet, int pageNo);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
-    TResampleFilter PrintingFilterOnSubsampling = rfFastLinear;
+    TResampleFilter PrintingFilterOnSubsampling = rfWICCubicHQ; // and where a picture is enlarged
     bool PrintingMaintainAR = true;
     bool ResetPrinter = true;
     TPXPrintPageEvent OnPrintPage;

@@ -92,6 +92,28 @@ TEST(Printing, PagesOfAPosterJoinToThePicture) {
     EXPECT_LT(Difference(joined.copy(0, 429, 1600, 1142), source.scaled(1600, 1142)).Share, 0.02);
 }
 
+// Columns of a page that are neither black nor white.
+static int GreyColumns(const TPrintedPages& printed) {
+    const QImage page = printed.Pages().value(0);
+    int count = 0;
+    for (int x = 100; x < 700; ++x) {
+        const int grey = qGray(page.pixel(x, 500));
+        count += grey > 16 && grey < 240;
+    }
+    return count;
+}
+
+TEST(Printing, SmallPhotographsGetNoStairsAndFaxesNoGreys) {
+    const TPrintedPages printed;
+    TPXBitmap picture(32, 40, clWhite); // each pixel a quarter of an inch
+    picture.FillRect(0, 0, 15, 39, clBlack);
+    TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
+    EXPECT_GT(GreyColumns(printed), 12);
+    picture.SetPixelFormat(px1g);
+    TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
+    EXPECT_LE(GreyColumns(printed), 2);
+}
+
 TEST(Printing, HeadingLayersAndOrientation) {
     const TPrintedPages printed;
     TPixolanView view;

@@ -114,7 +114,10 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
     if (maintainAR && !box.IsEmpty())
         box = CalcFitRectInBox(Params().ShapeOf({bitmap.Width(), bitmap.Height()}), box,
                                {.CenterH = true, .CenterV = true});
-    const TResampleFilter filter = box.Width() < bitmap.Width() ? PrintingFilterOnSubsampling : rfNone;
+    // Greys would blur the letters of a fax, and an icon on a whole page is to show its pixels.
+    const int64_t mostDotsOfPixel = bitmap.PixelFormat() == px1g ? 1 : 64;
+    const bool showsPixels = box.Width() >= bitmap.Width() * mostDotsOfPixel;
+    const TResampleFilter filter = showsPixels ? rfNone : PrintingFilterOnSubsampling;
     WriteDebugLog(filter != rfNone
                       ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
                       : "TPixolanIO.PrintImagePosEx: calling RenderToCanvas without subsampling filter");
