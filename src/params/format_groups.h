@@ -140,7 +140,7 @@ struct TIORAWGroup {
     double RAW_RedScale = 1.0;
     double RAW_BlueScale = 1.0;
     bool RAW_QuickInterpolate = true;
-    TPXRAWInterpolation RAW_Interpolation = pxRAWInterpolationLinear;
+    TPXRAWInterpolation RAW_Interpolation = pxRAWInterpolationPPG;
     bool RAW_UseAutoWB = false;
     bool RAW_UseCameraWB = false;
     bool RAW_FourColorRGB = false;

@@ -67,7 +67,7 @@ TEST_F(Settings, AreReadWhileTheyChange) {
 
 TEST_F(Settings, DefaultsOfWhatIsStoredOrMeasured) {
     EXPECT_EQ(fSettings.DefaultDpiX(), 300);
-    EXPECT_EQ(fSettings.DefaultResampleFilter(), rfFastLinear);
+    EXPECT_EQ(fSettings.DefaultResampleFilter(), rfWICCubicHQ);
     EXPECT_EQ(fSettings.EMFBackgroundColor(), clNone);
     EXPECT_EQ(fSettings.LayerFastDrawingEffects().ToBits(), 0x1B7);
     EXPECT_EQ(fSettings.ClipboardCopyFormats().ToBits(), 3);

@@ -24,7 +24,7 @@ struct TIOParamDefaults {
     int RAW_EmbeddedJpegMinWidth = 800;
     int RAW_EmbeddedJpegMinHeight = 800;
     TPXRAWEmbeddedJpegLoading RAW_EmbeddedJpegLoading = pxrlDefault;
-    TPXRAWInterpolation RAW_Interpolation = pxRAWInterpolationLinear;
+    TPXRAWInterpolation RAW_Interpolation = pxRAWInterpolationPPG;
     bool RAW_QuickInterpolate = true;
     bool RAW_UseAutoWB = false;
     bool RAW_UseCameraWB = false;
