@@ -3,6 +3,7 @@
 #include <array>
 
 #include <QRegularExpression>
+#include <QSet>
 
 #include "bitmap/metadata/xmp_properties.h"
 #include "codecs/metadata_blocks.h"
@@ -136,6 +137,7 @@ static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params)
         return;
     constexpr int Record = 2;
     const TMetadataTexts before = TextsBefore(params), now = source.MetadataTexts();
+    const QSet<QString> textsBefore(before.PNG.begin(), before.PNG.end());
     const QByteArray oldRest = RestOfXmpPacket(params);
     QByteArray packet = params.XMP_Info(), rest = oldRest;
     for (const TRepeatedField& field : RepeatedFields) {
@@ -161,7 +163,7 @@ static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params)
                  present == ForIptc(dataSet, old, present[0])))
                 params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, present[0]));
         for (qsizetype at = 0; at < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++at)
-            if (QString& value = params.PNG_TextValues[at]; value == oldText || before.PNG.contains(value))
+            if (QString& value = params.PNG_TextValues[at]; value == oldText || textsBefore.contains(value))
                 for (const char* key : field.Png)
                     if (key && params.PNG_TextKeys[at] == QLatin1String(key))
                         value = text;

@@ -12,6 +12,10 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
+#include <utility>
+
+#include "platform/errors.h"
 
 namespace pixolan {
 
@@ -28,6 +32,9 @@ inline constexpr TDocumentCost PaintedPixels{5e9, 10'000};
 inline constexpr TDocumentCost DecodedPixels{100e6, 5000};
 // What is kept of each, beside its pixels, takes the room of so many.
 inline constexpr int64_t PixelsOfAnEntry = 50'000;
+// In letters and comparisons, a few nanoseconds each: for texts and tables in which one part can ask for a
+// look at many others.
+inline constexpr TDocumentCost ReadingSteps{300e6, 100};
 
 class TBudget {
 public:
@@ -47,4 +54,30 @@ private:
     int64_t fLeft;
 };
 
+// The budget of a long work, which its user may call off meanwhile.
+class TWorkBudget {
+public:
+    TWorkBudget(const TDocumentCost& cost, int64_t documentBytes, std::function<bool()> goesOn = {})
+        : fAmount(cost, documentBytes), fGoesOn(std::move(goesOn)),
+          fBetweenQuestions(int64_t(cost.AlwaysFree / 100)) {}
+
+    // Comes before the work is done. Raises EPlatformError when it is too much for a document of that size,
+    // and when it has been called off.
+    void Take(int64_t amount) {
+        if (!fAmount.Take(amount))
+            throw EPlatformError(QStringLiteral("The file asks for more work than one of its size may"));
+        fSinceQuestion += amount;
+        if (fSinceQuestion < fBetweenQuestions)
+            return;
+        fSinceQuestion = 0;
+        if (fGoesOn && !fGoesOn())
+            throw EPlatformError(QStringLiteral("It was called off"));
+    }
+
+private:
+    TBudget fAmount;
+    std::function<bool()> fGoesOn;
+    int64_t fBetweenQuestions; // some milliseconds
+    int64_t fSinceQuestion = 0;
+};
 }

@@ -1,4 +1,6 @@
 // What files say besides their pixels.
+#include <ctime>
+
 #include <QElapsedTimer>
 #include <QImageReader>
 #include <QtEndian>
@@ -342,9 +344,45 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
     for (int i = 0; i < 100'000; ++i)
         packet += " a" + QByteArray::number(i) + "='b'";
     SetXmpProperty(packet += "/>" + end, "dc:title", {"new"});
+    // Each question would read all of it anew.
+    packet = start + "<dc:format>" + QByteArray(5'000'000, 'x') +
+             "</dc:format><dc:rights>old</dc:rights><dc:title>old</dc:title>" + end;
+    for (int i = 0; i < 100; ++i) {
+        SetXmpProperty(packet, "dc:rights", {QString(i, 'r')});
+        EXPECT_EQ(XmpProperty(packet, "dc:title"), "old");
+    }
+    EXPECT_TRUE(
+        packet.endsWith("<dc:rights>" + QByteArray(99, 'r') + "</dc:rights><dc:title>old</dc:title>" + end));
     packet = start + QByteArray("<Container:Directory>").repeated(100'000) + end;
     EXPECT_EQ(XmpOfPictureAlone(packet), packet);
     EXPECT_LT(time.elapsed(), 5000);
+}
+
+static QByteArray Box(const char* type, const QByteArray& content) {
+    return TiffBytes(uint32_t(content.size() + 8), false) + type + content;
+}
+
+TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
+    constexpr uint16_t Items = 20'000, LinksOfEach = 9, Properties = 20'000;
+    const auto number = [](int value) { return TiffBytes(uint16_t(value), false); };
+    const QByteArray version(4, 0), withLongLinks("\0\0\0\1", 4);
+    QByteArray links, items;
+    for (int item = 1; item <= Items; ++item) {
+        items += Box("infe", "\2\0\0\0"_qba + number(item) + "\0\0hvc1\0"_qba);
+        links += number(item) + char(LinksOfEach) + number(1);
+        for (int i = 1; i < LinksOfEach; ++i)
+            links += number(2 + (item + i) % Properties);
+    }
+    const QByteArray properties =
+        Box("ipco", Box("ispe", QByteArray(12, 1)) + Box("free", {}).repeated(Properties)) +
+        Box("ipma", withLongLinks + TiffBytes(uint32_t(Items), false) + links);
+    const QByteArray file = Box(
+        "meta", version + Box("pitm", version + number(1)) + Box("iloc", version + "\x44\0"_qba + number(0)) +
+                    Box("iinf", version + number(Items) + items) + Box("iprp", properties));
+    const std::clock_t start = std::clock();
+    const QByteArray turned = TurnHeif(file, {.Quarters = 1});
+    EXPECT_EQ(turned.size(), file.size() + 2 * Items + 9) << "a link for each, and one property";
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 // Where the old texts lay is overwritten, but not the picture there.

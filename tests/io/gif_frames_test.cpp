@@ -8,6 +8,7 @@
 #include "bitmap/lists/multi_bitmap.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
+#include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -468,4 +469,22 @@ TEST_F(GifFrames, OfADamagedFileStay) {
     EXPECT_EQ(Frame(30, clLime, 0).InsertToFileGIF(fFile), 0);
     EXPECT_EQ(Content(), flipped);
     QLoggingCategory::setFilterRules({});
+}
+
+// Each frame is a pixel on a screen of 35 million.
+TEST_F(GifFrames, ManyOnALargeScreenAreChangedSoonOrCalledOff) {
+    constexpr uint16_t Side = 5900, Frames = 1000;
+    const auto number = [](uint16_t value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
+    QByteArray file = "GIF89a" + number(Side) + number(Side) + "\x80\0\0"_qba + "\xFF\0\0\0\xFF\0"_qba;
+    for (uint16_t i = 0; i < Frames; ++i)
+        file += "\x21\xF9\4\4\0\0\0\0\x2C"_qba + number(i) + number(i) + number(1) + number(1) +
+                "\0\2\2\x4C\1\0"_qba;
+    file += ';';
+    TFileStream(fFile, fmCreate).WriteBytes(file);
+    const std::clock_t start = std::clock();
+    EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, Frames - 1, [](int) { return false; }));
+    EXPECT_EQ(Content(), file);
+    EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, Frames - 1));
+    EXPECT_EQ(GetFileImageCount(fFile), Frames - 1);
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes a minute where each looks at all of it
 }

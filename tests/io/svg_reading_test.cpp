@@ -279,7 +279,21 @@ TEST(SvgReading, HostileDocumentsEnd) {
         tenOfTen += QStringLiteral("<g id='%1'>%2</g>")
                         .arg(level)
                         .arg(QStringLiteral("<use href='#%1'/>").arg(level - 1).repeated(10));
+    QString definitions, attributes;
+    for (int i = 0; i < 240; ++i)
+        definitions += QStringLiteral("<defs id='%1'>").arg(i);
+    definitions += "<!--" + QString(1 << 20, 'x') + "-->" + QString("</defs>").repeated(240);
+    for (int i = 0; i < 100'000; ++i)
+        attributes += QStringLiteral(" a%1=''").arg(i);
     const std::pair<QString, bool> cases[] = {
+        {definitions, true},
+        {"<rect" + attributes + "/>", false},
+        {"<style>" + QString(".x.y{}").repeated(300) + "</style><rect class='" +
+             QString("x ").repeated(3000) + "'/>",
+         true},
+        {"<defs><rect id='a'><!--" + QString(500'000, 'x') + "--></rect></defs>" +
+             QString("<use href='#a'/>").repeated(30'000),
+         false},
         {R"(<g id="a"><use href="#a"/><use id="b" href="#b"/></g>)", true},
         {tenOfTen + "</defs><use href='#10'/>", false},
         {QString("<g>").repeated(100000), false},

@@ -9,11 +9,13 @@
 #include <QTemporaryDir>
 #include <QUrl>
 
+#include "io/pixolanio.h"
 #include "platform/controls/application.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/printing.h"
 #include "support/test_data.h"
+#include "support/test_server.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -117,6 +119,28 @@ TEST(FileDragDrop, ViewShowsTheFirstFileAndNeverMovesIt) {
     EXPECT_EQ(view.PXBitmap()->Width(), 36);
     view.SetAllowDrop(false);
     EXPECT_EQ(Drop(view, files), Qt::IgnoreAction);
+}
+
+// The server sends as slowly as it likes.
+TEST(FileDragDrop, ViewGoesOnWhileAnAddressIsFetched) {
+    const QByteArray picture =
+        TFileStream(TestData("viewer/pixels_300.png"), fmOpenRead).ReadBytes(INT64_MAX);
+    TServer server{{"/a.png", "HTTP/1.1 200 OK\r\nContent-Type: image/png\r\nContent-Length: " +
+                                  QByteArray::number(picture.size()) + "\r\n\r\n" + picture}};
+    server.MillisecondsPerKilobyte = 300;
+    TPixolanView view;
+    view.resize(300, 200);
+    view.show();
+    view.SetAllowDrop(true);
+    QMimeData address;
+    address.setText(server.Url("/a.png"));
+    EXPECT_EQ(Drop(view, address), Qt::CopyAction);
+    EXPECT_FALSE(view.IO().AsyncMode);
+    EXPECT_EQ(view.PXBitmap()->Width(), 0) << "it is still on its way";
+    while (view.IO().ThreadsCount() > 0)
+        QCoreApplication::processEvents();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(view.PXBitmap()->Width(), 36);
 }
 
 TEST(FileDragDrop, ViewTellsWhyItShowsNoPicture) {

@@ -199,7 +199,11 @@ TXmpFrames::TLists TXmpFrames::ListsOf(const QByteArray& packet) {
     for (size_t i = 0; i < lists.size(); ++i)
         if (QString list = XmpElement(packet, Properties[i]); list.size() <= Longest)
             lists[i] = std::move(list);
-    return lists;
+    // Pages that have the same keep it once.
+    static thread_local TLists last;
+    if (last != lists)
+        last = std::move(lists);
+    return last;
 }
 
 void TXmpFrames::SetLists(const TLists& lists, QByteArray& packet) {

@@ -1,10 +1,16 @@
 #include "bitmap/metadata/xmp_properties.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 
+#include <QHash>
 #include <QRegularExpression>
+#include <QSet>
 #include <QXmlStreamReader>
+
+#include "platform/budget.h"
+#include "platform/text/xml_tags.h"
 
 namespace pixolan {
 
@@ -21,6 +27,17 @@ constexpr std::array<std::array<const char*, 2>, 8> Namespaces{{
     {"xmp", "http://ns.adobe.com/xap/1.0/"},
 }};
 
+// With the usual prefix; empty for those of other programs.
+QString UsualName(QStringView space, QStringView name) {
+    for (const auto& [prefix, address] : Namespaces) {
+        const QLatin1String whole(address);
+        // Some programs leave its last slash out.
+        if (whole.startsWith(space) && whole.size() - space.size() <= 1)
+            return QLatin1String(prefix) + u':' + name.toString();
+    }
+    return {};
+}
+
 // Those of a tag, one after the other, as a text between quotes can look like a further one.
 std::vector<TXmpPart> AttributesOf(const QString& packet, qsizetype tag, qsizetype end) {
     static const QRegularExpression attribute(R"(\s([^\s=]+)\s*=\s*(["'])(.*?)\2)",
@@ -35,13 +52,6 @@ std::vector<TXmpPart> AttributesOf(const QString& packet, qsizetype tag, qsizety
     return parts;
 }
 
-// A character for each byte. None where there is no such property: with a depth map there are millions.
-QString LettersWith(const char* property, const QByteArray& packet) {
-    const std::string_view bytes(packet.constData(), size_t(packet.size())), name(property);
-    const bool isThere = bytes.find(name.substr(name.find(':') + 1)) != bytes.npos;
-    return isThere ? QString::fromLatin1(packet) : QString();
-}
-
 // In place of what no XML may have, though some programs write it there: control characters and references to
 // them, or the mark of a byte order before all.
 QString Readable(QString packet) {
@@ -53,56 +63,144 @@ QString Readable(QString packet) {
     return packet;
 }
 
-// The parser compares each attribute of a tag with all others: a hundred thousand would take it minutes.
-bool HasEndlessTag(const QString& packet) {
-    constexpr int Most = 5000;
-    int count = 0;
-    bool isNext = false; // behind an equals sign
-    for (const QChar letter : packet) {
-        if (letter == u'<')
-            count = 0;
-        if (isNext && (letter == u'"' || letter == u'\'') && ++count > Most)
-            return true;
-        isNext = letter == u'=' || (isNext && letter.isSpace());
-    }
-    return false;
-}
+// Where a packet has its properties, each by its usual name. A letter stands for each of its bytes.
+class TXmpIndex {
+public:
+    explicit TXmpIndex(const QByteArray& packet);
 
-std::optional<TXmpPlace> Find(const QString& packet, const QString& property) {
-    const QString prefix = property.section(':', 0, 0), name = property.section(':', 1);
-    if (packet.isEmpty() || HasEndlessTag(packet))
-        return std::nullopt;
-    QString space;
-    const auto isSpace = [&](QStringView uri) { // some programs leave its last slash out
-        return space.startsWith(uri) && space.size() - uri.size() <= 1;
-    };
-    QXmlStreamReader reader(Readable(packet));
-    for (const auto& [usual, address] : Namespaces) {
-        reader.addExtraNamespaceDeclaration({usual, address}); // some cameras forget them
-        if (prefix == QLatin1String(usual))
-            space = address;
+    const TXmpPlace* Find(const char* property) const {
+        const auto found = fPlaces.constFind(QLatin1String(property));
+        return found == fPlaces.cend() ? nullptr : &*found;
     }
+    // The property is to stand in another place, or nowhere, and what stands behind it moves. False when the
+    // packet has to be read again.
+    bool Move(const char* property, const std::optional<TXmpPlace>& place);
+
+private:
+    // Of several that are named alike the first counts.
+    void Add(const QString& name, const TXmpPlace& place) {
+        constexpr qsizetype most = 10'000; // the standards know some hundred
+        if (fPlaces.contains(name))
+            fRepeated.insert(name);
+        else if (!name.isEmpty() && fPlaces.size() < most)
+            fPlaces.insert(name, place);
+    }
+
+    QHash<QString, TXmpPlace> fPlaces;
+    QSet<QString> fRepeated;
+};
+
+TXmpIndex::TXmpIndex(const QByteArray& packet) {
+    const QString text = Readable(QString::fromLatin1(packet));
+    if (!TBudget(ReadingSteps, text.size()).Take(ComparedXmlAttributes(text)))
+        return;
+    QXmlStreamReader reader(text);
+    for (const auto& [usual, address] : Namespaces)
+        reader.addExtraNamespaceDeclaration({usual, address}); // some cameras forget them
     while (!reader.atEnd()) {
         if (reader.readNext() != QXmlStreamReader::StartElement)
             continue;
-        const qsizetype text = reader.characterOffset(), start = packet.lastIndexOf('<', text - 1);
+        const qsizetype start = text.lastIndexOf('<', reader.characterOffset() - 1),
+                        behind = reader.characterOffset();
         const QStringView in = reader.namespaceUri();
         if (in == u"adobe:ns:meta/" || in == u"http://www.w3.org/1999/02/22-rdf-syntax-ns#") {
+            QHash<QString, QString> names;
             for (const QXmlStreamAttribute& each : reader.attributes())
-                if (isSpace(each.namespaceUri()) && each.name() == name)
-                    for (const TXmpPart& attribute : AttributesOf(packet, start, text))
-                        if (attribute.Name == each.qualifiedName())
-                            return attribute;
+                if (const QString name = UsualName(each.namespaceUri(), each.name()); !name.isEmpty())
+                    names[each.qualifiedName().toString()] = name;
+            if (!names.isEmpty())
+                for (const TXmpPart& attribute : AttributesOf(text, start, behind))
+                    Add(names.value(attribute.Name), attribute);
             continue;
         }
-        const bool isWanted = isSpace(in) && reader.name() == name;
+        const QString name = UsualName(in, reader.name());
         reader.skipCurrentElement();
         const qsizetype end = reader.characterOffset();
-        if (isWanted && !reader.hasError())
-            return TXmpPlace{start, end, text,
-                             end > text ? packet.lastIndexOf(QLatin1String("</"), end - 1) : end, false};
+        if (!reader.hasError())
+            Add(name, {start, end, behind,
+                       end > behind ? text.lastIndexOf(QLatin1String("</"), end - 1) : end, false});
     }
-    return std::nullopt;
+}
+
+bool TXmpIndex::Move(const char* property, const std::optional<TXmpPlace>& place) {
+    const QString name = QLatin1String(property);
+    const TXmpPlace old = fPlaces.take(name);
+    const qsizetype longer = (place ? place->End : old.Start) - old.End;
+    for (TXmpPlace& other : fPlaces)
+        if (other.Start >= old.End)
+            for (qsizetype TXmpPlace::*part :
+                 {&TXmpPlace::Start, &TXmpPlace::End, &TXmpPlace::TextStart, &TXmpPlace::TextEnd})
+                other.*part += longer;
+    if (place)
+        fPlaces.insert(name, *place);
+    return place || !fRepeated.contains(name);
+}
+
+// The packets that were asked for last. One question follows the other, mostly about the old one and the new
+// one, and the pages of a document may all have the same.
+class TKnownPackets {
+public:
+    std::optional<TXmpPlace> Find(const QByteArray& packet, const char* property) {
+        // With a depth map it has millions of letters.
+        const std::string_view bytes(packet.constData(), size_t(packet.size())), name(property);
+        if (bytes.find(name.substr(name.find(':') + 1)) == bytes.npos)
+            return std::nullopt;
+        const TXmpPlace* const place = IndexOf(packet).Find(property);
+        return place ? std::optional(*place) : std::nullopt;
+    }
+
+    // The property has been found at the place.
+    void Replace(QByteArray& packet, const char* property, const TXmpPlace& place, const QByteArray& fresh) {
+        TXmpIndex index = IndexOf(packet);
+        packet.replace(place.Start, place.End - place.Start, fresh);
+        if (index.Move(property, PlaceOf(fresh, place)))
+            Remember({KeyOf(packet), std::move(index)});
+    }
+
+private:
+    using TKey = std::pair<qsizetype, size_t>; // size and hash
+    struct TKnown {
+        TKey Key;
+        TXmpIndex Index;
+    };
+
+    static TKey KeyOf(const QByteArray& packet) {
+        return {packet.size(), qHash(packet, size_t(QHashSeed::globalSeed()))};
+    }
+
+    const TXmpIndex& IndexOf(const QByteArray& packet) {
+        const TKey key = KeyOf(packet);
+        const auto known = std::ranges::find(fKnown, key, &TKnown::Key);
+        if (known == fKnown.end())
+            return Remember({key, TXmpIndex(packet)});
+        std::rotate(fKnown.begin(), known, known + 1);
+        return fKnown.front().Index;
+    }
+
+    const TXmpIndex& Remember(TKnown packet) {
+        constexpr size_t most = 4;
+        fKnown.insert(fKnown.begin(), std::move(packet));
+        if (fKnown.size() > most)
+            fKnown.pop_back();
+        return fKnown.front().Index;
+    }
+
+    static std::optional<TXmpPlace> PlaceOf(const QByteArray& fresh, const TXmpPlace& old) {
+        if (fresh.isEmpty())
+            return std::nullopt;
+        const qsizetype end = old.Start + fresh.size();
+        if (old.IsAttribute)
+            return TXmpPlace{old.Start, end, old.TextStart, end - (old.End - old.TextEnd), true};
+        const qsizetype text = old.Start + fresh.indexOf('>') + 1;
+        return TXmpPlace{old.Start, end, text, std::max(text, old.Start + fresh.lastIndexOf("</")), false};
+    }
+
+    std::vector<TKnown> fKnown; // the last one first
+};
+
+TKnownPackets& KnownPackets() {
+    static thread_local TKnownPackets packets;
+    return packets;
 }
 
 // A list stays one. What a title is in other languages goes with the old one.
@@ -131,14 +229,13 @@ QString NewElement(QString start, const QString& content) {
 }
 
 QString XmpProperty(const QByteArray& packet, const char* property) {
-    const QString text = LettersWith(property, packet);
-    const std::optional<TXmpPlace> place = Find(text, property);
-    return place ? text.mid(place->TextStart, place->TextEnd - place->TextStart) : QString();
+    const std::optional<TXmpPlace> place = KnownPackets().Find(packet, property);
+    return place ? QString::fromLatin1(packet.mid(place->TextStart, place->TextEnd - place->TextStart))
+                 : QString();
 }
 
 void SetXmpProperty(QByteArray& packet, const char* property, const QStringList& texts) {
-    const QString old = LettersWith(property, packet);
-    const std::optional<TXmpPlace> place = Find(old, property);
+    const std::optional<TXmpPlace> place = KnownPackets().Find(packet, property);
     if (!place)
         return;
     // Presentations break lines with one of these. With it, strict programs would read nothing of the packet.
@@ -147,23 +244,26 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
     for (QString text : texts)
         escaped +=
             QString::fromLatin1(text.replace(notInXml, " ").toHtmlEscaped().replace('\'', "&#39;").toUtf8());
-    const auto part = [&](qsizetype from, qsizetype to) { return old.mid(from, to - from); };
+    const auto part = [&](qsizetype from, qsizetype to) {
+        return QString::fromLatin1(packet.mid(from, to - from));
+    };
     const QString start = part(place->Start, place->TextStart), text = part(place->TextStart, place->TextEnd);
     const QString fresh = texts.isEmpty()      ? QString()
                           : place->IsAttribute ? start + escaped.join("; ") + part(place->TextEnd, place->End)
                                                : NewElement(start, InFormOf(text, escaped));
-    packet.replace(place->Start, place->End - place->Start, fresh.toLatin1());
+    KnownPackets().Replace(packet, property, *place, fresh.toLatin1());
 }
 
 QString XmpElement(const QByteArray& packet, const char* property) {
-    const QString text = LettersWith(property, packet);
-    const std::optional<TXmpPlace> place = Find(text, property);
-    return place && !place->IsAttribute ? text.mid(place->Start, place->End - place->Start) : QString();
+    const std::optional<TXmpPlace> place = KnownPackets().Find(packet, property);
+    return place && !place->IsAttribute
+               ? QString::fromLatin1(packet.mid(place->Start, place->End - place->Start))
+               : QString();
 }
 
 void SetXmpElement(QByteArray& packet, const char* property, const QString& element) {
-    if (const auto place = Find(LettersWith(property, packet), property); place && !place->IsAttribute)
-        packet.replace(place->Start, place->End - place->Start, element.toLatin1());
+    if (const auto place = KnownPackets().Find(packet, property); place && !place->IsAttribute)
+        KnownPackets().Replace(packet, property, *place, element.toLatin1());
 }
 
 std::vector<TXmpPart> XmpParts(const QString& element) {

@@ -36,7 +36,8 @@ struct TText {
 
 class TMetadataReader {
 public:
-    explicit TMetadataReader(TIOParams& params) : fParams(params) {}
+    TMetadataReader(TIOParams& params, int64_t fileSize)
+        : fParams(params), fRoom(std::min<int64_t>((8 << 20) + 40 * fileSize, MaxInflatedMetadata)) {}
 
     void ReadChunk(const QByteArray& type, const QByteArray& data);
     // Once all are read: what the colours are, where the file has no profile that says it.
@@ -50,8 +51,9 @@ private:
     void TakeRawProfile(const QByteArray& kind, const QByteArray& block);
 
     TIOParams& fParams;
-    // All pieces share one limit, or a small file could hold any number of large ones.
-    int64_t fRoom = MaxInflatedMetadata;
+    // All pieces share one limit, or a small file could hold any number of large ones. Texts shrink to a
+    // tenth, and regular ones to a thirtieth.
+    int64_t fRoom;
     bool fIsGray = false;
     bool fIsSRGB = false;
     double fGamma = 0;
@@ -96,11 +98,19 @@ TText TMetadataReader::ReadText(const QByteArray& type, const QByteArray& data) 
 }
 
 // An empty line, one with any name for the block, one with its length, then hexadecimal digits.
-static QByteArray DecodeRawProfile(QByteArray text) {
-    const QList<QByteArray> lines = text.replace("\r\n", "\n").replace('\r', '\n').split('\n');
+static QByteArray DecodeRawProfile(QByteArrayView text) {
+    const auto takeLine = [&text] {
+        const auto end = std::ranges::find_if(text, [](char c) { return c == '\n' || c == '\r'; });
+        const QByteArrayView line(text.begin(), end);
+        text = text.sliced(line.size());
+        text = text.sliced(text.startsWith("\r\n") ? 2 : !text.isEmpty());
+        return line;
+    };
+    for (int i = 0; i < 3; ++i)
+        takeLine();
     QByteArray digits;
-    for (qsizetype i = 3; i < lines.size() && !lines[i].isEmpty(); ++i)
-        digits += lines[i];
+    for (QByteArrayView line; !(line = takeLine()).isEmpty();)
+        digits.append(line);
     return QByteArray::fromHex(digits);
 }
 
@@ -229,7 +239,7 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
     PeekStream(stream, false, [&] {
         if (stream.ReadBytes(Signature.size()) != Signature)
             return false;
-        TMetadataReader reader(params);
+        TMetadataReader reader(params, BytesLeft(stream));
         QByteArrayList readable = {"IHDR", "iCCP", "sRGB", "gAMA", "cHRM"};
         if (params.GetMetaData)
             readable << "eXIf"

@@ -227,17 +227,24 @@ TBox PropertyOf(const std::vector<TBox>& properties, TLink link) {
     return place > 0 && place <= properties.size() ? properties[place - 1] : TBox();
 }
 
-TLink LinkTo(const TBox& property, std::vector<TBox>& properties) {
+// The properties that thousands of items may get, each looked for once: by type and content.
+using TTurnLinks = std::map<QByteArray, TLink>;
+
+TLink LinkTo(const TBox& property, std::vector<TBox>& properties, TTurnLinks& known) {
+    const auto [link, isNew] = known.try_emplace(property.Type + property.Content);
+    if (!isNew)
+        return link->second;
     const auto found = std::ranges::find(properties, property);
     const size_t place = size_t(found - properties.begin()) + 1;
     if (found == properties.end())
         properties.push_back(property);
     if (place >= Essential)
         throw EImageDataError("HEIF", "the table of contents has no room for the change");
-    return TLink(Essential | place);
+    return link->second = TLink(Essential | place);
 }
 
-void TurnItem(std::vector<TLink>& links, std::vector<TBox>& properties, const TPXTurns& turn) {
+void TurnItem(std::vector<TLink>& links, std::vector<TBox>& properties, TTurnLinks& known,
+              const TPXTurns& turn) {
     const auto typeOf = [&](TLink link) { return PropertyOf(properties, link).Type; };
     if (std::ranges::find(links, QByteArray("ispe"), typeOf) == links.end())
         return; // no picture
@@ -258,9 +265,9 @@ void TurnItem(std::vector<TLink>& links, std::vector<TBox>& properties, const TP
     place.Turn(turn.Quarters);
     // Readers turn first, and mirror then.
     if (const int quarters = (place.IsMirrored ? -place.Quarters : place.Quarters) & 3)
-        links.push_back(LinkTo({"irot", Number(uint64_t(quarters), 1)}, properties));
+        links.push_back(LinkTo({"irot", Number(uint64_t(quarters), 1)}, properties, known));
     if (place.IsMirrored)
-        links.push_back(LinkTo({"imir", Number(1, 1)}, properties));
+        links.push_back(LinkTo({"imir", Number(1, 1)}, properties, known));
 }
 
 // `content` tells which properties each item has; `change` may give it others.
@@ -512,11 +519,12 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
     QByteArray& described = ContentOf(table, "iprp");
     std::vector<TBox> descriptions = BoxesIn(described);
     std::vector<TBox> properties = BoxesIn(ContentOf(descriptions, "ipco"));
+    TTurnLinks known;
     for (TBox& box : descriptions)
         if (box.Type == "ipma")
             VisitLinks(box.Content, [&](uint64_t item, std::vector<TLink>& links) {
                 if (!parts.contains(item))
-                    TurnItem(links, properties, turn);
+                    TurnItem(links, properties, known, turn);
             });
     RemoveUnusedTurns(descriptions, properties);
     ContentOf(descriptions, "ipco") = Joined(properties);

@@ -6,6 +6,7 @@
 #include "bitmap/mask/mask.h"
 #include "codecs/guard.h"
 #include "params/io_params.h"
+#include "processing/convert/bilevel.h"
 
 namespace pixolan {
 
@@ -88,7 +89,15 @@ void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dat
 
 void TGIFComposition::Show(TPXBitmap& picture) const {
     picture.AssignEx(Composer.Picture(), false);
-    picture.SetPixelFormat(PixelFormat);
+    if (PixelFormat != px1g)
+        return picture.SetPixelFormat(PixelFormat);
+    // All frames are black and white, and no level between them has to be found.
+    constexpr int middle = 128;
+    TPXBitmap bits;
+    if (!bits.Allocate(picture.Width(), picture.Height(), px1g))
+        throw std::bad_alloc();
+    ThresholdToBilevel(picture, bits, middle);
+    picture.TakePixels(bits);
 }
 
 void TGIFComposition::Describe(TIOParams& params) const {

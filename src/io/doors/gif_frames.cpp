@@ -9,6 +9,7 @@
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
 #include "io/doors/gif_difference.h"
+#include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/written_picture.h"
@@ -20,29 +21,36 @@ namespace pixolan {
 
 namespace {
 
+// In pixels that are looked at or copied. A file of one pixel a frame can have a large screen, and to find
+// what a later frame needs takes many looks at all of it.
+constexpr TDocumentCost EditedPixels{1.5e9, 1000};
+constexpr int LooksForDifference = 4;
+
+int64_t AreaOf(const TPXBitmap& picture) {
+    return int64_t(picture.Width()) * picture.Height();
+}
+
 // The frames of a file, one after the other.
 class TFrameReader {
 public:
-    explicit TFrameReader(TStream& stream)
-        : fStream(stream, BufferSize, false), fStart(stream.Position()), fLength(BytesLeft(stream)) {}
+    TFrameReader(TStream& stream, TWorkBudget& work)
+        : fStream(stream, BufferSize, false), fStart(stream.Position()), fLength(BytesLeft(stream)),
+          fWork(work) {}
 
     // Draws the next frame. False behind the last one.
     bool Advance() {
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
         if (fIndex + 1 >= fCount)
             return false;
+        fWork.Take(AreaOf(Shown.Picture()));
         Below.AssignEx(Shown.Ground(), false);
-        fStream.SetPosition(fStart);
-        Params.SetImageIndex(++fIndex);
-        ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
-        if (failed || Frame.IsEmpty())
-            throw EImageDataError("GIF", "a frame behind the changed one can't be read");
-        Shown.Add(Frame,
-                  {Params.GIF_XPos, Params.GIF_YPos, Params.GIF_WinWidth, Params.GIF_WinHeight,
-                   Params.GIF_Action, Params.GIF_Background},
-                  fLength);
+        DrawNext();
         return true;
+    }
+    // Those before it are only drawn: most cover a small part of the screen.
+    void AdvanceTo(int index) {
+        while (fIndex + 1 < std::min(index, fCount))
+            DrawNext();
+        Advance();
     }
 
     TPXBitmap Frame; // by itself
@@ -53,8 +61,24 @@ public:
 private:
     static constexpr int BufferSize = 65536;
 
+    void DrawNext() {
+        std::atomic<bool> failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        fStream.SetPosition(fStart);
+        Params.SetImageIndex(++fIndex);
+        ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
+        if (failed || Frame.IsEmpty())
+            throw EImageDataError("GIF", "a frame behind the changed one can't be read");
+        fWork.Take(AreaOf(Frame));
+        Shown.Add(Frame,
+                  {Params.GIF_XPos, Params.GIF_YPos, Params.GIF_WinWidth, Params.GIF_WinHeight,
+                   Params.GIF_Action, Params.GIF_Background},
+                  fLength);
+    }
+
     TPXBufferedReadStream fStream;
     const int64_t fStart, fLength;
+    TWorkBudget& fWork;
     TGifBookmark fBookmark;
     int fIndex = -1;
     int fCount = INT_MAX;
@@ -79,10 +103,12 @@ bool Makes(const TPXBitmap& picture, const TPXBitmap& frame, TPoint place, const
 
 // The one on which the picture comes out best, and then with the least to draw. Null where something has to
 // go.
-const TGifGround* BestGround(std::span<const TGifGround> grounds, const TPXBitmap& picture) {
+const TGifGround* BestGround(std::span<const TGifGround> grounds, const TPXBitmap& picture,
+                             TWorkBudget& work) {
     const TGifGround* best = nullptr;
     std::pair<int64_t, int64_t> least;
     for (const TGifGround& ground : grounds) {
+        work.Take(LooksForDifference * AreaOf(picture));
         if (!PixelsToDraw(ground.Left, picture))
             continue;
         const TGifDifference needed = DifferenceWithin(0, ground.Left, picture);
@@ -98,14 +124,15 @@ const TGifGround* BestGround(std::span<const TGifGround> grounds, const TPXBitma
 // the place may leave something else behind, which nobody sees of itself: what the next one needs, or comes
 // closest to it. The next one then draws what is missing, and so on until one finds what it did in the old
 // file. `shift` is the number of frames that have come in before them.
-std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile, int place, int shift) {
+std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile, int place, int shift,
+                                             TWorkBudget& work) {
     int last = place - (shift < 0 ? 1 : 0);
     TPXBitmap before, picture, left;
     TIOParams shown;
     {
-        TFrameReader present(newFile);
-        for (int i = 0; i <= last; ++i)
-            present.Advance();
+        TFrameReader present(newFile, work);
+        if (last >= 0)
+            present.AdvanceTo(last);
         present.Below.SwitchTo(before);
         present.Frame.FreeImage();
         picture.AssignEx(present.Shown.Picture(), false);
@@ -113,15 +140,16 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         shown.Assign(present.Params);
     }
     TPXGIFAction action = shown.GIF_Action;
-    TFrameReader old(oldFile);
-    for (int i = 0; i < place + (shift > 0 ? 0 : 1); ++i)
-        old.Advance();
+    TFrameReader old(oldFile, work);
+    if (const int known = place - (shift > 0 ? 1 : 0); known >= 0)
+        old.AdvanceTo(known);
 
     std::vector<TGifFrameChange> changes;
     for (;; ++last) {
         if (!old.Advance())
             return changes;
         const TPXBitmap &expected = old.Below, &wanted = old.Shown.Picture();
+        const auto lookAtScreen = [&] { work.Take(AreaOf(wanted)); };
 
         // Programs differ in what they restore behind the first frame. Behind the others, a frame that has
         // come in is best taken away so: where it has no transparent colour, some clear it to the background
@@ -131,16 +159,19 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         const TGifGround choices[] = {{isNew ? removal : action, isNew ? before : left},
                                       {ioGIF_DontRemove, picture},
                                       {removal, before}};
-        const auto* chosen = std::ranges::find_if(
-            choices, [&](const auto& choice) { return LooksAlike(choice.Left, expected); });
+        const auto* chosen = std::ranges::find_if(choices, [&](const auto& choice) {
+            lookAtScreen();
+            return LooksAlike(choice.Left, expected);
+        });
         const bool isDone = chosen != std::end(choices);
         // A frame that covers what has changed needs no other colours than its own.
         if (!isDone)
             chosen = std::ranges::find_if(choices, [&](const auto& choice) {
+                lookAtScreen();
                 return Makes(wanted, old.Frame, {old.Params.GIF_XPos, old.Params.GIF_YPos}, choice.Left);
             });
         const bool stays = chosen != std::end(choices);
-        if (const TGifGround* const best = stays ? nullptr : BestGround(choices, wanted))
+        if (const TGifGround* const best = stays ? nullptr : BestGround(choices, wanted, work))
             chosen = best;
 
         auto changeOfLast = [&]() -> TGifFrameChange& {
@@ -166,6 +197,7 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         picture.AssignEx(wanted, false);
         action = oldAction;
         TGifDifference difference;
+        work.Take(LooksForDifference * AreaOf(wanted));
         if (!stays)
             difference = DifferenceWithin(0, before, wanted);
         // What little an earlier frame had no room for can wait until one has it.
@@ -174,8 +206,10 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
                              DrawOnGround(old.Frame, {old.Params.GIF_XPos, old.Params.GIF_YPos}, before,
                                           picture) <= HardlySeen;
         if (!stays && !canWait) {
-            if (difference.Error > 0)
+            if (difference.Error > 0) {
+                work.Take(3 * LooksForDifference * AreaOf(wanted));
                 difference = DifferenceOf(before, wanted);
+            }
             action = ioGIF_DontRemove;
             changes.push_back({last + 1, action, EncodeDifference(difference, old.Params)});
             picture.AssignEx(wanted, false);
@@ -189,37 +223,44 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
 // becomes what differs from the one before. And one that `wasSeen` by itself is transparent in places: those
 // before it must leave nothing behind there.
 std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, const TPXBitmap& bitmap,
-                                             const TIOParams& params, bool wasSeen) {
+                                             const TIOParams& params, bool wasSeen, TWorkBudget& work) {
     if (place == 0)
         return {};
     TPXBitmap picture(bitmap);
     picture.SetPixelFormat(px24RGB);
-    TFrameReader frames(file);
-    for (int i = 0; i < place; ++i)
-        frames.Advance();
-    const TPXBitmap below(frames.Below), last(frames.Shown.Picture());
-    TIOParams ofLast;
-    ofLast.Assign(frames.Params);
-    frames.Advance();
-    if (!LooksAlike(frames.Frame, picture)) {
-        const TGifGround choices[] = {{ofLast.GIF_Action, frames.Below},
+    const int64_t start = file.Position();
+    bool hasAllColors, nothingHasToGo;
+    {
+        TFrameReader frames(file, work);
+        frames.AdvanceTo(place);
+        hasAllColors = LooksAlike(frames.Frame, picture);
+        nothingHasToGo = !wasSeen || PixelsToDraw(frames.Below, frames.Frame);
+    }
+    if (hasAllColors && nothingHasToGo)
+        return {};
+    file.SetPosition(start);
+    TFrameReader frames(file, work);
+    frames.AdvanceTo(place - 1);
+    const TPXBitmap last(frames.Shown.Picture());
+    if (!hasAllColors) {
+        const TGifGround choices[] = {{frames.Params.GIF_Action, frames.Shown.Ground()},
                                       {ioGIF_DontRemove, last},
-                                      {place > 1 ? ioGIF_RestorePrev : ioGIF_DrawBackground, below}};
-        if (const TGifGround* const ground = BestGround(choices, picture))
+                                      {place > 1 ? ioGIF_RestorePrev : ioGIF_DrawBackground, frames.Below}};
+        if (const TGifGround* const ground = BestGround(choices, picture, work))
             return {
                 {place - 1, ground->Action},
                 {place, params.GIF_Action, EncodeDifference(DifferenceOf(ground->Left, picture), params)}};
     }
-    if (!wasSeen || PixelsToDraw(frames.Below, frames.Frame))
+    if (nothingHasToGo)
         return {};
     return {{place - 1, ioGIF_DrawBackground,
-             EncodeDifference(DifferenceOf(below, last, TGifFrameSize::Whole), ofLast)}};
+             EncodeDifference(DifferenceOf(frames.Below, last, TGifFrameSize::Whole), frames.Params)}};
 }
 
 // The first frame covers the whole screen then: see PutOnGIFScreen.
-bool CopyWithWholeFirst(TMemoryStream& source, TStream& target) {
+bool CopyWithWholeFirst(TMemoryStream& source, TStream& target, TWorkBudget& work) {
     source.SetPosition(0);
-    TFrameReader frames(source);
+    TFrameReader frames(source, work);
     frames.Advance();
     const TPXBitmap& screen = frames.Shown.Picture();
     std::vector<TGifFrameChange> changes;
@@ -232,15 +273,14 @@ bool CopyWithWholeFirst(TMemoryStream& source, TStream& target) {
 }
 
 // From the old file and what was made of it to the new one.
-bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& work, TStream& target, int place,
-                         int shift) {
+bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& made, TStream& target, int place,
+                         int shift, TWorkBudget& work) {
     source.SetPosition(start);
-    work.SetPosition(0);
-    const std::vector<TGifFrameChange> changes = ChangesOfOthers(source, work, place, shift);
-    work.SetPosition(0);
-    return CopyGIFWithChanges(work, target, changes);
+    made.SetPosition(0);
+    const std::vector<TGifFrameChange> changes = ChangesOfOthers(source, made, place, shift, work);
+    made.SetPosition(0);
+    return CopyGIFWithChanges(made, target, changes);
 }
-
 }
 
 // The frames are composed and compared on the whole screen, which takes some thirty bytes for each pixel. A
@@ -277,6 +317,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                     PutOnGIFScreen(shown, {old.GIF_WinWidth, old.GIF_WinHeight});
             }))
             return;
+        TWorkBudget pixels(EditedPixels, file.Size(), [&] { return NotifyProgress(putting, 0); });
         TWrittenPicture picture(shown, io.Params(), ioGIF);
         TPXBitmap& bitmap = picture.Bitmap();
         TIOParams& params = picture.Params();
@@ -306,14 +347,15 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 const bool hasNewRoom = screenOf(work) != screenOf(sized);
                 if (!hasNewRoom)
                     filled.WriteBytes(sized.Bytes());
-                else if (!CopyWithWholeFirst(sized, filled))
+                else if (!CopyWithWholeFirst(sized, filled, pixels))
                     return false;
                 const bool isWhole = !params.GIF_RAWLoad && x == 0 && y == 0 &&
                                      bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
                 filled.SetPosition(0);
                 const std::vector<TGifFrameChange> changes =
-                    isWhole ? ChangesForWhole(filled, std::min(place, *others), bitmap, params, replaces)
-                            : std::vector<TGifFrameChange>();
+                    isWhole
+                        ? ChangesForWhole(filled, std::min(place, *others), bitmap, params, replaces, pixels)
+                        : std::vector<TGifFrameChange>();
                 filled.SetPosition(0);
                 if (!CopyGIFWithChanges(filled, changed, changes))
                     return false;
@@ -323,7 +365,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 }
                 bitmap.FreeImage();
                 shown.FreeImage();
-                return CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1);
+                return CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1, pixels);
             }))
             return io.SetAborting(true);
         io.SetAborting(false);
@@ -343,17 +385,21 @@ int TPixolanIO::ReplaceFileGIF(const QString& fileName) {
     return QueuedSave([=, this] { ReplaceFileGIF(fileName); }) ? -1 : PutFrame(*this, fileName, true);
 }
 
-bool DeleteGIFFrameFromFile(const QString& fileName, int index) {
+bool DeleteGIFFrameFromFile(const QString& fileName, int index, const TGoesOn& goesOn) {
     if (!HasOtherPictures(fileName, index))
         return false;
     return RewriteFile(fileName, [&](TStream& source, TStream& target) {
         CheckScreen(source);
         const int64_t start = source.Position();
+        TWorkBudget pixels(EditedPixels, BytesLeft(source), [&] { return !goesOn || goesOn(0); });
         TMemoryStream work, changed;
         return CopyGIFWithoutFrame(source, work, index) &&
-               CopyWithLaterFrames(source, start, work, index == 0 ? changed : target, index, -1) &&
-               (index > 0 || CopyWithWholeFirst(changed, target));
+               CopyWithLaterFrames(source, start, work, index == 0 ? changed : target, index, -1, pixels) &&
+               (index > 0 || CopyWithWholeFirst(changed, target, pixels));
     });
 }
 
+bool DeleteGIFFrameFromFile(const QString& fileName, int index) {
+    return DeleteGIFFrameFromFile(fileName, index, {});
+}
 }

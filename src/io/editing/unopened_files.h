@@ -28,6 +28,9 @@ void ChangeFile(const QString& fileName, const std::function<void(TPixolanIO&)>&
 bool TurnFile(const QString& fileName, const TPXTurns& turn, bool isShownUpright, const TGoesOn& goesOn = {});
 // Several of them, which can be turned together.
 bool HoldsPagesToTurn(const QString& fileName);
+// The same as the function without `goesOn` (file_formats.h). The frames that build on the deleted one are
+// drawn anew, which takes seconds on a large screen.
+bool DeleteGIFFrameFromFile(const QString& fileName, int index, const TGoesOn& goesOn);
 // As people turn a picture: it knows of it, and a fax's resolution and what is marked in it follow.
 void TurnKnowingly(TPixolanProc& proc, const TPXTurns& turn);
 

@@ -96,6 +96,8 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     TGifBookmark bookmark;
     TGIFComposition composition;
     std::shared_ptr<TStoredGIF> stored;
+    // A frame of one pixel takes the whole screen to be shown, however few bits that has.
+    TBudget screens({500e6, DecodedPixels.PerByte}, length);
     double delayTime = DefaultDelayTime;
     const auto read = [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
@@ -112,7 +114,8 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                 // picture would lose colours, and get holes where one equals the transparent one.
                 params.BitsPerSample = composition.PixelFormat == px1g ? 1 : 8;
                 params.GIF_FlagTranspColor = false;
-                if (!stored && frame.IsTooMuch) {
+                screens.Take(int64_t(params.Width) * params.Height);
+                if (!stored && (frame.IsTooMuch || screens.IsSpent())) {
                     stream.SetPosition(start);
                     stored = std::make_shared<TStoredGIF>(stream);
                 }

@@ -17,31 +17,35 @@ bool IsGradient(const TSVGElement& element) {
     return element.Name == u"linearGradient" || element.Name == u"radialGradient";
 }
 
-// Calls `visit` for the style sheets, the named children of `defs` and the named gradients below `parent`.
+// Calls `visit` for the style sheets, the named elements in `defs` and the named gradients below `parent`. It
+// is told whether the element lies in none that it had before.
 template <typename F>
-void ForEachDefinition(const TSVGElement& parent, bool inDefs, bool processDefines, F& visit) {
+void ForEachDefinition(const TSVGElement& parent, bool inDefs, bool isInOther, bool processDefines,
+                       F& visit) {
     for (const TSVGElement& element : parent.Children) {
-        const bool isSheet = processDefines && element.Name == u"style";
-        const bool isNamed = !element.Attribute(u"id").isEmpty();
-        if (isSheet ||
-            (isNamed && (parent.Name == u"defs" || (IsGradient(element) && (inDefs || processDefines)))))
-            visit(element);
-        ForEachDefinition(element, inDefs || element.Name == u"defs", processDefines, visit);
+        const bool isDefs = element.Name == u"defs", isSheet = processDefines && element.Name == u"style";
+        const bool isNamed = !element.Attribute(u"id").isEmpty() && !isDefs;
+        const bool isDefinition =
+            isSheet ||
+            (isNamed && (parent.Name == u"defs" || (IsGradient(element) && (inDefs || processDefines))));
+        if (isDefinition)
+            visit(element, !isInOther);
+        ForEachDefinition(element, inDefs || isDefs, isInOther || isDefinition, processDefines, visit);
     }
 }
-
 }
 
 TSVGDefinitions::TSVGDefinitions(const TSVGDocument& document, bool processDefines) {
     const int mostTexts = PXGlobalSettings().SVGParams().MaxTagCount;
     std::vector<const TSVGElement*> gradients;
-    auto collect = [&](const TSVGElement& element) {
-        if (fTexts.size() < mostTexts)
+    auto collect = [&](const TSVGElement& element, bool isOutermost) {
+        document.Work().Take(element.Characters() + 1);
+        if (isOutermost && fTexts.size() < mostTexts)
             fTexts << document.Content(element);
         if (IsGradient(element))
             gradients.push_back(&element);
     };
-    ForEachDefinition(document.Root(), false, processDefines, collect);
+    ForEachDefinition(document.Root(), false, false, processDefines, collect);
 
     const TSVGStyle rootStyle = TSVGStyle().For(document.Root());
     for (const TSVGElement* gradient : gradients) {

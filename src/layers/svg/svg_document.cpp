@@ -6,6 +6,7 @@
 #include "foundation/storage/zlib_streams.h"
 #include "layers/svg/svg_style_sheet.h"
 #include "platform/files/streams.h"
+#include "platform/text/xml_tags.h"
 
 namespace pixolan {
 
@@ -13,9 +14,6 @@ namespace {
 
 // Far deeper than drawings are, and shallow enough for everything that descends by calling itself.
 constexpr size_t kDeepest = 256;
-
-constexpr int64_t kFreeStyleCharacters = 20'000'000;
-constexpr int kStyleCharactersOfOne = 100; // of the document
 
 bool Describes(const TSVGElement& element) {
     return element.Name == u"title" || element.Name == u"desc";
@@ -102,11 +100,23 @@ const TSVGElement* TSVGElement::Child(QStringView name) const {
     return nullptr;
 }
 
+qsizetype TSVGElement::Characters() const {
+    qsizetype characters = 0;
+    for (const auto& attribute : Attributes)
+        characters += attribute.second.size();
+    return characters;
+}
+
 QString TSVGElement::InnerText() const {
     QString text;
-    for (const TSVGElement& child : Children)
-        if (!Describes(child))
-            text += child.Name.isEmpty() ? child.Text : child.InnerText();
+    const auto add = [&](const auto& self, const TSVGElement& element) -> void {
+        for (const TSVGElement& child : element.Children)
+            if (child.Name.isEmpty())
+                text += child.Text;
+            else if (!Describes(child))
+                self(self, child);
+    };
+    add(add, *this);
     return text;
 }
 
@@ -118,26 +128,31 @@ QString TSVGElement::Title() const {
     return {};
 }
 
-TSVGDocument::TSVGDocument(const QString& text, const std::function<bool()>& goesOn) : fText(text.trimmed()) {
-    Read(goesOn);
-    if (fError.isEmpty())
-        return;
-    if (QString repaired = Repaired(fText); repaired != fText) {
-        fText = std::move(repaired);
-        Read(goesOn);
+TSVGDocument::TSVGDocument(const QString& text, std::function<bool()> goesOn)
+    : fText(text.trimmed()), fWork(ReadingSteps, fText.size(), std::move(goesOn)) {
+    try {
+        Read();
+        if (fError.isEmpty())
+            return;
+        if (QString repaired = Repaired(fText); repaired != fText) {
+            fText = std::move(repaired);
+            Read();
+        }
+    } catch (const EPlatformError& error) {
+        fError = error.Text();
     }
 }
 
-void TSVGDocument::Read(const std::function<bool()>& goesOn) {
-    constexpr int AtOnce = 10'000; // pieces, which take some milliseconds
+void TSVGDocument::Read() {
+    constexpr int stepsOfPiece = 50;
     fTop = {};
+    fWork.Take(ComparedXmlAttributes(fText));
     QXmlStreamReader reader(fText);
     reader.setNamespaceProcessing(false);
     TPrefixes prefixes;
     std::vector<TSVGElement*> open{&fTop};
-    for (int pieces = 1; !reader.atEnd(); ++pieces) {
-        if (goesOn && pieces % AtOnce == 0 && !goesOn())
-            break;
+    while (!reader.atEnd()) {
+        fWork.Take(stepsOfPiece);
         std::vector<TSVGElement>& siblings = open.back()->Children;
         switch (reader.readNext()) {
         case QXmlStreamReader::StartElement: {
@@ -219,21 +234,20 @@ void TSVGDocument::ApplyStyleSheets() {
     read(read, fTop);
     if (sheet.IsEmpty())
         return;
-    TBudget characters(kFreeStyleCharacters + kStyleCharactersOfOne * int64_t(fText.size()));
-    std::vector<const TSVGElement*> ancestors;
+    std::vector<TSVGSelected> path; // from the root to the element
     const auto apply = [&](const auto& self, TSVGElement& element) -> void {
+        path.emplace_back(element);
         const QStringView own = element.Attribute(u"style");
-        if (QString style = sheet.StyleOf(element, ancestors, own, characters); style != own) {
+        if (QString style = sheet.StyleOf(path, own, fWork); style != own) {
             std::erase_if(element.Attributes,
                           [](const auto& attribute) { return attribute.first == u"style"; });
             element.Attributes.emplace_back(QStringLiteral("style"), std::move(style));
             element.Start = element.End;
         }
-        ancestors.push_back(&element);
         for (TSVGElement& child : element.Children)
             if (IsElement(child))
                 self(self, child);
-        ancestors.pop_back();
+        path.pop_back();
     };
     for (TSVGElement& node : fTop.Children)
         if (IsElement(node))
@@ -284,18 +298,26 @@ QString TSVGDocument::StartTag(const TSVGElement& element) const {
     return tag + u'>';
 }
 
+void TSVGDocument::AddContent(const TSVGElement& element, QString& content) const {
+    if (element.Name.isEmpty()) {
+        content += element.Text.toHtmlEscaped();
+    } else if (element.Name == u"!--") {
+        content += QLatin1String("<!--") + element.Text + QLatin1String("-->");
+    } else {
+        content += StartTag(element);
+        if (!IsElement(element) || content.endsWith(u"/>"))
+            return;
+        for (const TSVGElement& child : element.Children)
+            if (!Describes(child))
+                AddContent(child, content);
+        content += QLatin1String("</") + element.Name + u'>';
+    }
+}
+
 QString TSVGDocument::Content(const TSVGElement& element) const {
-    if (element.Name.isEmpty())
-        return element.Text.toHtmlEscaped();
-    if (element.Name == u"!--")
-        return QLatin1String("<!--") + element.Text + QLatin1String("-->");
-    QString content = StartTag(element);
-    if (!IsElement(element) || content.endsWith(u"/>"))
-        return content;
-    for (const TSVGElement& child : element.Children)
-        if (!Describes(child))
-            content += Content(child);
-    return content + QLatin1String("</") + element.Name + u'>';
+    QString content;
+    AddContent(element, content);
+    return content;
 }
 
 QByteArray UnpackSVG(const QByteArray& file) {

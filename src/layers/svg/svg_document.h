@@ -7,6 +7,8 @@
 #include <QHash>
 #include <QString>
 
+#include "platform/budget.h"
+
 namespace pixolan {
 
 struct TSVGElement {
@@ -23,6 +25,8 @@ struct TSVGElement {
     QStringView Attribute(QStringView name) const;
     QStringView Href() const;
     const TSVGElement* Child(QStringView name) const;
+    // Of the values of its attributes together.
+    qsizetype Characters() const;
     // The characters in it and in its children, without titles and descriptions.
     QString InnerText() const;
     // The text of its title, or else of its description.
@@ -36,13 +40,16 @@ inline constexpr int DeepestSVGUse = 32, DeepestSVGElement = 512;
 // Never raises: of a damaged text it holds what stands before the damage. No outside file is opened.
 class TSVGDocument {
 public:
-    // A long text is read for seconds. `goesOn` is asked meanwhile; what stands behind its False is missing.
-    explicit TSVGDocument(const QString& text, const std::function<bool()>& goesOn = {});
+    // A long text is read for seconds. `goesOn` is asked meanwhile, and later when work is taken from the
+    // budget; what stands behind its False is missing.
+    explicit TSVGDocument(const QString& text, std::function<bool()> goesOn = {});
     TSVGDocument(const TSVGDocument&) = delete;
     TSVGDocument& operator=(const TSVGDocument&) = delete;
 
     const QString& Error() const { return fError; } // empty for a sound text
     qsizetype Length() const { return fText.size(); }
+    // For all that is done with the document, where one part of it can ask for many looks at others.
+    TWorkBudget& Work() const { return fWork; }
     // The root element and what stands before it.
     const std::vector<TSVGElement>& Nodes() const { return fTop.Children; }
     const TSVGElement& Root() const; // without a name when there is none
@@ -50,8 +57,8 @@ public:
     // What a `use` element shows; nullptr when there is no such element.
     const TSVGElement* TargetOf(const TSVGElement& use) const;
 
-    // Writes what the document's style sheets say into the `style` of each element. Raises EPXException when
-    // that takes out of all proportion to the document.
+    // Writes what the document's style sheets say into the `style` of each element. Raises EPlatformError
+    // when that takes out of all proportion to the document.
     void ApplyStyleSheets();
     // Puts each of these elements into a group that is marked as a picture. Neighbours can share one, unless
     // they blend, which the value says.
@@ -62,10 +69,12 @@ public:
     QString Content(const TSVGElement& element) const; // without title and description
 
 private:
-    void Read(const std::function<bool()>& goesOn);
+    void Read();
+    void AddContent(const TSVGElement& element, QString& content) const;
     void IndexIds(const TSVGElement& element) const;
 
     QString fText;
+    mutable TWorkBudget fWork;
     QString fError;
     TSVGElement fTop;
     bool fDeclaresEntities = false;

@@ -46,6 +46,7 @@ private:
         const QScopedValueRollback deeper(fLevel, fLevel + 1);
         if (fLevel > DeepestSVGElement || !fSteps.Take(1))
             throw EPXException("Max tag count exceeded");
+        fDocument.Work().Take(element.Characters());
         const TPXSVGTagType type = SVGTagTypeOf(element.Name);
         const bool isContainer = type == pxstSVG || type == pxstGroup || type == pxstLink ||
                                  type == pxstSwitch || type == pxstSymbol;

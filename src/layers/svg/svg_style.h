@@ -98,7 +98,7 @@ public:
     // Without `processDefines` only what stands in `defs` counts.
     TSVGDefinitions(const TSVGDocument& document, bool processDefines);
 
-    // The elements themselves, at most `MaxTagCount`.
+    // The elements themselves, at most `MaxTagCount`, each with all that is in it.
     const QStringList& Texts() const { return fTexts; }
     // A gradient named by "url(#id)", as one colour: the mean of its stops, weighted by their opacity.
     std::optional<TSVGPaint> ResolveSVGPaintURL(QStringView value) const;

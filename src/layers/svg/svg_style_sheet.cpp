@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "foundation/definitions/errors.h"
 #include "layers/svg/svg_document.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -29,14 +29,11 @@ qsizetype EndOfBlock(QStringView sheet, qsizetype open) {
             return at;
     return sheet.size();
 }
-
-bool HasClass(const TSVGElement& element, QStringView name) {
-    for (QStringView own : element.Attribute(u"class").tokenize(u' ', Qt::SkipEmptyParts))
-        if (own == name)
-            return true;
-    return false;
 }
 
+TSVGSelected::TSVGSelected(const TSVGElement& element) : Name(element.Name), Id(element.Attribute(u"id")) {
+    for (QStringView name : element.Attribute(u"class").tokenize(u' ', Qt::SkipEmptyParts))
+        Classes.insert(name);
 }
 
 std::vector<TSVGStyleSheet::TCompound> TSVGStyleSheet::ReadSelector(QStringView selector) {
@@ -102,53 +99,54 @@ void TSVGStyleSheet::Read(QString sheet) {
     }
 }
 
-bool TSVGStyleSheet::TCompound::Matches(const TSVGElement& element) const {
-    return (Name.isEmpty() || element.Name == Name) && (Id.isEmpty() || element.Attribute(u"id") == Id) &&
-           std::ranges::all_of(Classes, [&](const QString& name) { return HasClass(element, name); });
+bool TSVGStyleSheet::TCompound::Matches(const TSVGSelected& element, TWorkBudget& work) const {
+    work.Take(1 + Classes.size());
+    return (Name.isEmpty() || element.Name == Name) && (Id.isEmpty() || element.Id == Id) &&
+           std::ranges::all_of(Classes, [&](const QString& name) { return element.Classes.contains(name); });
 }
 
 // The nearest ancestor that fits is taken: only a selector with both kinds of steps could want another one.
-bool TSVGStyleSheet::TRule::Matches(const TSVGElement& element,
-                                    const std::vector<const TSVGElement*>& ancestors) const {
-    if (!Selector.back().Matches(element))
+bool TSVGStyleSheet::TRule::Matches(const std::vector<TSVGSelected>& path, TWorkBudget& work) const {
+    if (!Selector.back().Matches(path.back(), work))
         return false;
-    auto next = ancestors.rbegin();
+    auto next = path.rbegin() + 1;
     for (size_t i = Selector.size() - 1; i > 0; --i) {
-        const auto fits = [&](const TSVGElement* ancestor) { return Selector[i - 1].Matches(*ancestor); };
-        const auto found = Selector[i].IsChild ? next : std::find_if(next, ancestors.rend(), fits);
-        if (found == ancestors.rend() || !fits(*found))
+        const auto fits = [&](const TSVGSelected& ancestor) {
+            return Selector[i - 1].Matches(ancestor, work);
+        };
+        const auto found = Selector[i].IsChild ? next : std::find_if(next, path.rend(), fits);
+        if (found == path.rend() || (Selector[i].IsChild && !fits(*found)))
             return false;
         next = found + 1;
     }
     return true;
 }
 
-QString TSVGStyleSheet::StyleOf(const TSVGElement& element, const std::vector<const TSVGElement*>& ancestors,
-                                QStringView style, TBudget& characters) const {
+QString TSVGStyleSheet::StyleOf(const std::vector<TSVGSelected>& path, QStringView style,
+                                TWorkBudget& work) const {
+    const TSVGSelected& element = path.back();
     std::vector<size_t> matching;
     const auto look = [&](const QString& key) {
-        for (auto [rule, end] = fRulesOf.equal_range(key); rule != end; ++rule) {
-            const TRule& candidate = fRules[*rule];
-            if (!characters.Take(1 + candidate.Declarations.size() + candidate.Important.size()))
-                throw EPXException("SVG: the style sheets say too much");
-            if (candidate.Matches(element, ancestors))
+        for (auto [rule, end] = fRulesOf.equal_range(key); rule != end; ++rule)
+            if (fRules[*rule].Matches(path, work))
                 matching.push_back(*rule);
-        }
     };
     look({});
-    look(element.Name);
-    if (const QStringView id = element.Attribute(u"id"); !id.isEmpty())
-        look(u'#' + id.toString());
-    for (QStringView name : element.Attribute(u"class").tokenize(u' ', Qt::SkipEmptyParts))
+    look(element.Name.toString());
+    if (!element.Id.isEmpty())
+        look(u'#' + element.Id.toString());
+    for (QStringView name : element.Classes)
         look(u'.' + name.toString());
     std::ranges::sort(matching, {}, [&](size_t rule) { return std::pair(fRules[rule].Weight, rule); });
-    matching.erase(std::unique(matching.begin(), matching.end()), matching.end());
     QString whole, important;
     for (size_t rule : matching) {
-        whole += fRules[rule].Declarations;
-        important += fRules[rule].Important;
+        const TRule& declared = fRules[rule];
+        // Each letter is read several times later on.
+        constexpr int stepsOfLetter = 10;
+        work.Take(stepsOfLetter * (declared.Declarations.size() + declared.Important.size()));
+        whole += declared.Declarations;
+        important += declared.Important;
     }
     return whole.append(style).append(important.isEmpty() ? u"" : u";").append(important);
 }
-
 }

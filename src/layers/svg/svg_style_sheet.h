@@ -4,13 +4,21 @@
 #include <vector>
 
 #include <QMultiHash>
+#include <QSet>
 #include <QStringList>
-
-#include "platform/budget.h"
 
 namespace pixolan {
 
+class TWorkBudget;
 struct TSVGElement;
+
+// What selectors ask of an element, which must outlive it.
+struct TSVGSelected {
+    explicit TSVGSelected(const TSVGElement& element);
+
+    QStringView Name, Id;
+    QSet<QStringView> Classes;
+};
 
 class TSVGStyleSheet {
 public:
@@ -18,9 +26,8 @@ public:
     // passed over, and so are rules for other media.
     void Read(QString sheet);
     bool IsEmpty() const { return fRules.empty(); }
-    // `style` is the element's own. `ancestors` begin with the root. Costs what is looked at and written.
-    QString StyleOf(const TSVGElement& element, const std::vector<const TSVGElement*>& ancestors,
-                    QStringView style, TBudget& characters) const;
+    // Of the last element on the path from the root. `style` is its own.
+    QString StyleOf(const std::vector<TSVGSelected>& path, QStringView style, TWorkBudget& work) const;
 
 private:
     // "rect.wide#a", of which everything holds.
@@ -29,14 +36,14 @@ private:
         QStringList Classes;
         bool IsChild = false; // directly inside what the one before it says
 
-        bool Matches(const TSVGElement& element) const;
+        bool Matches(const TSVGSelected& element, TWorkBudget& work) const;
     };
     struct TRule {
         std::vector<TCompound> Selector; // the last one is the element itself
         int Weight = 0;                  // ids before classes before names
         QString Declarations, Important;
 
-        bool Matches(const TSVGElement& element, const std::vector<const TSVGElement*>& ancestors) const;
+        bool Matches(const std::vector<TSVGSelected>& path, TWorkBudget& work) const;
     };
 
     static std::vector<TCompound> ReadSelector(QStringView selector);

@@ -159,6 +159,10 @@ private:
         tag.BlendMode = OperationOfSVGBlendMode(style[TSVGStyle::BlendMode]);
         tag.TagType = type;
         describe(tag);
+        // An element that is used again and again is read anew each time, with all that it says.
+        constexpr int stepsOfLetter = 5;
+        fWalk.Document.Work().Take(stepsOfLetter *
+                                   (tag.Content.size() + tag.Title.size() + tag.InheritedStyles.size()));
         fWalk.TakeTag(tag, scope.Viewport);
     }
 
@@ -237,11 +241,8 @@ private:
     }
 
     static int64_t OwnCost(const TSVGElement& element) {
-        qsizetype characters = 0;
-        for (const auto& attribute : element.Attributes)
-            characters += attribute.second.size();
         // Letters are figures, too.
-        return 1 + characters / kCharactersOfOneElement +
+        return 1 + element.Characters() / kCharactersOfOneElement +
                element.Attribute(u"class").count(u' ') / kClassesOfOneElement +
                (element.Name == u"text" ? element.InnerText().size() / 4 : 0);
     }

@@ -1,5 +1,6 @@
 // The IO and processing components of the view, and files that are dropped on it.
 #include "foundation/definitions/errors.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxwords.h"
 #include "foundation/text/texts.h"
 #include "io/editing/tiff_handler.h"
@@ -172,6 +173,9 @@ void TPixolanView::SetAllowDrop(bool allow) {
         fDragDrop->OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect& effect) {
             bool load = effect != pxdeNone;
             Fire(OnDropFile, *this, files.front(), load);
+            // What comes from the network takes as long as its server likes.
+            const bool isFetched = GetURLProtocol(files.front()) != pxurlNone;
+            const TTemporarily async(IO().AsyncMode, IO().AsyncMode || isFetched);
             if (load)
                 OpenPicture(*this, {files.front()}, [this](TPXWorkOutcome outcome) {
                     if (outcome == TPXWorkOutcome::Failed)
