@@ -322,10 +322,15 @@ int TPXDicomTags::Insert(TPXDicomTag tag, bool replaceIfExist) {
     }
     place = fTags.insert(place, std::move(tag));
     const int index = int(place - fTags.begin());
-    if (number == CharacterSetNumber)
+    if (number == CharacterSetNumber) {
         PassOnSetOfTexts();
-    else if (!place->Children.empty())
-        PassOnSetOfTexts(place->Children, SetOfTexts());
+    } else if (!place->Children.empty()) {
+        // The items of the sequence before know it. Each search for the tag goes through the whole list.
+        const auto before = std::find_if(std::make_reverse_iterator(place), fTags.rend(),
+                                         [](const TPXDicomTag& other) { return !other.Children.empty(); });
+        PassOnSetOfTexts(place->Children,
+                         before == fTags.rend() ? SetOfTexts() : QString(before->Children[0].fOuterSet));
+    }
     return index;
 }
 

@@ -5,6 +5,7 @@
 #include <QPainter>
 
 #include "bitmap/pxgdiplus.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -84,6 +85,19 @@ TSVGPathData TurnedRound(const TSVGPathData& path) {
     return wound;
 }
 
+// Neighbours cross where they meet. Curves count as straight.
+int64_t CrossingsOf(const TSVGPathData& path) {
+    std::vector<QLineF> lines;
+    for (size_t i = 1; i < path.Points.size(); ++i)
+        if (path.Formats[i].Action != pxpaMoveTo)
+            lines.emplace_back(path.Points[i - 1].X, path.Points[i - 1].Y, path.Points[i].X,
+                               path.Points[i].Y);
+    int64_t count = 0;
+    for (size_t i = 0; i < lines.size(); ++i)
+        for (size_t j = 0; j < i; ++j)
+            count += lines[i].intersects(lines[j], nullptr) == QLineF::BoundedIntersection;
+    return count;
+}
 }
 
 std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path) {
@@ -114,14 +128,19 @@ bool DependsOnFillRule(const TSVGPathData& figure) {
     return Filled(path, Qt::OddEvenFill) != Filled(path, Qt::WindingFill);
 }
 
-TSVGPathData WoundAsEvenOdd(const TSVGPathData& path) {
+TSVGPathData WoundAsEvenOdd(const TSVGPathData& path, TWorkBudget* work) {
     constexpr size_t mostPoints = 2000; // each may cross each
     const TSVGPathData wound = TurnedRound(path);
     if (path.Points.size() > mostPoints || !DependsOnFillRule(wound))
         return wound;
+    // Each crossing takes the painter some fifty microseconds.
+    constexpr int stepsOfCrossing = 15'000;
+    if (work) {
+        work->Take(int64_t(path.Points.size() * path.Points.size()));
+        work->Take(CrossingsOf(path) * stepsOfCrossing);
+    }
     QPainterPath figure = FormattedPath(path.Points, path.Formats);
     figure.setFillRule(Qt::OddEvenFill);
     return TurnedRound(PathDataOf(figure.simplified()));
 }
-
 }

@@ -5,6 +5,8 @@
 
 namespace pixolan {
 
+class TWorkBudget;
+
 // Whether the rule makes a difference that can be seen. Without formats the points are one polygon.
 bool DependsOnFillRule(const TSVGPathData& figure);
 
@@ -15,7 +17,6 @@ std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path);
 TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed);
 
 // Turns sub-paths round, so that winding leaves the holes that even-odd does. Those that cross themselves or
-// each other are taken apart where they do.
-TSVGPathData WoundAsEvenOdd(const TSVGPathData& path);
-
+// each other are taken apart where they do, which the budget pays where there is one.
+TSVGPathData WoundAsEvenOdd(const TSVGPathData& path, TWorkBudget* work);
 }

@@ -83,6 +83,13 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
                                   : "Path, Polygon and Polyline tags must be assigned to a TPXPolylineLayer");
 }
 
+// A figure that takes too long to be wound so is none for a layer.
+TSVGPathData WoundForLayer(const TSVGPathData& path, const TSVGContext& context) try {
+    return WoundAsEvenOdd(path, context.Work);
+} catch (const EPlatformError& error) {
+    throw ESVGBeyondLayers(error.Text());
+}
+
 // The range of a layer's points is drawn from whole pixel to whole pixel, wherever they lie between two. So
 // two more points, which draw nothing, hold the others where the file has them.
 void KeepBetweenPixels(TSVGPathData& path) {
@@ -239,7 +246,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     } else {
         // A path fills by winding.
         if (outline.Style.IsFilled() && outline.Style.EvenOdd && DependsOnFillRule(path))
-            path = WoundAsEvenOdd(path);
+            path = WoundForLayer(path, context);
         KeepBetweenPixels(path);
     }
     TakeStyle(*this, outline.Style);

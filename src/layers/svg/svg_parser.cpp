@@ -162,6 +162,7 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         const auto take = [&](const TPXSVGTag& tag, QSizeF viewport) {
             TSVGContext inner = context;
             inner.ViewBox = viewport;
+            inner.Work = &document.Work();
             destination.Take(tag, inner);
         };
         int lastPercent = -1;

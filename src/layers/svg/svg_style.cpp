@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <QFontInfo>
+#include <QFontDatabase>
 
 #include "foundation/colors/color_spaces.h"
 #include "layers/svg/svg_document.h"
@@ -101,8 +101,8 @@ QList<qreal> ReadDashes(QString list, double whole) {
 bool IsInstalled(const QString& family) {
     TFont font;
     font.SetName(family);
-    const QFont drawn = ToQFont(font);
-    return drawn.families().contains(QFontInfo(drawn).family(), Qt::CaseInsensitive);
+    // To ask for the font itself takes a search through all of them.
+    return std::ranges::any_of(ToQFont(font).families(), &QFontDatabase::hasFamily);
 }
 
 // The first that is there, or else the last: a family for all systems.

@@ -120,6 +120,7 @@ private:
 };
 
 class TPaintingBudget;
+class TWorkBudget;
 
 // What a tag is read in.
 struct TSVGContext {
@@ -134,6 +135,7 @@ struct TSVGContext {
     enum TPart : uint8_t { Whole, Filling, Outline, PaintedOutline } Part = Whole;
     TPaintingBudget* Painted = nullptr; // borrowed; counts what is drawn
     QRectF* Covered = nullptr;          // borrowed; grows around what is drawn
+    TWorkBudget* Work = nullptr;        // borrowed; that of the document
 };
 
 struct TSVGShapeStyle {
