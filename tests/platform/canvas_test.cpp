@@ -7,6 +7,7 @@
 
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/text_layout.h"
+#include "support/ink.h"
 
 using namespace pixolan;
 
@@ -226,12 +227,7 @@ TEST(CanvasText, WhatWasMeasuredHoldsTheDrawnText) {
             const QString text = QStringLiteral("Agnes Quay, 12");
             TSize size = canvas.TextExtent(text);
             canvas.TextOut(100, 50, text);
-            QImage image = bitmap.AsImage();
-            QRect ink;
-            for (int y = 0; y < image.height(); ++y)
-                for (int x = 0; x < image.width(); ++x)
-                    if (qGray(image.pixel(x, y)) < 128)
-                        ink |= QRect(x, y, 1, 1);
+            const QRect ink = InkOf(bitmap.AsImage());
             EXPECT_TRUE(QRect(99, 50, size.Width + 2, size.Height).contains(ink)) << name << height;
             EXPECT_GT(ink.width(), size.Width * 9 / 10) << name << height;
             EXPECT_NEAR(size.Height, height > 0 ? height : -height * 1.12, 1.5) << name << height;
@@ -250,6 +246,31 @@ TEST(CanvasText, BlanksBreaksAndEllipses) {
     EXPECT_LE(canvas.TextWidth(cut), 60);
     EXPECT_GT(canvas.TextWidth('x' + cut), 60);
     EXPECT_EQ(canvas.EllipsizedText("short", 60), "short");
+}
+
+// Georgian and Lao come from another font, with lines of another height. Vietnamese marks are higher than
+// any.
+TEST(CanvasText, LettersOfOtherFontsAreWholeAndMoveNoOthers) {
+    const auto drawn = [](const QString& text, int size, TSize* measured = nullptr) {
+        TBitmap bitmap(12 * size, 3 * size, pf24bit);
+        TCanvas& canvas = bitmap.Canvas();
+        canvas.Font().SetName("Liberation Sans");
+        canvas.Font().SetHeight(-size);
+        canvas.TextOut(size, size, text);
+        if (measured)
+            *measured = canvas.TextExtent(text);
+        return bitmap.AsImage().copy();
+    };
+    for (const int size : {14, 33, 200}) {
+        const QRect first(0, 0, 3 * size / 2, 3 * size); // with the g alone
+        EXPECT_EQ(drawn("g ქართული ລາວ", size).copy(first), drawn("g ABCDEFG", size).copy(first)) << size;
+        for (const char* text : {"g ქართული ລາວ", "Ẩỵ", "Ẩ\nỵ", "Ǻ"}) {
+            TSize measured;
+            const QRect ink = InkOf(drawn(text, size, &measured));
+            EXPECT_GE(ink.top(), size) << text << size;
+            EXPECT_LT(ink.bottom(), size + measured.Height) << text << size;
+        }
+    }
 }
 
 TEST(CanvasText, OutlinesDontDependOnTheTextDrawnBefore) {

@@ -152,10 +152,11 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
         wasSeen = isSeen;
         if (isSeen) {
             const TTextLayout letters(piece, font);
-            DrawFigure(painter, Transformed(letters.Outline(corner), placed),
+            const QPointF top(corner.x(), -letters.Baseline());
+            DrawFigure(painter, Transformed(letters.Outline(top), placed),
                        {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color}, context);
             for (const QGlyphRun& pictures : letters.Pictures())
-                DrawLetterPicture(painter, pictures, corner, placed, text.Style.Opacity, context);
+                DrawLetterPicture(painter, pictures, top, placed, text.Style.Opacity, context);
         }
         corner = place.topRight();
         start = end;

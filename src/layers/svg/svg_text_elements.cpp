@@ -105,15 +105,15 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
 QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,
                      const TSvgLook& look) {
     // Each line is placed by its baseline: many viewers know no other.
-    const QFontMetricsF metrics(ToQFont(font, true));
+    const QFont shown = ToQFont(font, true);
     TSvgTextPlace row = place;
-    row.Box.Bottom = row.Box.Top + metrics.ascent();
+    row.Box.Bottom = row.Box.Top + TTextLayout(lines.join(u'\n'), shown).Baseline();
     row.Layout = pxlBottom;
     row.Margin = 0;
     QString elements;
     for (const QString& line : lines) {
         elements += SvgTextLine(line, font, row, MiddleOf(place.Box), look);
-        row.Box.Offset(0, metrics.lineSpacing());
+        row.Box.Offset(0, QFontMetricsF(shown).lineSpacing());
     }
     return elements;
 }

@@ -175,8 +175,10 @@ void TPXCustomMView::PaintText(const QString& text, const TRect& box, const TFon
         size = canvas.TextExtent(line);
     }
     canvas.Brush().SetStyle(bsClear);
-    canvas.TextRect(box, box.Left + (centered ? (box.Width() - size.Width) / 2 : 0),
-                    box.Top + (box.Height() - size.Height) / 2, line);
+    // High marks may reach out of the line.
+    const int top = box.Top + (box.Height() - size.Height) / 2;
+    const TRect room{box.Left, std::min(box.Top, top), box.Right, std::max(box.Bottom, top + size.Height)};
+    canvas.TextRect(room, box.Left + (centered ? (box.Width() - size.Width) / 2 : 0), top, line);
 }
 
 void TPXCustomMView::PaintHeader(const TGridLayout& layout) {

@@ -4,7 +4,6 @@
 
 #include <QBuffer>
 #include <QDateTime>
-#include <QFontMetricsF>
 #include <QPainter>
 #include <QPdfWriter>
 
@@ -348,9 +347,9 @@ void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFT
     sized.SetHeight(-LayoutFontSize);
     const QFont font = ToQFont(sized);
     const double scale = size / LayoutFontSize;
-    const double ascent = QFontMetricsF(font).ascent();
     const auto lines =
         std::make_shared<TTextLayout>(text.Text, font, box.width() / scale, ToTextAlign(text.Alignment));
+    const double ascent = lines->Baseline();
     const double spare = box.height() - lines->Size().height() * scale;
     const double top = text.Layout == pxlTop ? 0 : text.Layout == pxlCenter ? spare / 2 : spare;
     QTransform baseline = QTransform::fromTranslate(box.left(), box.top());

@@ -43,6 +43,28 @@ bool HasOutlines(const QGlyphRun& run) {
     return !(has("CBLC") || has("EBLC")) || has("loca") || has("CFF ");
 }
 
+// From the baseline. Every font has room for ASCII.
+std::pair<double, double> HeightOfLetters(const QTextLine& line, const QString& text) {
+    double top = 0, bottom = 0;
+    const QStringView letters = QStringView(text).sliced(line.textStart(), line.textLength());
+    if (std::ranges::all_of(letters, [](QChar c) { return c.unicode() < 0x80; }))
+        return {top, bottom};
+    for (const QGlyphRun& run : line.glyphRuns()) {
+        if (!HasOutlines(run))
+            continue;
+        const QRawFont font = run.rawFont();
+        const QList<quint32> glyphs = run.glyphIndexes();
+        const QList<QPointF> positions = run.positions();
+        for (int i = 0; i < glyphs.size(); ++i) {
+            const double y = positions[i].y() - line.y() - line.ascent();
+            const QRectF box = font.boundingRect(glyphs[i]);
+            top = std::min(top, y + box.top());
+            bottom = std::max(bottom, y + box.bottom());
+        }
+    }
+    return {top, bottom};
+}
+
 // Readers that shrink a picture mix in the colours of what is fully transparent: those go on from the pixels
 // before.
 void ContinueColors(QImage& picture) {
@@ -60,13 +82,25 @@ void ContinueColors(QImage& picture) {
 
 }
 
-bool HasOutlines(const QTextLayout& text) {
+static QList<QGlyphRun> PicturesIn(const QTextLayout& text) {
+    QList<QGlyphRun> pictures;
     // By line: asked as a whole, a paragraph of a document names no glyphs.
     for (int i = 0; i < text.lineCount(); ++i)
         for (const QGlyphRun& run : text.lineAt(i).glyphRuns())
             if (!HasOutlines(run))
-                return false;
-    return true;
+                pictures += run;
+    return pictures;
+}
+
+bool HasOutlines(const QTextLayout& text) {
+    return PicturesIn(text).isEmpty();
+}
+
+QList<QPointF> PlacesOfPictures(const QTextLayout& text) {
+    QList<QPointF> places;
+    for (const QGlyphRun& run : PicturesIn(text))
+        places << run.positions().value(0);
+    return places;
 }
 
 bool TakesOnlyOutlines(const QPainter& painter) {
@@ -115,13 +149,31 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
         line.setLineWidth(width > 0 ? width : kUnbounded);
         double textWidth = InkWidth(line, fLayout.text());
         double free = width - textWidth;
-        line.setPosition({align == TTextAlign::Far ? free : align == TTextAlign::Center ? free / 2 : 0, y});
+        // Letters that the font lacks come from others, which may make the line higher than its room.
+        line.setPosition({align == TTextAlign::Far      ? free
+                          : align == TTextAlign::Center ? free / 2
+                                                        : 0,
+                          y + metrics.ascent() - line.ascent()});
         widest = std::max(widest, textWidth);
         y += metrics.lineSpacing();
     }
     fLayout.endLayout();
-    if (!text.isEmpty() && y > 0)
-        fSize = QSizeF(widest, y - metrics.leading());
+    fBaseline = metrics.ascent();
+    if (text.isEmpty() || y <= 0)
+        return;
+    fSize = QSizeF(widest, y - metrics.leading());
+    // Marks upon marks need more room than the font has for a line. In whole pixels, as letters are drawn.
+    const auto reach = [this](const QTextLine& line) {
+        const double baseline = std::round(line.y() + line.ascent());
+        const auto [top, bottom] = HeightOfLetters(line, fLayout.text());
+        return std::pair(baseline + top, baseline + bottom);
+    };
+    const double above = std::max(-reach(fLayout.lineAt(0)).first, 0.0);
+    const double bottom = reach(fLayout.lineAt(fLayout.lineCount() - 1)).second;
+    fSize.setHeight(std::max(fSize.height(), bottom) + above);
+    fBaseline += above;
+    for (int i = 0; above > 0 && i < fLayout.lineCount(); ++i)
+        fLayout.lineAt(i).setPosition(fLayout.lineAt(i).position() + QPointF(0, above));
 }
 
 QString TTextLayout::Lines() const {
@@ -154,12 +206,7 @@ void TTextLayout::Draw(QPainter& painter, QPointF position) const {
 }
 
 QList<QGlyphRun> TTextLayout::Pictures() const {
-    QList<QGlyphRun> pictures;
-    for (int i = 0; i < fLayout.lineCount(); ++i)
-        for (const QGlyphRun& run : fLayout.lineAt(i).glyphRuns())
-            if (!HasOutlines(run))
-                pictures += run;
-    return pictures;
+    return PicturesIn(fLayout);
 }
 
 void TTextLayout::DrawPictures(QPainter& painter, QPointF position) const {

@@ -19,6 +19,8 @@ namespace pixolan {
 // Coloured emoji are pictures in their font. A PDF file or a printer can't take them as letters: asked for
 // their outlines, Qt's engine spoils the widths of that font until the program ends.
 bool HasOutlines(const QTextLayout& text);
+// Where the runs of such letters begin on their baselines, from the corner of `text`.
+QList<QPointF> PlacesOfPictures(const QTextLayout& text);
 bool TakesOnlyOutlines(const QPainter& painter);
 // Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
@@ -36,8 +38,10 @@ public:
 
     // The text as it was broken: a line feed between every two lines.
     QString Lines() const;
-    // The widest line without its trailing blanks, and the height of all lines.
+    // The widest line without its trailing blanks, and the height of all lines with their highest marks.
     QSizeF Size() const { return fSize; }
+    // Of the first line, from the top.
+    double Baseline() const { return fBaseline; }
     // What a drawing call at `position` may touch, with room for letters that reach out of their line.
     QRectF Area(QPointF position) const;
     // `position` is the top of the first line.
@@ -52,6 +56,7 @@ public:
 private:
     QTextLayout fLayout;
     QSizeF fSize;
+    double fBaseline = 0;
 };
 
 }
