@@ -309,7 +309,7 @@ TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {
         {pxlkText,
          "EnableFormatting=1|RichText={\\rtf1{\\fonttbl{\\f0 Picture Letters;}}{\\colortbl;"
          "\\red255\\green255\\blue255;}\\f0\\fs60\\cf1 Hot \\u-8192? yes}",
-         ""},
+         "Hot yes"},
         {pxlkLine, "LinePoints=20,100,280,100|LineColor=clWhite|LabelPosition=3", "Hot yes"}};
     for (const auto& [kind, properties, text] : cases) {
         TPixolanView view;

@@ -10,6 +10,7 @@
 #include <QTextBlock>
 
 #include "layers/rich_text/decorations.h"
+#include "layers/rich_text/paper_painting.h"
 #include "layers/rtf/rtf.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
@@ -64,15 +65,16 @@ void SetLineWidth(QTextDocument& document, double width) {
 
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw) {
-    constexpr double Sharpness = 3; // of 96 dots per inch
-    const auto isPicture = [&](const QTextBlock& block) {
-        return text.documentLayout()->blockBoundingRect(block).intersects(area) &&
-               !HasOutlines(*block.layout());
-    };
-    if (TakesOnlyOutlines(painter) && std::ranges::any_of(BlocksAround(text, area), isPicture))
-        DrawAsPicture(painter, area, Sharpness, draw);
-    else
+    QList<QPointF> pictures;
+    for (const QTextBlock& block :
+         TakesOnlyOutlines(painter) ? BlocksAround(text, area) : std::vector<QTextBlock>())
+        if (const QRectF box = text.documentLayout()->blockBoundingRect(block); box.intersects(area))
+            for (const QPointF place : PlacesOfPictures(*block.layout()))
+                pictures << box.topLeft() + place;
+    if (pictures.isEmpty())
         draw(painter);
+    else
+        DrawOnPaper(painter, pictures, draw);
 }
 
 QString DecodeTextFile(const QByteArray& bytes) {

@@ -66,7 +66,7 @@ private:
     TPXCharStyle fDefaultStyle;
 };
 
-// `draw` paints the part `area` of `text`: on paper as a picture where its letters can't go there otherwise.
+// `draw` paints the part `area` of `text`. Letters that paper doesn't take become pictures there.
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw);
 
