@@ -99,6 +99,9 @@ public:
     void SetUndoOnReplace(bool on) { fUndoOnReplace = on; }
     bool WantReturns() const { return fWantReturns; }
     void SetWantReturns(bool on) { fWantReturns = on; }
+    // Without it, Tab goes on to the next control, as in a dialog.
+    bool WantTabs() const { return fWantTabs; }
+    void SetWantTabs(bool on) { fWantTabs = on; }
     bool WordSelection() const { return fWordSelection; } // a drag beyond a word selects whole words
     void SetWordSelection(bool on) { fWordSelection = on; }
 
@@ -303,6 +306,7 @@ protected:
 
 private:
     friend class TPXTextArea;
+    friend class TSpokenText;
     friend class TPXTextAttributes;
     friend class TPXParaAttributes;
 
@@ -408,6 +412,7 @@ private:
     bool fPopupMenuAuto = true;
     bool fUndoOnReplace = true;
     bool fWantReturns = true;
+    bool fWantTabs = true;
     bool fWordSelection = true;
     bool fWordWrap = true;
 

@@ -381,6 +381,9 @@ protected:
     TPXMSortOptions fSortOptions{pxsNaturalSorting};
 
 private:
+    friend class TSpokenCell;
+    friend class TSpokenGrid;
+
     static constexpr int MaxThumbSide = 16384;
 
     template <typename T>
@@ -436,6 +439,7 @@ private:
 
     void SelectByUser(int idx, TShiftState shift, bool scroll = false);
     int SeekTarget(TPXSeek destination) const;
+    int KeyImage() const; // where the keys are: the selected one, until Ctrl and an arrow leave it
     void PruneSelection() const;
     void ClickHeader(int x);
 
@@ -465,6 +469,7 @@ private:
     bool fHasSelected = false;      // still true when its entry has just gone
     bool fSelectedByItself = false; // nobody has heard of it yet, unless by a viewer that follows
     TCellRef fAnchor;               // where a range by Shift begins
+    TCellRef fKeyCell;              // see KeyImage
     TCellRef fVisibleFrame;
     bool fEnableMultiSelect = false;
 

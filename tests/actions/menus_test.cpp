@@ -205,6 +205,12 @@ TEST_F(PopupMenus, ComeUpByTheViewsMode) {
     };
     askByKey();
     EXPECT_EQ(menuID, 11000);
+    // That of what is selected, wherever it lies and whatever lies in the middle.
+    view.PopupMenus.Include(pxvLayerSelection);
+    view.LayersAdd(pxlkShape, 5, 5, 20, 20);
+    askByKey();
+    EXPECT_EQ(menuID, 11004);
+    view.LayersRemove(1);
     ShowDocument();
     askByKey();
     EXPECT_EQ(menuID, 11005);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QCheckBox>
 #include <QFileDialog>
 #include <QFontDialog>
@@ -360,6 +361,29 @@ TEST_F(LayerProperties, AHandlerMayEndWhatIsTurned) {
         }
     }
     EXPECT_EQ(editor->EditingLayer(), nullptr);
+}
+
+TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
+    TPXLayer& text = AddOdd(pxlkText);
+    text.SetProperties("EnableFormatting", "1");
+    Edit([](TFrame& f) {
+        QStringList nameless;
+        for (QWidget* control : f.findChildren<QWidget*>())
+            if (control->focusPolicy() != Qt::NoFocus && !control->focusProxy() &&
+                control->window() == f.window() &&
+                QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name).isEmpty())
+                nameless << control->metaObject()->className();
+        EXPECT_EQ(nameless.join(u' '), "QTabBar");
+
+        f.pgcLayers->setCurrentWidget(f.tabText);
+        QApplication::setActiveWindow(f.window());
+        ASSERT_TRUE(f.RichEditor && f.RichEditor->isVisible());
+        f.RichEditor->setFocus();
+        const QString before = f.RichEditor->Text();
+        Key(*f.RichEditor, QEvent::KeyPress, Qt::Key_Tab);
+        EXPECT_EQ(f.RichEditor->Text(), before);
+        EXPECT_FALSE(f.RichEditor->hasFocus());
+    }, false);
 }
 
 TEST_F(LayerProperties, SamplesOfLinesShowOnADarkTheme) {

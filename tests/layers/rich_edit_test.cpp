@@ -3,6 +3,7 @@
 
 #include <sys/stat.h>
 
+#include <QAccessible>
 #include <QClipboard>
 #include <QFileDialog>
 #include <QKeyEvent>
@@ -433,7 +434,17 @@ TEST_F(RichEdit, PrintsEveryLineOnce) {
     EXPECT_EQ(text.count("line"), 100);
 }
 
-TEST_F(RichEdit, OnlyThePageWithALetterThatIsAPictureIsPrintedAsOne) {
+TEST_F(RichEdit, ScreenReadersKnowItsText) {
+    edit.SetText("cats");
+    QAccessibleInterface* reader = QAccessible::queryAccessibleInterface(&edit);
+    ASSERT_TRUE(reader && reader->textInterface());
+    EXPECT_TRUE(reader->state().editable && reader->state().multiLine);
+    Type("two ");
+    EXPECT_EQ(reader->textInterface()->text(0, 8), "two cats");
+    EXPECT_EQ(reader->textInterface()->cursorPosition(), 4);
+}
+
+TEST_F(RichEdit, OnlyALetterThatIsAPictureIsPrintedAsOne) {
     const TPictureFont installed;
     const TPrintedPages pages;
     edit.DefAttributes().SetName("Picture Letters");
@@ -443,7 +454,7 @@ TEST_F(RichEdit, OnlyThePageWithALetterThatIsAPictureIsPrintedAsOne) {
     const QStringList texts = pages.Text().split(u'\f');
     ASSERT_EQ(texts.size(), 3);
     EXPECT_TRUE(texts[0].contains("line0."));
-    EXPECT_EQ(texts[1], "");
+    EXPECT_TRUE(texts[1].contains("line98."));
     EXPECT_FALSE(BoxOfColor(pages.Pages()[1], Qt::red).isNull());
 }
 

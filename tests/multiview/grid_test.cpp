@@ -1,5 +1,6 @@
 #include <numeric>
 
+#include <QAccessible>
 #include <QFile>
 #include <QThread>
 
@@ -57,11 +58,51 @@ TEST_F(Grid, MouseAndKeysSelect) {
     Key(Qt::Key_Left, Qt::ShiftModifier);
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 1, 2, 3));
 
+    // Files that don't lie side by side: the arrows go on alone, and the space bar adds.
+    Key(Qt::Key_Home);
+    for (int i = 0; i < 2; ++i) {
+        Key(Qt::Key_Right, Qt::ControlModifier);
+        Key(Qt::Key_Right, Qt::ControlModifier);
+        Key(Qt::Key_Space, Qt::ControlModifier);
+    }
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 2, 4));
+    Key(Qt::Key_Space, Qt::ControlModifier);
+    Key(Qt::Key_Right, Qt::ControlModifier);
+    Key(Qt::Key_Right, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_THAT(view.MultiSelectedImagesList(), UnorderedElementsAre(0, 2, 4, 5, 6));
+    Key(Qt::Key_Left);
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(5));
+
     // A cell that is cut off stays under the mouse, for a double click or a menu.
     view.SelectedImageAlwaysVisible = true;
     view.SetViewY(20);
     Click(1);
     EXPECT_EQ(view.ViewY(), 20);
+}
+
+TEST_F(Grid, ScreenReadersKnowItsEntries) {
+    for (const char* name : {"a.png", "b.png", "c.png"})
+        view.AppendImage(Save(name, 1));
+    view.SetDefaultBottomText(pxdtFilename);
+    QAccessibleInterface* list = QAccessible::queryAccessibleInterface(&view);
+    ASSERT_TRUE(list && list->role() == QAccessible::List);
+    ASSERT_EQ(list->childCount(), 3);
+    QAccessibleInterface* last = list->child(2);
+    EXPECT_EQ(last->text(QAccessible::Name), "c.png");
+    EXPECT_EQ(last->parent(), list);
+    last->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    EXPECT_EQ(view.SelectedImage(), 2);
+    EXPECT_TRUE(last->state().selected);
+    EXPECT_FALSE(list->child(0)->state().selected);
+
+    // An entry is the same one wherever it goes, and another one in its place is another.
+    view.DeleteImage(0);
+    EXPECT_EQ(list->child(1), last);
+    EXPECT_EQ(list->indexOfChild(last), 1);
+    view.DeleteImage(1);
+    EXPECT_FALSE(last->isValid());
+    EXPECT_EQ(last->text(QAccessible::Name), "");
+    EXPECT_EQ(list->childCount(), 1);
 }
 
 TEST_F(Grid, IsDarkOnADarkDesktop) {

@@ -286,7 +286,7 @@ constexpr auto EditorMenu = Arranged({
     6000, Separator,
     6001, 6002, 6003, Separator,
     6004, Separator,
-    6009, 6010, 6011, 6005, Separator,
+    6009, 6010, 6011, 6005, {6008, ifRich}, Separator,
     6013, 6014, 6015, 6016, Separator,
     6017, 6018, 6031, 6032, 6033, 6034, Separator,
     6019, Separator,

@@ -1,6 +1,8 @@
 #include "dialogs/forms/dialog_form.h"
 
+#include <QAbstractButton>
 #include <QApplication>
+#include <QLabel>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -113,8 +115,39 @@ QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
     return buttons;
 }
 
+// For screen readers: a field has the name of the label before it, or else that of its tip.
+void TPXDialogForm::NameFields() {
+    QList<QWidget*> named;
+    for (const QLabel* label : findChildren<QLabel*>())
+        named << label->buddy();
+    const auto hasName = [&](QWidget* control) {
+        const auto* button = qobject_cast<QAbstractButton*>(control);
+        return (button && !button->text().isEmpty()) || !control->accessibleName().isEmpty() ||
+               named.contains(control);
+    };
+    QLabel* label = nullptr;
+    for (QWidget* control : findChildren<QWidget*>()) {
+        if (auto* text = qobject_cast<QLabel*>(control)) {
+            const bool isName = text->text().size() > 1; // and not the x between width and height
+            label = isName && !text->buddy() ? text : nullptr;
+            continue;
+        }
+        if (control->focusPolicy() == Qt::NoFocus || control->focusProxy() || control->window() != this)
+            continue;
+        if (hasName(control)) {
+            label = nullptr;
+            continue;
+        }
+        if (label)
+            std::exchange(label, nullptr)->setBuddy(control);
+        else
+            control->setAccessibleName(control->toolTip());
+    }
+}
+
 void TPXDialogForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
+        NameFields();
         StayAbove(*this, fOver);
         fFirstPlace = pos();
     }

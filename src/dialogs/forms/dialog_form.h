@@ -71,6 +71,7 @@ protected:
 
 private:
     void ScrollIfTooLarge();
+    void NameFields();
 
     QPointer<QWidget> fOver;
     TPXSizeRect* fStoredBounds = nullptr;

@@ -124,6 +124,8 @@ void TPXBaseLayerPropsFrame::DrawShape(TCanvas& canvas, const TRect& rect, int i
 
 void TPXBaseLayerPropsFrame::CreateRichEditor() {
     RichEditor = new TPXRichEdit;
+    RichEditor->SetWantTabs(false);
+    fCaptions.Add([this] { RichEditor->setAccessibleName(LookupMsgWord(PXMsg_Text)); });
     fTextPlace->addWidget(RichEditor);
     setTabOrder(memText, RichEditor);
 }
@@ -328,6 +330,7 @@ QWidget* TPXBaseLayerPropsFrame::NewAngleTab() {
 QWidget* TPXBaseLayerPropsFrame::NewAdvancedTab() {
     TControlGrid grid(fCaptions, 1);
     grid.Row({memProps = new TPXMemo}, true);
+    fCaptions.Add([this] { memProps->setAccessibleName(LookupMsgWord(PXMsg_Advanced)); });
     memProps->setLineWrapMode(QPlainTextEdit::NoWrap);
     grid.Row({SideBySide({nullptr, btnUpdateProps = fCaptions.NewButton(PXMsg_Update)})});
     return grid.Page();

@@ -62,11 +62,11 @@ bool TPXRichEdit::event(QEvent* event) {
         QCoreApplication::sendEvent(fArea, event);
         return true;
     case QEvent::KeyPress:
-        // Tab is typed. With Ctrl, or with Shift outside a table, it goes on to another control.
+        // Where Tab is typed, it goes on to another control with Ctrl, and with Shift outside a table.
         if (auto* key = static_cast<QKeyEvent*>(event);
             key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
             const bool goesBack = key->modifiers() == Qt::ShiftModifier && Selection().currentTable();
-            if ((key->modifiers() != Qt::NoModifier && !goesBack) || ReadOnly())
+            if ((key->modifiers() != Qt::NoModifier && !goesBack) || !fWantTabs || ReadOnly())
                 return QWidget::focusNextPrevChild(key->key() == Qt::Key_Tab);
             keyPressEvent(key);
             return true;

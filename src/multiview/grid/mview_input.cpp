@@ -99,11 +99,23 @@ void TPXCustomMView::ClickHeader(int x) {
 void TPXCustomMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
     TPXView::KeyDown(key, keyData, shift);
     const std::optional<TPXSeek> seek = SeekOfKey(key);
-    if (!seek || !KeyInteract.Has(mkiMoveSelected) || shift.Has(ssAlt))
+    // With Ctrl, the arrows go to a cell, and the space bar adds it or takes it away.
+    const bool adds = fEnableMultiSelect && fDisplayMode == mdGrid && shift.Has(ssCtrl);
+    const bool toggles = adds && key == VK_SPACE;
+    if ((!seek && !toggles) || !KeyInteract.Has(mkiMoveSelected) || shift.Has(ssAlt))
         return;
     key = 0;
-    if (const int idx = SeekTarget(*seek); idx >= 0)
-        SelectByUser(idx, shift * TShiftState{ssShift}, true);
+    const int idx = toggles ? KeyImage() : SeekTarget(*seek);
+    if (idx < 0)
+        return;
+    if (toggles || !adds || shift.Has(ssShift)) {
+        const TShiftState held = toggles ? TShiftState{ssCtrl} : shift * TShiftState{ssShift};
+        return SelectByUser(idx, adds ? held + TShiftState{ssCtrl} : held, true);
+    }
+    fKeyCell = CellAt(idx);
+    ScrollIntoView(idx);
+    Update();
+    CallBitmapChangeEvents(pxctView);
 }
 
 // ---- Menus and hints ----

@@ -87,7 +87,8 @@ void TPXCustomMView::Paint() {
 
 void TPXCustomMView::FocusChanged(bool focused) {
     TPXView::FocusChanged(focused);
-    InvalidateRect(ImageRect(SelectedImage()));
+    InvalidateRect(ImageRect(KeyImage()));
+    CallBitmapChangeEvents(pxctView);
 }
 
 void TPXCustomMView::PaintCell(int idx, const TGridLayout& layout) {
@@ -113,8 +114,9 @@ void TPXCustomMView::PaintCell(int idx, const TGridLayout& layout) {
     for (TPXTextPos position : TextOrder)
         PaintText(parts.Texts[position], parts.Boxes[position], fFonts[position], below, centered);
 
-    if (selected)
-        Frame(canvas, cell, hasFocus() && idx == SelectedImage() ? clHighlight : clSkyBlue);
+    const bool hasKeys = inGrid && hasFocus() && idx == KeyImage();
+    if (selected || hasKeys)
+        Frame(canvas, cell, hasKeys ? clHighlight : clSkyBlue);
     else if (inGrid && fCellBorderColor != clNone)
         Frame(canvas, cell, fCellBorderColor);
 }

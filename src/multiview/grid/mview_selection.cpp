@@ -30,6 +30,11 @@ int TPXCustomMView::SelectedImage() const {
     return IndexOf(fSelected);
 }
 
+int TPXCustomMView::KeyImage() const {
+    const int idx = IndexOf(fKeyCell);
+    return idx >= 0 ? idx : SelectedImage();
+}
+
 bool TPXCustomMView::IsSelected(int idx) {
     return fList->HasIndex(idx) && CellAt(idx)->IsSelected;
 }
@@ -64,6 +69,7 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool b
             fSelection.push_back(CellAt(idx));
     fSelected = IsSelected(current) ? CellAt(current) : fSelection.empty() ? TCellRef() : fSelection.back();
     fHasSelected = !fSelected.expired();
+    fKeyCell.reset();
     if (fHasSelected) {
         fVisibleFrame = fSelected;
         FindEntryOfViewer();
@@ -131,7 +137,7 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
         } else if (fEnableMultiSelect && shift.Has(ssCtrl) && idx >= 0) {
             const TCellRef clicked = CellAt(idx);
             IsSelected(idx) ? UnSelectImage(idx) : SelectImage(idx);
-            fAnchor = clicked;
+            fAnchor = fKeyCell = clicked;
         } else if (shift.Has(ssRight) && IsSelected(idx)) {
             SelectImage(idx); // the menu is for the others, too
         } else {
@@ -163,7 +169,7 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
 
 int TPXCustomMView::SeekTarget(TPXSeek destination) const {
     const int last = ImageCount() - 1;
-    const int from = fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage();
+    const int from = fDisplayMode == mdSingle ? VisibleFrame() : KeyImage();
     if (destination == iskLast || last < 0)
         return last;
     if (destination == iskFirst || from < 0)

@@ -65,14 +65,19 @@ TPXViewExtensions& ViewExtensions() {
 
 // Menus
 
+// (-1, -1) stands for what is selected.
 std::optional<TPXViewMode> TPixolanView::PopupMenuMode(TPoint point) {
+    const bool byKey = point == TPoint{-1, -1};
     if (const std::optional<TPXViewMode> mode = DocumentMode(*this, PopupMenus))
         return mode;
-    if (PopupMenus.Has(pxvLayerSelection) &&
-        FindLayerAt(point.X, point.Y, true, SelectsTransparentPixels()) == fLayersCurrent)
+    const auto isOnLayer = [&] {
+        return byKey ? fLayersCurrent > 0 || !fSelected
+                     : FindLayerAt(point.X, point.Y, true, SelectsTransparentPixels()) == fLayersCurrent;
+    };
+    if (PopupMenus.Has(pxvLayerSelection) && isOnLayer())
         return pxvLayerSelection;
     const TControlScope base = InClientPixels();
-    if (PopupMenus.Has(pxvSelection) && IsPointInsideSelection(point.X, point.Y))
+    if (PopupMenus.Has(pxvSelection) && (byKey ? fSelected : IsPointInsideSelection(point.X, point.Y)))
         return pxvSelection;
     return GeneralMode(PopupMenus);
 }
@@ -80,8 +85,17 @@ std::optional<TPXViewMode> TPixolanView::PopupMenuMode(TPoint point) {
 bool TPixolanView::ContextPopup(TPoint mousePos) {
     if (TPXView::ContextPopup(mousePos) || fInteractionList.PopupMenuExclusive(mousePos))
         return true;
-    if (mousePos == TPoint{-1, -1})
-        mousePos = {ClientWidth() / 2, ClientHeight() / 2};
+    const TPoint asked = mousePos;
+    const bool byKey = asked == TPoint{-1, -1};
+    if (byKey) {
+        TRect box = Intersection(fLayersCurrent > 0 ? CurrentLayer()->ClientAreaBox()
+                                 : fSelected        ? SelectionScreenBox()
+                                                    : TRect(),
+                                 ClientRect());
+        if (box.IsEmpty())
+            box = ClientRect();
+        mousePos = {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
+    }
     QMenu* menu = PopupMenu;
     const auto newMenu = [&]() -> QMenu& {
         // Not at once: it may be running one of its commands.
@@ -89,9 +103,9 @@ bool TPixolanView::ContextPopup(TPoint mousePos) {
             fPopup->deleteLater();
         return *(menu = fPopup = new QMenu(this));
     };
-    if (fRulerParams->EnablePopupMenu && fRulerParams->PtOverRuler(mousePos.X, mousePos.Y))
+    if (!byKey && fRulerParams->EnablePopupMenu && fRulerParams->PtOverRuler(mousePos.X, mousePos.Y))
         fRulerParams->AddItemsToPopupMenu(newMenu());
-    else if (const std::optional<TPXViewMode> mode = menu ? std::nullopt : PopupMenuMode(mousePos))
+    else if (const std::optional<TPXViewMode> mode = menu ? std::nullopt : PopupMenuMode(asked))
         ViewExtensions().FillPopupMenu(*this, *mode, newMenu());
     if (!menu || menu->isEmpty())
         return false;
