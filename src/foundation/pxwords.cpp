@@ -10,8 +10,11 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
+#include <QLibraryInfo>
 #include <QLocale>
+#include <QPointer>
 #include <QStandardPaths>
+#include <QTranslator>
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
@@ -139,6 +142,23 @@ bool IsUserEnglish() {
     return language == QLocale::English || language == QLocale::C;
 }
 
+// Has Qt speak the current language where that has words: on the buttons of questions and in its dialogs for
+// files, colours and fonts. An Arabic window is mirrored then.
+void FollowLanguageInQt() {
+    static QPointer<QTranslator> current;
+    delete current;
+    const TMsgLanguage language = PXGlobalSettings().CurrentMsgLanguage();
+    {
+        TWordStore& store = Store();
+        std::shared_lock lock(store.Lock);
+        if (!store.FromFiles.contains(language))
+            return;
+    }
+    const QLocale locale = language == msUser ? QLocale::system() : QLocale(cLanguages[language].Code);
+    auto words = std::make_unique<QTranslator>(QCoreApplication::instance());
+    if (words->load(locale, "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(current = words.release());
+}
 }
 
 QString LookupMsgWord(TMsgLanguageWords word) {
@@ -211,6 +231,9 @@ void InitLanguagePlugIn(const QString& folderOrFile, bool reload) {
         if (!words.empty())
             store.FromFiles[language] = std::move(words);
     }
+    // Later: any thread may have asked for a word.
+    if (!store.FromFiles.empty())
+        QMetaObject::invokeMethod(QCoreApplication::instance(), FollowLanguageInQt, Qt::QueuedConnection);
 }
 
 void FreeLanguagePlugIn() {
@@ -239,6 +262,7 @@ void TPXGlobalSettings::SetMsgLanguage(TMsgLanguage language) {
     if (language != msEnglish && language != msSystem && IsUserEnglish())
         PlugInAvailable({pxpiLanguages}, true);
     Values().MsgLanguage = language;
+    FollowLanguageInQt();
     UpdateLanguage();
 }
 

@@ -49,6 +49,24 @@ TEST_F(Words, EnglishTextsStandAtTheirNumbers) {
         EXPECT_EQ(LookupMsgWord(TMsgLanguageWords(number)), text) << number;
 }
 
+TEST_F(Words, QtSpeaksTheSameLanguage) {
+    WriteFile("pxlang.de.txt", "PXMsg_Cancel=Abbrechen\n");
+    WriteFile("pxlang.ar.txt", "PXMsg_Cancel=إلغاء\n");
+    fSettings.RegisterPlugIns(fFolder.path(), {pxpiLanguages});
+    const auto no = [] { return QCoreApplication::translate("QPlatformTheme", "&No"); };
+    const std::tuple<TMsgLanguage, const char*, Qt::LayoutDirection> cases[] = {
+        {msGerman, "&Nein", Qt::LeftToRight},
+        {msArabic, "&لا", Qt::RightToLeft},
+        {msFrench, "&No", Qt::LeftToRight}, // without words it would speak alone
+        {msGerman, "&Nein", Qt::LeftToRight},
+        {msEnglish, "&No", Qt::LeftToRight}};
+    for (const auto& [language, expected, direction] : cases) {
+        fSettings.SetMsgLanguage(language);
+        EXPECT_EQ(no(), expected);
+        EXPECT_EQ(QGuiApplication::layoutDirection(), direction) << language;
+    }
+}
+
 TEST_F(Words, AWordFileTranslatesWhatItHolds) {
     WriteFile(QStringLiteral("pxlang.de.txt"),
               "# German\nPXMsg_Cancel=Abbrechen\r\nPXMsg_Size=Größe = \nPXMsg_OK=\n"
