@@ -1,6 +1,7 @@
 #include <filesystem>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -41,16 +42,20 @@ protected:
             list += name + "|";
         return list;
     }
-    // Presses the button of the next message box.
-    static void Answer(QMessageBox::StandardButton button) {
-        QTimer::singleShot(0, qApp, [button] {
+    // Presses the button of the next message box, and then those of the boxes after it.
+    void Answer(QMessageBox::StandardButton button, QList<QMessageBox::StandardButton> further = {}) {
+        QTimer::singleShot(0, qApp, [=, this] {
             auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
             ASSERT_TRUE(box);
+            fQuestion = box->text();
+            if (!further.isEmpty())
+                Answer(further.first(), further.mid(1));
             box->button(button)->click();
         });
     }
 
     QTemporaryDir fFolder;
+    QString fQuestion; // the last one
     const QString fTarget = (QDir().mkpath(fFolder.filePath("target")), fFolder.filePath("target"));
 };
 
@@ -174,6 +179,24 @@ TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
     Put("data", "a file in the wastebasket's place");
     EXPECT_FALSE(ShellDeleteFiles(nullptr, {second}, true, {}));
     EXPECT_EQ(Get("b.txt"), QByteArray("text"));
+    // Unless the user wants it to go for good.
+    const QMessageBox::StandardButton yes = QMessageBox::Yes, no = QMessageBox::No;
+    Answer(yes, {no});
+    EXPECT_FALSE(ShellDeleteFiles(nullptr, {second}, true, {pxfoConfirm, pxfoShowErrors}));
+    EXPECT_EQ(Get("b.txt"), QByteArray("text"));
+    EXPECT_TRUE(fQuestion.contains("Not a directory") && fQuestion.endsWith("This can't be undone."));
+    Answer(yes, {yes});
+    EXPECT_TRUE(ShellDeleteFiles(nullptr, {second}, true, {pxfoConfirm, pxfoShowErrors}));
+    EXPECT_EQ(List(), "data|target|");
+    // Another disk has a wastebasket of its own.
+    QTemporaryDir other("/dev/shm/pixolanXXXXXX");
+    const QString basket = "/dev/shm/.Trash-" + QString::number(getuid());
+    if (other.isValid() && !QFile::exists(basket)) {
+        QFile(other.filePath("c.txt")).open(QIODevice::WriteOnly);
+        EXPECT_TRUE(ShellDeleteFiles(nullptr, {other.filePath("c.txt")}, true, {}));
+        EXPECT_TRUE(QFile::exists(basket + "/files/c.txt"));
+        QDir(basket).removeRecursively();
+    }
     qputenv("HOME", home);
     data.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", data);
 }

@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -133,6 +134,7 @@ public:
             ShowMessageBox(fParent, QMessageBox::Warning, {}, fErrors.mid(0, 10).join(QLatin1Char('\n')));
         return fComplete && fErrors.isEmpty() && !names.isEmpty();
     }
+    bool WasStopped() const { return !fComplete; }
 
     void TransferInto(const fs::path& folder, const fs::path& from, bool move) {
         if (!fs::is_directory(folder))
@@ -304,26 +306,49 @@ bool ShellMoveFiles(QWidget* parent, const QStringList& files, const QString& fo
     return TransferFiles(parent, files, folder, options, true);
 }
 
+static QString NameOfAll(const QStringList& files) {
+    if (files.size() == 1)
+        return '"' + files.front() + '"';
+    return FormatText(QuestionText(quManyFiles), files.size());
+}
+
+static bool MayDelete(QWidget* parent, const QStringList& files, bool allowUndo, const QString& reason = {}) {
+    const QString question =
+        FormatText(QuestionText(allowUndo ? quMoveToWastebasket : quDeleteForGood), NameOfAll(files));
+    return ShowMessageBox(parent, QMessageBox::Question, {}, reason + question,
+                          QMessageBox::Yes | QMessageBox::No,
+                          allowUndo ? QMessageBox::Yes : QMessageBox::No) == QMessageBox::Yes;
+}
+
 bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
                       TFileOperationOptions options) {
-    if (files.isEmpty())
+    const bool mayAsk = options.Has(pxfoConfirm);
+    if (files.isEmpty() || (mayAsk && !MayDelete(parent, files, allowUndo)))
         return false;
-    if (options.Has(pxfoConfirm)) {
-        const QString what = files.size() == 1 ? '"' + files.front() + '"'
-                                               : FormatText(QuestionText(quManyFiles), files.size());
-        const QString question = QuestionText(allowUndo ? quMoveToWastebasket : quDeleteForGood);
-        if (ShowMessageBox(parent, QMessageBox::Question, {}, FormatText(question, what),
-                           QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes) != QMessageBox::Yes)
-            return false;
-    }
-    return TFileWork(parent, options).ForEach(files, [allowUndo](const fs::path& path) {
+    const QPointer<QWidget> window(parent);
+    QStringList refused; // by the wastebasket alone
+    QString reason;
+    TFileWork work(parent, options);
+    const bool isDone = work.ForEach(files, [&](const fs::path& path) {
         if (!Exists(path))
             throw EFileError("Cannot delete", NameOf(path), ENOENT);
-        if (allowUndo)
-            MoveToWastebasket(path);
-        else
+        if (!allowUndo) {
             fs::remove_all(path);
+            return;
+        }
+        try {
+            MoveToWastebasket(path);
+        } catch (const EFileError& error) {
+            if (!mayAsk || access(path.parent_path().c_str(), W_OK) != 0)
+                throw;
+            refused += NameOf(path);
+            reason = error.Text() + "\n\n";
+        }
     });
+    if (refused.isEmpty() || work.WasStopped())
+        return isDone && refused.isEmpty();
+    return MayDelete(window, refused, false, reason) &&
+           ShellDeleteFiles(window, refused, false, options - TFileOperationOptions{pxfoConfirm}) && isDone;
 }
 
 bool ShellRenameFile(QWidget* parent, const QString& oldName, const QString& newName,

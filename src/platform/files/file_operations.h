@@ -27,7 +27,8 @@ bool ShellCopyFiles(QWidget* parent, const QStringList& files, const QString& fo
 bool ShellMoveFiles(QWidget* parent, const QStringList& files, const QString& folder,
                     TFileOperationOptions options);
 
-// To the wastebasket with `allowUndo`; what can't go there stays where it is.
+// To the wastebasket with `allowUndo`. What can't go there, as on a full disk, stays where it is, unless
+// pxfoConfirm is set and the user wants it deleted for good.
 bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
                       TFileOperationOptions options);
 

@@ -21,7 +21,8 @@ namespace fs = std::filesystem;
 
 struct TWastebasket {
     fs::path Folder;
-    fs::path Base; // what the recorded names are relative to; empty: the root
+    fs::path Base;  // what the recorded names are relative to; empty: the root
+    int Reason = 0; // why it can't be made
 };
 
 // Where they are the same, a file can be moved. A part of a disk may be mounted in a second place.
@@ -32,32 +33,45 @@ std::optional<std::array<uint64_t, 3>> MountOf(const fs::path& path) {
     return {{status.stx_dev_major, status.stx_dev_minor, status.stx_mnt_id}};
 }
 
-bool MakeShelves(const fs::path& basket) {
+// 0, or why there is no such folder.
+int MakeFolder(const fs::path& folder) {
+    if (mkdir(folder.c_str(), 0700) == 0)
+        return 0;
+    const int reason = errno;
     std::error_code error;
+    return fs::is_directory(folder, error) ? 0 : reason;
+}
+
+int MakeShelves(const fs::path& basket) {
+    int reason = 0;
     for (const fs::path& folder : {basket, basket / "files", basket / "info"})
-        if (mkdir(folder.c_str(), 0700) != 0 && !fs::is_directory(folder, error))
-            return false;
-    return true;
+        if (reason == 0)
+            reason = MakeFolder(folder);
+    return reason;
 }
 
 // On a shared disk somebody else may have put a link or a folder of his own there.
-bool MakeOwnBasket(const fs::path& basket) {
-    mkdir(basket.c_str(), 0700);
+int MakeOwnBasket(const fs::path& basket) {
+    if (const int reason = MakeFolder(basket))
+        return reason;
     struct stat status;
-    return lstat(basket.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == getuid() &&
-           MakeShelves(basket);
+    const bool isOwn =
+        lstat(basket.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == getuid();
+    return isOwn ? MakeShelves(basket) : EPERM;
 }
 
-std::optional<TWastebasket> FindWastebasket(const fs::path& folder) {
+TWastebasket FindWastebasket(const fs::path& folder) {
     const auto mount = MountOf(folder);
-    const fs::path data =
-        NativeName(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)).constData();
+    const fs::path data = NativeName(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation))
+                              .constData(),
+                   home = data / "Trash";
     std::error_code error;
     fs::create_directories(data, error);
-    if (!MakeShelves(data / "Trash"))
-        return std::nullopt;
-    if (MountOf(data / "Trash") == mount)
-        return TWastebasket{data / "Trash", {}};
+    fs::path existing = home;
+    while (!MountOf(existing) && existing.has_relative_path())
+        existing = existing.parent_path();
+    if (MountOf(existing) == mount)
+        return {home, {}, MakeShelves(home)};
 
     fs::path top = folder;
     while (top.has_relative_path() && MountOf(top.parent_path()) == mount)
@@ -65,11 +79,10 @@ std::optional<TWastebasket> FindWastebasket(const fs::path& folder) {
     const std::string user = std::to_string(getuid());
     struct stat shared;
     if (lstat((top / ".Trash").c_str(), &shared) == 0 && S_ISDIR(shared.st_mode) &&
-        (shared.st_mode & S_ISVTX) && MakeOwnBasket(top / ".Trash" / user))
-        return TWastebasket{top / ".Trash" / user, top};
-    if (MakeOwnBasket(top / (".Trash-" + user)))
-        return TWastebasket{top / (".Trash-" + user), top};
-    return std::nullopt;
+        (shared.st_mode & S_ISVTX) && MakeOwnBasket(top / ".Trash" / user) == 0)
+        return {top / ".Trash" / user, top};
+    const fs::path own = top / (".Trash-" + user);
+    return {own, top, MakeOwnBasket(own)};
 }
 
 QByteArray InfoText(const fs::path& recorded) {
@@ -85,17 +98,17 @@ void MoveToWastebasket(const fs::path& path) {
         return EFileError("Cannot move to the wastebasket", NameFromNative(path.c_str()), reason);
     };
     const fs::path original = fs::canonical(path.parent_path()) / path.filename();
-    const std::optional<TWastebasket> basket = FindWastebasket(original.parent_path());
-    if (!basket)
-        throw failure(EPERM);
+    const TWastebasket basket = FindWastebasket(original.parent_path());
+    if (basket.Reason != 0)
+        throw failure(basket.Reason);
     const QByteArray text =
-        InfoText(basket->Base.empty() ? original : original.lexically_relative(basket->Base));
+        InfoText(basket.Base.empty() ? original : original.lexically_relative(basket.Base));
     // Room must stay for the number and ".trashinfo".
     const std::string stem = path.filename().string().substr(0, 230);
     for (int number = 1;; ++number) {
         const std::string name = number == 1 ? stem : stem + "." + std::to_string(number);
-        const fs::path info = basket->Folder / "info" / (name + ".trashinfo"),
-                       target = basket->Folder / "files" / name;
+        const fs::path info = basket.Folder / "info" / (name + ".trashinfo"),
+                       target = basket.Folder / "files" / name;
         if (std::error_code error; fs::exists(fs::symlink_status(target, error)))
             continue;
         const int file = open(info.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
