@@ -1,4 +1,5 @@
 #include <ctime>
+#include <semaphore>
 #include <thread>
 
 #include <QApplication>
@@ -12,16 +13,19 @@
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/questions.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "pdf/document/page_space.h"
+#include "pdf/document/shared_document.h"
 #include "pdf/judges.h"
 #include "pdf/pxpdf.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -192,6 +196,48 @@ TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
     EXPECT_EQ(heightInHandler, 57);
     PutLongDocument(file, 100, 90);
     EXPECT_EQ(heightOf(3), 93);
+}
+
+// It may wait for the very thread that wants the document next.
+TEST(PdfLoading, ALongDocumentIsOpenedAnewWhileItsReaderWaits) {
+    const QTemporaryDir folder;
+    const QString open = folder.filePath("book.pdf"), locked = folder.filePath("locked.pdf");
+    PutLongDocument(open, 20000, 50); // long enough to be called off meanwhile
+    Shell(folder.path(),
+          "qpdf --compress-streams=n --pages . 1-9 -- --encrypt sesame owner 256 -- book.pdf locked.pdf");
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            password = "sesame";
+            handled = true;
+        });
+    for (const QString& file : {open, locked}) {
+        std::binary_semaphore isWaiting(0), isLoaded(0);
+        bool isFree = false;
+        const auto wait = [&] {
+            isWaiting.release();
+            isFree = isLoaded.try_acquire_for(std::chrono::seconds(30));
+        };
+        std::thread reader([&] {
+            QuestionsOfThisThread() = [&](const TPXQuestion&) {
+                wait();
+                return std::optional<QString>("sesame");
+            };
+            TFileStream stream(file, fmOpenRead);
+            const auto goesOn = [&, isFirst = file == open]() mutable {
+                if (std::exchange(isFirst, false))
+                    wait();
+                return true;
+            };
+            EXPECT_GT((*TSharedDocument(stream, {}, file, goesOn)).PageCount(), 0);
+        });
+        isWaiting.acquire();
+        TPixolanIO io;
+        EXPECT_TRUE(io.LoadFromFile(file, ioPDF));
+        isLoaded.release();
+        reader.join();
+        EXPECT_TRUE(isFree) << file.toStdString();
+    }
 }
 
 TEST(PdfLoading, APageComesAsAPicture) {

@@ -13,6 +13,8 @@
 #include <QScopeGuard>
 #include <QTimer>
 
+#include "foundation/definitions/temporarily.h"
+#include "foundation/tasks/questions.h"
 #include "params/buffered_streams.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "platform/files/streams.h"
@@ -26,7 +28,19 @@ struct TSharedDocument::TOpenFile {
     const QString Password;
     std::timed_mutex Turn;
     std::atomic<std::thread::id> Reader;    // whose turn it is
+    std::atomic<bool> IsReaderWaiting;      // for somebody else, who may want this file, too
     std::unique_ptr<TPdfDocument> Document; // null until somebody has opened it
+
+    // What the reader calls may hold it: `call` answers when a suspended load goes on, or the user has typed
+    // a password.
+    template <typename Result, typename... Args>
+    std::function<Result(Args...)> Noted(std::function<Result(Args...)> call) {
+        return [this, call = std::move(call)](Args... args) {
+            const bool wasWaiting = IsReaderWaiting.exchange(true);
+            const QScopeGuard goOn([&] { IsReaderWaiting = wasWaiting; });
+            return call(args...);
+        };
+    }
 };
 
 // Never taken down: other threads may read until the program ends.
@@ -85,6 +99,7 @@ static std::optional<TFileIdentity> IdentityOfLong(const TStream& stream) {
 TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const QString& fileName,
                                  std::function<bool()> goesOn) {
     constexpr std::chrono::milliseconds Pause{20};
+    constexpr int MostPauses = 10;
     const std::optional<TFileIdentity> identity = IdentityOfLong(stream);
     if (identity)
         fFile = TLastFile::Instance().Open(*identity, password);
@@ -92,10 +107,19 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     if (!fFile || fFile->Reader == std::this_thread::get_id())
         fFile = std::shared_ptr<TOpenFile>(new TOpenFile);
     fTurn = std::unique_lock(fFile->Turn, std::defer_lock);
-    while (!fTurn.try_lock_for(Pause))
+    for (int pauses = 0; !fTurn.try_lock_for(Pause);) {
         if (goesOn && !goesOn())
             throw EPdfError(QStringLiteral("Reading the PDF document was called off"));
+        // The reader may be waiting for this very thread.
+        pauses = fFile->IsReaderWaiting ? pauses + 1 : 0;
+        if (pauses == MostPauses) {
+            fFile = std::shared_ptr<TOpenFile>(new TOpenFile);
+            fTurn = std::unique_lock(fFile->Turn, std::defer_lock);
+        }
+    }
     fFile->Reader = std::this_thread::get_id();
+    if (goesOn)
+        goesOn = fFile->Noted(std::move(goesOn));
     if (fFile->Document) {
         fFile->Document->SetGoesOn(std::move(goesOn));
         return;
@@ -103,6 +127,9 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     auto leave = qScopeGuard([this] { fFile->Reader = std::thread::id(); });
     auto document = std::make_unique<TPdfDocument>();
     document->SetGoesOn(std::move(goesOn));
+    using TAsk = std::function<std::optional<QString>(const TPXQuestion&)>;
+    const TAsk ask = QuestionsOfThisThread(), putHere = [](const TPXQuestion&put) { return put(); };
+    const TTemporarily noted(QuestionsOfThisThread(), fFile->Noted(ask ? ask : putHere));
     document->LoadFromStream(stream, password, fileName);
     fFile->Document = std::move(document);
     leave.dismiss();

@@ -13,7 +13,8 @@ class TPdfDocument;
 class TStream;
 
 // To open a scanned book takes seconds, and several times its size in memory. So the last long file stays
-// open for a moment, and whoever wants a page of it waits for his turn.
+// open for a moment, and its pages are read in turns. When the thread whose turn it is waits for somebody
+// else, the next one opens the file for itself.
 class TSharedDocument {
 public:
     // Raises what TPdfDocument::LoadFromStream raises. `goesOn` is asked as long as this lives.
