@@ -1,7 +1,9 @@
 // A program without windows, such as a converter on a server: its application object is a QCoreApplication.
 #include <QCoreApplication>
+#include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include <gtest/gtest.h>
 
@@ -48,6 +50,16 @@ TEST(ProgramWithoutWindows, HasNobodyToAskForAPassword) {
     TPixolanIO io;
     EXPECT_FALSE(io.LoadFromFile(TestData("pdf/protected.pdf"), true));
     EXPECT_FALSE(io.FailureText().isEmpty());
+    // A service only looks whether the work is done, and handles no events.
+    TPXBitmap picture;
+    io.SetAttachedPXBitmap(&picture);
+    io.AsyncMode = true;
+    EXPECT_TRUE(io.LoadFromFile(TestData("pdf/protected.pdf"), true));
+    QElapsedTimer time;
+    for (time.start(); io.AsyncRunning() > 0 && time.elapsed() < 60'000;)
+        QThread::msleep(1);
+    EXPECT_EQ(io.AsyncRunning(), 0);
+    EXPECT_TRUE(io.Aborting());
 }
 
 TEST(ProgramWithoutWindows, HasNobodyToAskForACompressor) {

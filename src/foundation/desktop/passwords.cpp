@@ -1,5 +1,7 @@
 #include "foundation/desktop/passwords.h"
 
+#include <QCoreApplication>
+
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "foundation/tasks/questions.h"
@@ -42,6 +44,13 @@ std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIO
             return std::nullopt;
         return given(AskUser(fileName, fileType, wasWrong));
     };
+    // A service has nobody who could answer, and its main thread may never look at a question.
+    const QCoreApplication* const program = QCoreApplication::instance();
+    const bool hasHandler = !TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnPassword).empty(),
+               hasWindows = program && program->inherits("QApplication"),
+               hasUser = PXGlobalSettings().AutoPromptForPassword() && hasWindows;
+    if (!hasHandler && !hasUser)
+        return std::nullopt;
     // Handlers may show a dialog, too. On a thread of the program's own they are called there.
     const auto& ask = QuestionsOfThisThread();
     return ask ? ask(request) : request();
