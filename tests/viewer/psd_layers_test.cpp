@@ -52,6 +52,13 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     EXPECT_FALSE(view.IO().LoadFromFilePSD(TestData("psd/refused/huge_with_layer.psd")));
     EXPECT_EQ(Stack(view), stack);
 
+    TPixolanView merged;
+    merged.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(merged.IO().LoadFromFile(TestData("psd/layers.psb"), true));
+    merged.LayersMergeAll(true);
+    ASSERT_TRUE(merged.IO().LoadFromFile(TestData("png/gray1.png"), true));
+    EXPECT_TRUE(merged.GetLayer(0).Locked()) << "as in a fresh view";
+
     view.IO().Params().PSD_ReplaceLayers = false;
     view.IO().Params().PSD_SelectLayer = "Half";
     ASSERT_TRUE(view.IO().LoadFromFilePSD(TestData("psd/layers.psb")));

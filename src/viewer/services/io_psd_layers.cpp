@@ -74,6 +74,8 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
         take(*area);
     for (const auto& layer : layers)
         take(*layer);
+    if (replace)
+        fView.GetLayer(0).SetLocked(true); // as any background that is opened: the next picture gets it, too
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
     taken();
     // Only now the component speaks of the document again.

@@ -159,8 +159,6 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             const TControlScope lock = view.LockedUpdate();
             view.BeginDocument();
             reader.MoveContentTo(view);
-            if (type == ioPSD)
-                view.GetLayer(0).SetLocked(true); // as any background is that is opened
             io.PictureSource = {.FileName = type == ioPXN ? QString() : fileName,
                                 .Holder = file,
                                 .IsReduced = io.PictureSource.IsReduced,
