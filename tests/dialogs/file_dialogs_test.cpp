@@ -20,6 +20,7 @@
 #include "dialogs/hand.h"
 #include "dialogs/iopreviews.h"
 #include "dialogs/pxopensavedlg.h"
+#include "io/editing/way_back.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
@@ -291,6 +292,17 @@ TEST_F(FileDialogs, WhatHasNoWayBackIntoItsFileIsSavedBesideIt) {
                   folder.filePath(saved));
         EXPECT_EQ(type, savedType);
     }
+}
+
+TEST_F(FileDialogs, APictureWhoseFolderIsGoneKeepsItsName) {
+    TPixolanIO io;
+    io.Params().Filename = folder.filePath("gone/photo.png");
+    EXPECT_STREQ(WayBackInto(io.Params().Filename, io).Obstacle, "its folder is gone");
+    QString proposed;
+    const TInDialog<QFileDialog> user(
+        [&](QFileDialog& window) { proposed = Child<QLineEdit>(window, "fileNameEdit").text(); });
+    io.ExecuteSaveDialog({});
+    EXPECT_EQ(proposed, "photo.png");
 }
 
 TEST_F(FileDialogs, TheSystemsDialogKeepsTheTypeOfANameWithADot) {

@@ -83,7 +83,8 @@ QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
 
 QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialogOptions place = BesidePicture(*this, options);
-    if (place.InitialDir != options.InitialDir) {
+    // Also when the picture's folder is gone, and the dialog begins elsewhere.
+    if (options.InitialDir.isEmpty() && options.InitialFileName.isEmpty() && !Params().Filename.isEmpty()) {
         if (place.DefaultFileType <= 0)
             place.DefaultFileType = TypeToPropose(*this);
         place.InitialFileName = NameToPropose(Params().Filename, place.DefaultFileType);

@@ -10,6 +10,7 @@
 #include <QtEndian>
 
 #include "foundation/storage/resources.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -35,7 +36,8 @@ int64_t GetFileSizeByName(const QString& fileName) {
 
 std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
     struct statx file;
-    if (statx(AT_FDCWD, NativeName(fileName), 0, STATX_BASIC_STATS | STATX_BTIME, &file) != 0)
+    if (!DiskAnswers(fileName) ||
+        statx(AT_FDCWD, NativeName(fileName), 0, STATX_BASIC_STATS | STATX_BTIME, &file) != 0)
         return std::nullopt;
     auto time = [](const statx_timestamp& stamp) {
         return QDateTime::fromMSecsSinceEpoch(stamp.tv_sec * 1000 + stamp.tv_nsec / 1000000);

@@ -28,6 +28,7 @@
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 #include "processing/convert/color_reduction.h"
@@ -334,7 +335,9 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // An address and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
-        return {};
+        return {TWayBack::None, !folder.startsWith(u'/') ? ""
+                                : DiskAnswers(folder)    ? "its folder is gone"
+                                                         : "its disk doesn't answer"};
     if (CanOnlyBeRead(ListedType(fileName, io)) || io.Params().FileType == ioRAW)
         return {TWayBack::None, "such files can only be read"};
     // A document keeps all its pages.

@@ -15,6 +15,7 @@
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/message_box.h"
 #include "platform/desktop/windows.h"
+#include "platform/files/disk_answers.h"
 #include "platform/text/questions.h"
 #include "platform/text/text.h"
 
@@ -73,6 +74,9 @@ void Place(QDialog& dialog, const TDialogPlace& place) {
 
 QString NewCurrentFolder() {
     static QString known;
+    // Qt's dialog looks there before anybody can lead it elsewhere.
+    if (!DiskAnswers(QDir::currentPath()))
+        QDir::setCurrent(QDir::homePath());
     const QString current = QDir::currentPath();
     return std::exchange(known, current) == current ? QString() : current;
 }

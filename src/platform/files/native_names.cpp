@@ -5,6 +5,8 @@
 #include <QDir>
 #include <QUrl>
 
+#include "platform/files/disk_answers.h"
+
 namespace pixolan {
 
 static constexpr char16_t EscapedBytes = 0xDC00;
@@ -79,6 +81,8 @@ QString FileOfUrl(const QUrl& url) {
 
 QStringList ListFolder(const QString& folder) {
     QStringList names;
+    if (!DiskAnswers(folder))
+        return names;
     std::error_code error;
     for (std::filesystem::directory_iterator entry(NativeName(folder).constData(), error), end; entry != end;
          entry.increment(error))

@@ -1,0 +1,120 @@
+#include "platform/files/disk_answers.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include <mntent.h>
+#include <sys/statvfs.h>
+
+#include "platform/desktop/dialogs.h"
+#include "platform/files/native_names.h"
+
+namespace pixolan {
+
+namespace {
+
+using namespace std::chrono_literals;
+using TClock = std::chrono::steady_clock;
+
+// Asked by a thread that may stay there for ever.
+class TShare : public std::enable_shared_from_this<TShare> {
+public:
+    explicit TShare(QByteArray folder) : fFolder(std::move(folder)) {}
+
+    bool Answers() {
+        constexpr auto patience = 3s; // disks at rest need a moment
+        std::unique_lock lock(fLock);
+        if (!fIsAsked && TClock::now() - fAnswered < 1s)
+            return true;
+        if (fIsAsked) // somebody has waited for it already
+            return false;
+        try {
+            fIsAsked = true;
+            std::thread([share = shared_from_this()] { share->Ask(); }).detach();
+        } catch (const std::system_error&) {
+            fIsAsked = false;
+        }
+        return fChanged.wait_for(lock, patience, [this] { return !fIsAsked; });
+    }
+
+private:
+    void Ask() {
+        struct statvfs facts; // which no cache on this side has
+        statvfs(fFolder.constData(), &facts);
+        const std::lock_guard lock(fLock);
+        fAnswered = TClock::now();
+        fIsAsked = false;
+        fChanged.notify_all();
+    }
+
+    const QByteArray fFolder;
+    std::mutex fLock;
+    std::condition_variable fChanged;
+    bool fIsAsked = false;
+    TClock::time_point fAnswered;
+};
+
+bool IsRemote(const mntent& mount) {
+    const QByteArrayView type(mount.mnt_type);
+    constexpr const char* remote[] = {"nfs", "cifs", "smb", "fuse.", "9p", "ceph", "afs", "ncp", "coda"};
+    return std::ranges::any_of(remote, [&](const char* kind) { return type.startsWith(kind); });
+}
+
+// The thread of the windows alone looks here.
+class TShares {
+public:
+    TShare* Find(const QByteArray& fileName) {
+        if (TClock::now() - fRead > 1s)
+            ReadMounts();
+        for (const TMount& mount : fMounts)
+            if ((fileName + '/').startsWith(mount.Folder + '/')) {
+                const qsizetype end = mount.HasManyShares ? fileName.indexOf('/', mount.Folder.size() + 1)
+                                                          : mount.Folder.size();
+                std::shared_ptr<TShare>& share = fShares[fileName.left(end)];
+                if (!share)
+                    share = std::make_shared<TShare>(fileName.left(end));
+                return share.get();
+            }
+        return nullptr;
+    }
+
+private:
+    struct TMount {
+        QByteArray Folder;
+        bool HasManyShares; // one folder for each that the desktop has opened
+    };
+
+    void ReadMounts() {
+        fMounts.clear();
+        FILE* const table = setmntent("/proc/self/mounts", "r");
+        while (const mntent* mount = table ? getmntent(table) : nullptr)
+            if (IsRemote(*mount))
+                fMounts.push_back({mount->mnt_dir, QByteArrayView(mount->mnt_type) == "fuse.gvfsd-fuse"});
+        if (table)
+            endmntent(table);
+        fRead = TClock::now();
+    }
+
+    TClock::time_point fRead;
+    std::vector<TMount> fMounts;
+    std::map<QByteArray, std::shared_ptr<TShare>> fShares; // by their folders
+};
+
+}
+
+bool DiskAnswers(const QString& fileName) {
+    if (!CanShowDialogs())
+        return true;
+    static auto* const shares = new TShares;
+    TShare* const share = shares->Find(NativeName(fileName));
+    return !share || share->Answers();
+}
+
+}
