@@ -3,6 +3,8 @@
 #include <chrono>
 #include <semaphore>
 
+#include <pthread.h>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -72,6 +74,22 @@ TEST_F(QueuedWork, LoadsAndSavesWhileTheViewPaints) {
     fView.PXBitmap()->Allocate(7, 7, px24RGB, 0);
     PaintUntilDone();
     EXPECT_EQ(TPXBitmap(fFolder.filePath("of small.bmp")).Width(), 30);
+}
+
+// As in a container with a limit of processes.
+TEST_F(QueuedWork, IsDoneAtOnceWhereTheSystemGrantsNoThread) {
+    pthread_attr_t usual, impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_getattr_default_np(&impossible);
+    pthread_attr_setstacksize(&impossible, size_t(1) << 50);
+    pthread_setattr_default_np(&impossible);
+    fView.IO().AsyncMode = true;
+    EXPECT_TRUE(fView.IO().LoadFromFile(fSmall, true));
+    fView.IO().SaveToFile(fFolder.filePath("copy.png"), 0);
+    pthread_setattr_default_np(&usual);
+    EXPECT_EQ(fView.PXBitmap()->Width(), 30);
+    EXPECT_EQ(TPXBitmap(fFolder.filePath("copy.png")).Width(), 30);
+    EXPECT_EQ(fFailed, std::vector<bool>(2, false));
 }
 
 TEST_F(QueuedWork, APictureIsShownWhileTheNextWorkGoesOn) {

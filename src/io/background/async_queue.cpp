@@ -1,6 +1,7 @@
 #include "io/background/async_queue.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 #include <QCoreApplication>
@@ -26,14 +27,23 @@ TPXIOQueue::~TPXIOQueue() {
         fThread.join();
 }
 
-void TPXIOQueue::Add(std::function<void()> work) {
-    {
-        std::lock_guard lock(fMutex);
-        fLine.push_back(std::move(work));
+bool TPXIOQueue::HasThread() {
+    std::lock_guard lock(fMutex);
+    try {
         if (!fThread.joinable()) {
             fThread = std::thread([this] { Execute(); });
             fEnd.emplace([this] { Finish(); });
         }
+        return true;
+    } catch (const std::system_error&) {
+        return false;
+    }
+}
+
+void TPXIOQueue::Add(std::function<void()> work) {
+    {
+        std::lock_guard lock(fMutex);
+        fLine.push_back(std::move(work));
     }
     fChanged.notify_all();
 }

@@ -30,7 +30,9 @@ public:
     // The line must be empty.
     ~TPXIOQueue();
 
-    // `work` must not throw.
+    // Starts the thread on first use. False when the system grants no more of them.
+    bool HasThread();
+    // Needs the thread. `work` must not throw.
     void Add(std::function<void()> work);
     // Returns when the line is empty; at once, with False, in the handler of a question of the running work.
     // With `abortAll` that work is asked to stop, and those behind it never begin. Must not be called by a

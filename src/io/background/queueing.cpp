@@ -9,9 +9,10 @@
 
 namespace pixolan {
 
-// Who works on a bitmap of its own has nobody who waits for the screen.
+// Nobody waits for the screen while the component works on a bitmap of its own. Without a thread the work is
+// done at once.
 bool TPixolanIO::WorksInBackground() const {
-    return AsyncMode && !fOwnBitmap;
+    return AsyncMode && !fOwnBitmap && fQueue->HasThread();
 }
 
 bool TPixolanIO::IsInsideWork() const {
@@ -42,16 +43,24 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
         WaitThreads(false);
         return false;
     }
+    TPXIOOperation::TViewThen view;
+    std::shared_ptr<TPXBitmap> room; // in place of the view's picture
     if (fPixolanView) {
         fViewBackground = fPixolanView->Background();
         HandOver();
     }
-    fQueue->Add([this, work = std::move(work), then = std::move(then), profileBelow = ProfileBelow(),
+    if (fPixolanView && fPXBitmap) {
+        room = RoomForPicture(*this);
+        view = {bool(OnProgress), fPXBitmap->ParamsEnabled() ? &fPXBitmap->Params() : nullptr,
+                ProfileBelow()};
+    }
+    fQueue->Add([this, work = std::move(work), then = std::move(then), view, room,
                  ended = std::exchange(fOperation->Follower, {})] {
+        const TTemporarily worked(fWorkerBitmap, room.get());
+        fOperation->ViewThen = view;
         bool done = false;
         try {
             done = RunOperation([&] {
-                fOperation->Run.ProfileBelow = profileBelow;
                 if (!Aborting())
                     work();
             });

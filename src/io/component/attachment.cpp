@@ -194,6 +194,8 @@ void TPixolanIO::SetBitmap(TBitmap* bitmap) {
 TIOParams& TPixolanIO::GetCurrentParams() {
     if (!CalledFromWorkerThread())
         FinishLine(false);
+    else if (fPixolanView)
+        return fOperation->ViewThen.Params ? *fOperation->ViewThen.Params : *fParams;
     if (fPXBitmap && fPXBitmap->ParamsEnabled())
         return fPXBitmap->Params();
     if (fPXBitmap && !fPixolanView)
@@ -285,7 +287,7 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
 
 bool TPixolanIO::PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha) {
     CheckBitmapAvailable(false);
-    if (!fPXBitmap)
+    if (!PXBitmap())
         return false;
     // The program may have changed the bitmap directly.
     if (fBitmap && !fPixolanView)

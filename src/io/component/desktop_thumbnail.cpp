@@ -14,7 +14,7 @@ static TIOFileType TypeOfFile(const QString& fileName) {
 }
 
 bool TPixolanIO::LoadThumbnailFromExplorer(const QString& fileName, int desiredWidth, int desiredHeight) {
-    return fPXBitmap && LoadPicture(fileName, TypeOfFile(fileName), [&](TPXBitmap& picture) {
+    return PXBitmap() && LoadPicture(fileName, TypeOfFile(fileName), [&](TPXBitmap& picture) {
                const QImage thumbnail = GetExplorerThumbnail(fileName, desiredWidth, desiredHeight);
                if (!fileName.isEmpty() && !thumbnail.isNull())
                    picture.AssignEx(thumbnail);

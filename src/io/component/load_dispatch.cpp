@@ -136,7 +136,7 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
 }
 
 bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
-    if (!fPXBitmap)
+    if (!PXBitmap())
         return false;
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     if (GetURLProtocol(file.Name) != pxurlNone)

@@ -135,11 +135,11 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
 void TPixolanIO::DoProgress(void* sender, int percent) {
     if (fOperation->RunsOnThisThread())
         fOperation->Run.Percent = percent;
-    if (!OnProgress)
+    const bool hadView = fPixolanView, isInLine = hadView && CalledFromWorkerThread();
+    if (!(isInLine ? fOperation->ViewThen.HearsProgress : bool(OnProgress)))
         return;
     const TControlScope handlers = CallingHandlers();
-    const bool hadView = fPixolanView;
-    if (hadView && CalledFromWorkerThread())
+    if (isInLine)
         TellView(PXM_IO_PROGRESS, percent);
     else
         Fire(OnProgress, sender, percent);

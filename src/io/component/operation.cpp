@@ -269,7 +269,7 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
         if (!std::exchange(fOperation->Run.StartSent, true))
             DoStartWork(workType);
         // A handler may have taken the bitmap away, or emptied it.
-        if (!fPXBitmap || (workType == pxftBeforeLoad && fOperation->RefusesLoads) ||
+        if (!PXBitmap() || (workType == pxftBeforeLoad && fOperation->RefusesLoads) ||
             (workType == pxftBeforeSave && PXBitmap()->IsEmpty())) {
             SetAborting(true);
             return;

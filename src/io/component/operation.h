@@ -18,7 +18,9 @@
 namespace pixolan {
 
 class TPixolanIO;
+class TPXBitmap;
 class TPXICC;
+class TIOParams;
 
 struct TPXIOOutcome {
     bool HasFailed = false;
@@ -83,6 +85,17 @@ public:
     // The view is going: what is loaded now has nowhere to go.
     std::atomic<bool> RefusesLoads = false;
 
+    // What the work in line that runs knows of the view, beside the background: as it was when the work was
+    // put there. The GUI thread goes on changing the view, and never looks here.
+    struct TViewThen {
+        bool HearsProgress = false;
+        // Of the picture, when it has its own.
+        TIOParams* Params = nullptr;
+        // Of the background that a loaded picture lies over; null where there is none, and an empty one where
+        // it has no profile.
+        std::shared_ptr<const TPXICC> ProfileBelow = {};
+    } ViewThen;
+
     // What only the running operation's thread looks at.
     struct TRun {
         int Depth = HandlerDepth();
@@ -93,8 +106,6 @@ public:
         int Percent = 0;
         // What it loads takes the place of all that the view shows.
         bool OpensDocument = false;
-        // Or lies over a background that has this profile, or an empty one.
-        std::shared_ptr<const TPXICC> ProfileBelow = {};
         // Nobody can call it off any more. Guarded as the requests to stop are.
         bool IsDone = false;
         // The file that it reads, for the log.
@@ -149,6 +160,9 @@ private:
     TInterlude* fInterlude = nullptr; // the innermost
     QString fFailureText;
 };
+
+// An empty bitmap to read into, whose memory the component's can take over.
+std::unique_ptr<TPXBitmap> RoomForPicture(const TPixolanIO& io);
 
 // For a component that does a part of the running operation of another. Who follows the whole, or calls it
 // off, knows that other one alone.

@@ -78,6 +78,18 @@ std::shared_ptr<const TPXICC> TPixolanIO::ProfileBelow() const {
     return profile;
 }
 
+std::unique_ptr<TPXBitmap> RoomForPicture(const TPixolanIO& io) {
+    const TPXBitmap& bitmap = *io.PXBitmap(); // for work in line, the room that was made for it
+    const TPXAttachedView* const view = io.AttachedPixolan();
+    auto room = std::make_unique<TPXBitmap>();
+    room->SetMinFileSize(bitmap.MinFileSize());
+    // A surface that is there only because somebody has drawn on it gives way to a deeper picture.
+    if (bitmap.Location() == pxTBitmap &&
+        (bitmap.EncapsulatedFromTBitmap() || (view && (io.CalledFromWorkerThread() || view->LegacyBitmap()))))
+        room->SetLocation(pxTBitmap);
+    return room;
+}
+
 bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
     const bool forView = CalledFromWorkerThread() && fPixolanView;
     const bool onGui = IsGuiThread();
@@ -96,13 +108,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     TIOParams& params = Params();
     TPictureFacts before(*this);
     PictureSource = {.MergedFile = PictureSource.MergedFile};
-    auto picture = std::make_unique<TPXBitmap>();
-    picture->SetMinFileSize(fPXBitmap->MinFileSize());
-    // Its memory can then be taken over; it would be copied otherwise. One that is there only because
-    // somebody has drawn on it leaves it for a deeper picture.
-    if (fPXBitmap->Location() == pxTBitmap &&
-        (fPXBitmap->EncapsulatedFromTBitmap() || (fPixolanView && fPixolanView->LegacyBitmap())))
-        picture->SetLocation(pxTBitmap);
+    std::unique_ptr<TPXBitmap> picture = RoomForPicture(*this);
     try {
         const TTemporarily worked(fWorkerBitmap, picture.get(), forView);
         make(*picture);
@@ -124,14 +130,14 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     // want to see its first rows. And the layer that it was for may have been removed.
     const bool isRefused = fOperation->Run.OpensDocument && Aborting();
     if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
-        IsAbandoned(fPXBitmap)) {
+        IsAbandoned(PXBitmap())) {
         before.GiveTo(*this);
         SetAborting(true);
         return false;
     }
     const bool isPartial = Aborting();
     // The parameters speak for all layers.
-    const auto profileBelow = forView ? fOperation->Run.ProfileBelow : ProfileBelow();
+    const auto profileBelow = forView ? fOperation->ViewThen.ProfileBelow : ProfileBelow();
     if (profileBelow && !fOperation->Run.OpensDocument) {
         before.GiveColorProfileTo(params);
         BringFromElsewhere(*picture, ProfileForDocument(&params, profileBelow.get()));
