@@ -2,9 +2,9 @@
 
 #include <QCoreApplication>
 #include <QFile>
+#include <QGuiApplication>
 #include <QScopeGuard>
 #include <QTemporaryDir>
-
 #include <QWidget>
 
 #include <gtest/gtest.h>

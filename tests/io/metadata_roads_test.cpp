@@ -1895,12 +1895,11 @@ TEST_F(MetadataRoads, ATextInTheMarkersForTheRestOfAPacketChangesToo) {
 }
 
 TEST_F(MetadataRoads, ASecondPacketStaysInItsFile) {
-    const QByteArray second =
+    const QByteArray second = QByteArrayLiteral(
         "http://ns.adobe.com/xap/1.0/\0<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
         "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
         "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='second' "
-        "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:title='title'/>" QByteArrayLiteral(
-            "</rdf:RDF></x:xmpmeta>");
+        "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:title='title'/></rdf:RDF></x:xmpmeta>");
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.Params().JPEG_MarkerList().AddMarker(jmAPP1, second);

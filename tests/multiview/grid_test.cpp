@@ -27,6 +27,7 @@
 
 using namespace pixolan;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 using Grid = TShownGrid<TPixolanMView>;
 using LayerList = TShownGrid<TPixolanLayerMView>;

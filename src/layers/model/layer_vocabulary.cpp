@@ -130,19 +130,23 @@ std::optional<QString> ValueIn(const QStringList& lines, const char* key) {
 using TKinds = TSet<TPXLayerKind>;
 constexpr TKinds AllKinds{pxlkImage, pxlkShape, pxlkLine, pxlkPolyline, pxlkText, pxlkAngle};
 
-struct TKey {
+}
+
+struct TLayerKey {
     const char* Name; // without the prefix
-    TKinds Kinds;
+    TSet<TPXLayerKind> Kinds;
     std::function<QString(TPXLayer&)> Read; // none: the key only acts
     std::function<void(TPXLayer&, const QString&)> Write;
 };
+
+namespace {
 
 // Adds keys for layers of the class `Layer`. Where it takes an accessor, that is a member or a function of
 // the layer.
 template <typename Layer>
 class TKeysOf {
 public:
-    TKeysOf(std::vector<TKey>& keys, TKinds kinds) : fKeys(keys), fKinds(kinds) {}
+    TKeysOf(std::vector<TLayerKey>& keys, TKinds kinds) : fKeys(keys), fKinds(kinds) {}
 
     // Stored as it is, without what a setter would do.
     template <typename Accessor>
@@ -195,7 +199,7 @@ public:
     }
 
 private:
-    std::vector<TKey>& fKeys;
+    std::vector<TLayerKey>& fKeys;
     TKinds fKinds;
 };
 
@@ -204,7 +208,7 @@ private:
 // All keys, in the order in which they are written.
 class TPXLayerVocabulary {
 public:
-    static const std::vector<TKey>& Keys() {
+    static const std::vector<TLayerKey>& Keys() {
         static const TPXLayerVocabulary vocabulary;
         return vocabulary.fKeys;
     }
@@ -466,7 +470,7 @@ private:
             .Command("SizeToFit", [](L& layer) { layer.SizeToText(); });
     }
 
-    std::vector<TKey> fKeys;
+    std::vector<TLayerKey> fKeys;
 };
 
 TColor StrToLayerColor(const QString& text) {
@@ -485,7 +489,7 @@ TColor StrToLayerColor(const QString& text) {
 void TPXLayer::GetProperties(QStringList& lines) {
     Settle();
     lines.clear();
-    for (const TKey& key : TPXLayerVocabulary::Keys())
+    for (const TLayerKey& key : TPXLayerVocabulary::Keys())
         if (key.Read && key.Kinds.Has(fKind))
             lines << LayerPropertyPrefix + QLatin1String(key.Name) + u'=' + key.Read(*this);
 }
@@ -526,7 +530,7 @@ void TPXLayer::SetProperties(const QString& propertyName, const QString& value) 
     const QStringView wanted = name.startsWith(LayerPropertyPrefix, Qt::CaseInsensitive)
                                    ? QStringView(name).mid(LayerPropertyPrefix.size())
                                    : QStringView();
-    for (const TKey& key : TPXLayerVocabulary::Keys()) {
+    for (const TLayerKey& key : TPXLayerVocabulary::Keys()) {
         if (!key.Kinds.Has(fKind) || wanted.compare(QLatin1String(key.Name), Qt::CaseInsensitive) != 0)
             continue;
         try {
