@@ -38,7 +38,7 @@ const TOperationCase Operations[] = {
     OPERATION(WholeImage, Resample(5, 17, rfWICFant)),
     OPERATION(WholeImage, ImageResize(20, 7, pxhCenter, pxvBottom, 100)),
     OPERATION(WholeImage, ImageResizeBorders(1, 2, 3, 4)),
-    OPERATION(WholeImage, Rotate(33)),
+    OPERATION(WholeImage, Rotate(33, pxrFast)),
     OPERATION(WholeImage, RotateAndCrop(7, pxrBicubic)),
     OPERATION(WholeImage, Flip(fdHorizontal)),
     OPERATION(WholeImage, Crop(2, 1, 20, 5)),

@@ -67,5 +67,5 @@ if __name__ == "__main__":
     os.chdir(os.path.dirname(os.path.abspath(__file__)))
     with open("camera.dng", "wb") as target:
         target.write(make_dng(72, 48))
-    developed = subprocess.check_output("dcraw_emu -g 2.222 4.5 -q 0 -t 0 -Z - camera.dng".split())
+    developed = subprocess.check_output("dcraw_emu -g 2.222 4.5 -q 2 -t 0 -Z - camera.dng".split())
     Image.open(io.BytesIO(developed)).save("camera.dng.png")
