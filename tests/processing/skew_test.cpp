@@ -29,6 +29,22 @@ TEST(Skew, IsTheAngleThatStraightensThePage) {
     }
 }
 
+TEST(Skew, AStraightLineOrFrameIsLeftStraight) {
+    for (const bool isFrame : {false, true})
+        for (const int width : {1, 2, 3}) {
+            TPXBitmap page(900, 700, clWhite);
+            page.FillRect(50, 50, isFrame ? 849 : 299, 50 + width - 1, clBlack);
+            if (isFrame) {
+                page.FillRect(50, 650, 849, 650 + width - 1, clBlack);
+                page.FillRect(50, 50, 50 + width - 1, 650, clBlack);
+                page.FillRect(850 - width, 50, 849, 650, clBlack);
+            }
+            TPixolanProc proc(page);
+            proc.ConvertToBWThreshold(128);
+            EXPECT_EQ(proc.SkewDetection(0, 30, 0.1, false), 0) << isFrame << ' ' << width;
+        }
+}
+
 // Its diagonal has more black pixels than any line of letters.
 TEST(Skew, ABlackBlockIsNoLine) {
     TPXBitmap page;

@@ -75,10 +75,15 @@ double HoughSkewAngle(const TPXBitmap& page, int angleRange, int stepsPerDegree,
                 report.BitmapRow(i, end);
         }
     });
-    const auto best = std::max_element(votes.begin(), votes.end());
-    if (best == votes.end() || *best == 0)
+    const int most = votes.empty() ? 0 : *std::max_element(votes.begin(), votes.end());
+    if (most == 0)
         return 0;
-    return double(best - votes.begin() - stepsToEachSide) / stepsPerDegree;
+    // A line of some thickness has as many votes for several angles to both sides of its own.
+    std::vector<int> best;
+    for (int i = 0; i < std::ssize(votes); ++i)
+        if (votes[size_t(i)] == most)
+            best.push_back(i - stepsToEachSide);
+    return (best[(best.size() - 1) / 2] + best[best.size() / 2]) / 2.0 / stepsPerDegree;
 }
 
 // Never enlarged: a narrow strip would take gigabytes, and show nothing more.
