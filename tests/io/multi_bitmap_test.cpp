@@ -227,6 +227,26 @@ TEST(MultiBitmap, BlankPagesGoFromEitherEndOrEverywhere) {
     }
 }
 
+TEST(MultiBitmap, TheNoiseOfAScannerLeavesAPageBlank) {
+    for (const TPXPixelFormat format : {px24RGB, px8g}) {
+        TPXMultiBitmap list;
+        for (const bool hasText : {true, false}) {
+            std::mt19937 random(1);
+            TPXBitmap page(200, 300, px24RGB);
+            for (int y = 0; y < 300; ++y)
+                for (int x = 0; x < 200; ++x) {
+                    const auto paper = [&] { return uint8_t(225 + random() % 20); };
+                    page.Row<TRGB>(y)[x] = {paper(), paper(), paper()};
+                }
+            if (hasText)
+                page.FillRect(20, 20, 120, 50, 0xA0A0A0); // faint
+            page.SetPixelFormat(format);
+            list.AppendImage(page);
+        }
+        EXPECT_EQ(list.RemoveBlankPages(0.01), 1);
+    }
+}
+
 TEST(MultiBitmap, AGridIsSplitRowByRowWithItsPalette) {
     TPXBitmap grid(100, 50, px8p, 0);
     grid.SetPalette(1, {77, 77, 77});

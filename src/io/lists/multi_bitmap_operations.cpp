@@ -1,9 +1,12 @@
 // Processing the images of a list, comparing them, and weeding some out.
+#include <cstdlib>
 #include <map>
 
 #include "bitmap/lists/multi_bitmap.h"
+#include "foundation/colors/color_spaces.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -122,14 +125,34 @@ int TPXMultiBitmap::RemoveDuplicates() {
     return countBefore - Count();
 }
 
+// In percent of what is seen of a px24RGB page. The noise and the shadows of a scanner are paper, too.
+static double ShareOfPaper(const TPXBitmap& page, TColor paper) {
+    constexpr int Most = 32;
+    const TRGB wanted = ColorToTRGB(paper);
+    const TOpacities opacities(page);
+    double pixels = 0, near = 0;
+    for (int y = 0; y < page.Height(); ++y) {
+        const TRGB* row = page.Row<TRGB>(y);
+        opacities.ForEachSeen(y, 0, page.Width(), [&](int x) {
+            ++pixels;
+            near += std::abs(row[x].r - wanted.r) <= Most && std::abs(row[x].g - wanted.g) <= Most &&
+                    std::abs(row[x].b - wanted.b) <= Most;
+        });
+    }
+    return pixels > 0 ? near / pixels * 100 : -1;
+}
+
 int TPXCustomMultiBitmap::RemoveBlankPages(double tolerance, bool complete, bool leftToRight) {
     RefuseVirtual();
     const auto isBlank = [&](int idx) {
         if (!EnsureImageLoaded(idx))
             return false;
-        TPXBitmap page; // the analysis may convert it
+        TPXBitmap page;
         CopyToPXBitmap(idx, page);
-        const double share = TPixolanProc(page).GetDominantColor().Percentage;
+        if (page.PixelFormat() != px1g)
+            page.SetPixelFormat(px24RGB);
+        const TColorShare main = TPixolanProc(page).GetDominantColor();
+        const double share = page.PixelFormat() == px1g ? main.Percentage : ShareOfPaper(page, main.Color);
         return share >= 0 && tolerance >= (100 - share) / 100;
     };
     const int countBefore = Count();
