@@ -180,16 +180,24 @@ static TDPoint UntoldGrowth(const TPXTurns& turns) {
     return isWidth ? TDPoint(growth.X, growth.X) : TDPoint(growth.Y, growth.Y);
 }
 
+// As a page of a document and a scan do.
+static bool FillsPaper(TSize pixels, const TIOParams& params) {
+    constexpr double Rounding = 2; // points
+    const QSizeF points = params.InchesOf(pixels) * 72;
+    return std::abs(points.width() - params.PDF_PaperWidth) <= Rounding &&
+           std::abs(points.height() - params.PDF_PaperHeight) <= Rounding;
+}
+
 void TIOParams::FollowTurns(const TPXBitmap& picture) {
     const TPXTurns& now = picture.Turns();
     if (!fPictureOfDpi)
         return TieResolutions(picture);
     TPXTurns& before = *fPictureOfDpi;
-    const TSize size{picture.Width(), picture.Height()};
+    const TSize size{picture.Width(), picture.Height()},
+        sizeBefore = fPictureSize.Width > 0 ? fPictureSize : TSize{Width, Height};
     if (before.Place != now.Place || before.Canvases != now.Canvases) {
         // That of a picture that wasn't loaded yet stands in its file.
-        const TPXPath from = before.PathTo(fPictureSize.Width > 0 ? fPictureSize : TSize{Width, Height}),
-                      to = now.PathTo(size);
+        const TPXPath from = before.PathTo(sizeBefore), to = now.PathTo(size);
         fImagingAnnot->Move(from, to);
         MoveFrames(from, to);
         before.Place = now.Place;
@@ -197,6 +205,8 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
         fPictureSize = size;
     }
     if ((before.Quarters - now.Quarters) % 2 != 0) {
+        if (FillsPaper(sizeBefore, *this))
+            std::swap(PDF_PaperWidth, PDF_PaperHeight);
         SwapResolutions();
         before.Turn(1);
     }

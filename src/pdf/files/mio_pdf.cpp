@@ -40,13 +40,15 @@ struct TPageToRender {
         auto bitmap = std::make_unique<TPXBitmap>();
         return Read(bitmap.get(), read) ? std::move(bitmap) : nullptr;
     }
-    // Whether these ask for nothing but the page as it is.
-    bool IsMeantBy(const TIOParams& params) const {
+    // Whether these ask for nothing but the page as it is, or turned by so many quarters.
+    bool IsMeantBy(const TIOParams& params, int turns) const {
         TIOParams read;
         const bool isRead = Read(nullptr, read);
         // It is as large as what is on it already.
         if (params.PDF_PaperSize() == pxpAuto)
             read.SetPDF_PaperSize(pxpAuto);
+        if (turns % 2 != 0 && PageForm(read) != PageForm(params)) // whose paper has been turned, too
+            std::swap(read.PDF_PaperWidth, read.PDF_PaperHeight);
         return isRead && PageForm(read) == PageForm(params);
     }
     // How many quarters the picture is turned clockwise against the page. Nothing when it shows anything
@@ -135,7 +137,7 @@ void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
     const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
                          TProgressRec& progress) {
         bool isAdded = false;
-        return page.IsMeantBy(params) &&
+        return page.IsMeantBy(params, turns) &&
                (!RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded);
     };
     const auto copy = [&](const TPXImageCopy& page) {
