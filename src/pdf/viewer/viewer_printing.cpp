@@ -10,18 +10,25 @@ namespace pixolan {
 
 namespace {
 
-// At its own size, unless the paper is too small for that; in the middle.
+// At its own size, in the middle of the paper, where the margins that the printer can't reach are mostly
+// white. What is larger than the paper is made to fit between them.
 void PrintPage(TPrinter& printer, const TPdfDocument& document, int page, bool autoOrient, bool annotations) {
-    const QSizeF paper(printer.PageWidth(), printer.PageHeight());
-    QSizeF size = document.PageSize(page) * printer.Resolution() / 72;
+    constexpr double Rounding = 2; // points, of the sizes of paper
+    const double dotsPerPoint = printer.Resolution() / 72.0;
+    QRectF room = ToQRect(ToDRect(printer.Paper().ToQt()));
+    const QSizeF paper = room.size();
+    QSizeF size = document.PageSize(page) * dotsPerPoint;
     const bool turned = autoOrient && (size.width() - size.height()) * (paper.width() - paper.height()) < 0;
     if (turned)
         size.transpose();
-    if (size.width() > paper.width() || size.height() > paper.height())
-        size.scale(paper, Qt::KeepAspectRatio);
+    const QSizeF over = (size - paper) / dotsPerPoint;
+    if (over.width() > Rounding || over.height() > Rounding) {
+        room = QRectF(0, 0, printer.PageWidth(), printer.PageHeight());
+        size.scale(room.size(), Qt::KeepAspectRatio);
+    }
     const QSize dots = size.toSize().expandedTo({1, 1});
-    const int left = (printer.PageWidth() - dots.width()) / 2,
-              top = (printer.PageHeight() - dots.height()) / 2;
+    const int left = RoundCoordinate(room.center().x() - dots.width() / 2.0),
+              top = RoundCoordinate(room.center().y() - dots.height() / 2.0);
     document.RenderInBands(
         page, {{dots.width(), dots.height()}, turned ? pxpr270Clockwise : pxprNormal, clWhite, {annotations}},
         [&](const QImage& band, int y) {
