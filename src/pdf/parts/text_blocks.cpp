@@ -79,6 +79,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     };
     const auto end = [&](size_t index) {
         block->Last = index;
+        block->Clips = clips;
         block->Alone += AsWholeText(*block, 5);
         // What was recognised in a scan can be searched, but nobody sees what a change would do to it.
         if (shown && visible && block->ToUser.isInvertible())
@@ -190,6 +191,8 @@ QByteArray TPdfTextBlocks::Without(const TPdfTextBlock& block) const {
         else if (operation.Operator != "Do")
             rest += BytesOf(i, i) + '\n';
     }
+    if (block.Clips) // nothing is let through any more
+        rest += "0 0 0 0 re W n\n";
     return WithReplaced(block, rest);
 }
 

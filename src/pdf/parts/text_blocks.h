@@ -16,6 +16,7 @@ struct TPdfTextBlock {
     QTransform ToUser = {};   // the transformation matrix where it begins
     TPdfTextStyle Style = {}; // of its first letter; the baseline in user space
     bool HasOneStyle = true;  // all of it, on one line
+    bool Clips = false;       // its letters let through what is painted behind it
     QByteArray Alone = {};    // a content that shows this and nothing else
     // The text's own matrix where the block is cut off from what stands before or behind it between the same
     // BT and ET.
