@@ -24,6 +24,7 @@
 #include <QTimer>
 
 #include "foundation/settings/settings_groups.h"
+#include "io/editing/way_back.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "viewer/services/view_document.h"
 
@@ -42,7 +43,7 @@ struct TPdfCaret {
 // While it is enabled and has a document, the view paints the visible parts of the pages at its zoom, and its
 // bitmap stays empty. A document takes the place of all that the view shows. A picture that is loaded into
 // the view closes it, and so does switching the viewer off.
-class TPXPdfViewer final : public TPXViewDocument {
+class TPXPdfViewer final : public TPXViewDocument, public TSignable {
 public:
     explicit TPXPdfViewer(TPixolanView& parent);
     ~TPXPdfViewer() override;
@@ -69,6 +70,7 @@ public:
     TPdfDocument& Document() { return *fDocument; }
     void SaveToStream(TStream& stream);
     void MarkSaved(const QString& fileName);
+    bool LosesSignature() override;
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
     // The order, number or rotation of the pages.
     bool DocModified() const override { return fDocument->ArePagesChanged(); }

@@ -145,7 +145,10 @@ public:
     void SaveToStream(TStream& stream) const;
     // Empty for a document that has no file.
     const QString& FileName() const { return fFileName; }
-    void SetFileName(const QString& fileName) { fFileName = fileName; }
+    void NoteSaved(const QString& fileName);
+    // An electronic signature holds for a file's bytes: any change makes it void.
+    bool IsSigned() const { return fIsSigned; }
+    bool HasLostSignature() const { return fHasLostSignature; } // since it was read or saved
     std::unique_ptr<TPdfDocument> Copy() const;
     void CopyMetaDataToParams(TIOParams& params) const;
 
@@ -269,6 +272,8 @@ private:
     QByteArray fBytes;
     QString fPassword;
     QString fFileName;
+    bool fIsSigned = false;
+    bool fHasLostSignature = false;
     std::unique_ptr<IPdfStructure> fStructure;
     std::unique_ptr<IPdfDisplay> fDisplay;
     mutable std::unique_ptr<IPdfDisplay> fUnturned;

@@ -443,6 +443,82 @@ TEST_F(PdfDocument, AProtectedOneStaysProtected) {
     EXPECT_TRUE(Output("pdftotext", {"-upw", "sesame", Saved(), "-"}).startsWith("Bravo"));
 }
 
+TEST(PdfLoading, APasswordIsTheSameInOldAndNewDocuments) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("locked.pdf");
+    for (const QStringList& strength : {QStringList{"40", "--"},
+                                        {"128", "--use-aes=n", "--"},
+                                        {"128", "--use-aes=y", "--"},
+                                        {"256", "--"}}) {
+        SCOPED_TRACE(strength.join(' ').toStdString());
+        Output("qpdf", QStringList{"--allow-weak-crypto", "--encrypt", "Käse", "boss"} + strength +
+                           QStringList{Sample(), file});
+        TPdfDocument document;
+        document.LoadFromFile(file, "Käse");
+        document.SetPageRotation(0, pxpr180);
+        EXPECT_TRUE(document.PageText(1).Text.contains("Bravo"));
+    }
+}
+
+TEST_F(PdfDocument, WhatIsDeletedIsNowhereInTheFile) {
+    const QString file = folder.filePath("tagged.pdf");
+    const QByteArray content =
+        "/P << /MCID 0 >> BDC BT /F1 12 Tf 20 160 Td (Secret) Tj ET EMC\n"
+        "/P << /MCID 1 >> BDC BT /F1 12 Tf 20 130 Td (Public) Tj ET EMC\n"
+        "/Span << /ActualText (Secret) >> BDC BT /F1 12 Tf 20 100 Td (Secret) Tj ET EMC\n"
+        "/Span /Spoken BDC BT /F1 12 Tf 20 70 Td (Secret) Tj ET EMC\n"
+        "/Span << /ActualText (Kept inside) >> BDC BT /F1 12 Tf 20 40 Td (Open) Tj ET EMC";
+    QFile draft(file);
+    ASSERT_TRUE(draft.open(QFile::WriteOnly));
+    draft.write(
+        "%PDF-1.7\n1 0 obj\n<< /Type /Catalog /Pages 2 0 R /StructTreeRoot 5 0 R"
+        " /PieceInfo << /Draw << /Private (Secret) >> >> >>\nendobj\n"
+        "2 0 obj\n<< /Type /Pages /Count 1 /Kids [3 0 R] >>\nendobj\n"
+        "3 0 obj\n<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R /StructParents 0"
+        " /Resources << /Font << /F1 << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >>"
+        " /Properties << /Spoken << /ActualText (Secret) >> >> >> /Thumb 9 0 R"
+        " /PieceInfo << /Draw << /Private (Secret) >> >> >>\nendobj\n"
+        "4 0 obj\n<< /Length " +
+        QByteArray::number(content.size()) + " >>\nstream\n" + content +
+        "\nendstream\nendobj\n"
+        "5 0 obj\n<< /Type /StructTreeRoot /K 6 0 R /ParentTree << /Nums [0 [7 0 R 8 0 R]] >> >>\nendobj\n"
+        "6 0 obj\n<< /S /Document /P 5 0 R /K [7 0 R 8 0 R] /Alt (Secret) >>\nendobj\n"
+        "7 0 obj\n<< /S /P /P 6 0 R /Pg 3 0 R /K 0 /ActualText (Secret) >>\nendobj\n"
+        "8 0 obj\n<< /S /P /P 6 0 R /Pg 3 0 R /K 1 /ActualText (Kept) >>\nendobj\n"
+        "9 0 obj\n<< /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB /Length 6 >>\n"
+        "stream\nSecret\nendstream\nendobj\ntrailer << /Root 1 0 R /Size 10 >>\n%%EOF\n");
+    draft.close();
+    document.LoadFromFile(file);
+    TDRect place = document.Objects(0)[1].GetBoundsEx();
+    place.Offset(20, 0);
+    document.Objects(0)[1].SetBounds(place);
+    const auto saved = [&] { return Output("qpdf", {"--qdf", Saved(), "-"}); };
+    EXPECT_GT(saved().count("Secret"), 3) << "the texts are still there";
+    for (const char* text : {"", "New", ""})
+        for (const TPdfObject& object : document.Objects(0))
+            if (object.GetText() == "Secret") {
+                object.SetText(text);
+                break;
+            }
+    EXPECT_FALSE(saved().contains("Secret"));
+    for (const char* kept : {"(Kept)", "(Kept inside)", "Public", "Open"})
+        EXPECT_TRUE(saved().contains(kept)) << kept;
+    EXPECT_TRUE(IsSound(Saved()));
+}
+
+// Its letters are filled with what is painted behind them.
+TEST_F(PdfDocument, APatternGoesWithItsLetters) {
+    document.DrawOnPage(1, [&](TPXPDFBuilder& builder) {
+        builder.Document().SetContent(
+            1, "q BT /F1 40 Tf 7 Tr 20 100 Td (Filled) Tj ET 1 0 0 rg 0 0 300 200 re f Q"
+               " 0 0 1 rg 0 0 20 20 re f");
+    });
+    ASSERT_EQ(document.Objects(1).size(), 1u);
+    document.Objects(1)[0].Remove();
+    EXPECT_EQ(BoxOfColor(PictureOf(Saved(), 1), Qt::red), QRect());
+    EXPECT_EQ(BoxOfColor(PictureOf(Saved(), 1), Qt::blue).size(), QSize(20, 20));
+}
+
 TEST_F(PdfDocument, ChangingOneTextLeavesTheNextAsItWas) {
     const QRectF first = BoxOfWord(Sample(), "Alpha"), second = BoxOfWord(Sample(), "Second");
     ASSERT_EQ(document.Objects(0).size(), 2u);

@@ -6,6 +6,7 @@
 
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "pdf/judges.h"
 #include "pdf/pdf_viewer.h"
@@ -674,6 +675,44 @@ TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
     EXPECT_NEAR(note.right(), 300, 2);
     EXPECT_NEAR(note.top(), 256, 2);
     EXPECT_NEAR(note.bottom(), 272, 2);
+}
+
+TEST_F(PdfViewer, AnElectronicSignatureIsNotDestroyedUnasked) {
+    const QString contract = folder.filePath("contract.pdf");
+    Output("sed", {"s|/FT /Tx|/FT /Sig /V << /Type /Sig /ByteRange [0 1 2 3] /Contents (Signed) >>|;"
+                   "s|/V (Filled in)||;w " +
+                       contract,
+                   Sample()});
+    ASSERT_TRUE(view.IO().LoadFromFile(contract, true));
+    EXPECT_EQ(WayBackInto(contract, view.IO()), TWayBack::WholeFile);
+    EXPECT_EQ(LossByReplacing(contract, view.IO()), "");
+    pdf.SetPageRotation(0, pxpr180);
+    EXPECT_STREQ(WayBackInto(contract, view.IO()).Obstacle, "its electronic signature would be lost");
+    EXPECT_NE(LossByReplacing(contract, view.IO()), "");
+
+    view.IO().SaveToFile(file, 0);
+    EXPECT_EQ(WayBackInto(file, view.IO()), TWayBack::WholeFile);
+    EXPECT_FALSE(Output("qpdf", {"--qdf", file, "-"}).contains("ByteRange")) << "it would pass for a forgery";
+    EXPECT_TRUE(IsSound(file));
+}
+
+TEST_F(PdfViewer, APageThatIsAsLargeAsThePaperIsPrintedAtItsSize) {
+    QFile drawing(file);
+    ASSERT_TRUE(drawing.open(QFile::WriteOnly));
+    drawing.write("%PDF-1.4\n1 0 obj\n<< /Type /Catalog /Pages 2 0 R >>\nendobj\n"
+                  "2 0 obj\n<< /Type /Pages /Count 1 /Kids [3 0 R] >>\nendobj\n"
+                  "3 0 obj\n<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents 4 0 R >>\nendobj\n"
+                  "4 0 obj\n<< /Length 30 >>\nstream\n0 1 0 rg 108 144 396 504 re f  \nendstream\nendobj\n"
+                  "trailer << /Root 1 0 R /Size 5 >>\n%%EOF\n");
+    drawing.close();
+    pdf.LoadFromFile(file);
+    const TPrintedPages printed;
+    ASSERT_TRUE(pdf.Print(false, "Drawing", true));
+    const QRect box = BoxOfColor(PictureOf(printed.FileName()), Qt::green);
+    EXPECT_NEAR(box.left(), 108, 1);
+    EXPECT_NEAR(box.top(), 144, 1);
+    EXPECT_NEAR(box.width(), 396, 1);
+    EXPECT_NEAR(box.height(), 504, 1);
 }
 
 TEST_F(PdfViewer, EveryPageIsPrinted) {

@@ -225,6 +225,20 @@ TEST_F(PdfWriting, AlphaAndTextsAreKeptAndTheCallersBitmapStays) {
     EXPECT_THAT(Info(), HasSubstr("595 x 842"));
 }
 
+TEST_F(PdfWriting, APageThatIsTurnedAndChangedFillsItsPaper) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Sample(), true));
+    TPixolanProc proc(*io.PXBitmap());
+    proc.Fill(clRed);
+    for (const QSize size : {QSize(200, 300), QSize(300, 200)}) {
+        proc.Rotate(-90);
+        io.SaveToFile(file, 0);
+        const QImage page = PictureOf(file);
+        EXPECT_EQ(page.size(), size);
+        EXPECT_EQ(InkOf(page).size(), size);
+    }
+}
+
 TEST_F(PdfWriting, LayersLookAsInTheViewAndTextStaysText) {
     TPixolanView view;
     view.Assign(TPXBitmap(400, 300, TColor(0xE0FFFF)));
@@ -574,6 +588,77 @@ TEST_F(PdfWriting, FormsThatAreJoinedShowWhatWasFilledIn) {
         ASSERT_TRUE(grid.MIO().LoadFromFilePDF(form));
     grid.MIO().SaveToFile(file);
     EXPECT_EQ(TextOf(file), text + '|' + text);
+}
+
+// A plan of two pages. What is hidden on it is named by nothing but the rule for what isn't named.
+class PdfPlan : public PdfWriting {
+protected:
+    QString Plan() {
+        const auto stream = [](const QByteArray& data, const QByteArray& keys = {}) {
+            return "<< " + keys + " /Length " + QByteArray::number(data.size()) + " >>\nstream\n" + data +
+                   "\nendstream";
+        };
+        return WrittenDocument({
+            "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [7 0 R 8 0 R]"
+            " /D << /BaseState /OFF /ON [7 0 R] /Order [7 0 R 8 0 R] >> >>"
+            " /Names << /EmbeddedFiles << /Names [(note) 9 0 R] >> >> /AF [9 0 R] /Outlines 11 0 R"
+            " /StructTreeRoot 14 0 R /MarkInfo << /Marked true >> >>",
+            "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] /MediaBox [0 0 200 100] /Resources"
+            " << /Font << /F1 5 0 R >> /Properties << /New 7 0 R /Old 8 0 R >> >> >>",
+            "<< /Type /Page /Parent 2 0 R /Contents 6 0 R /StructParents 0 >>",
+            "<< /Type /Page /Parent 2 0 R /StructParents 1 >>",
+            "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+            stream("/OC /New BDC 0 0 1 rg 0 0 50 50 re f EMC /OC /Old BDC 1 0 0 rg 50 0 50 50 re f EMC"
+                   " /P << /MCID 0 >> BDC BT /F1 12 Tf 10 60 Td (Cables) Tj ET EMC"),
+            "<< /Type /OCG /Name (New cables) >>",
+            "<< /Type /OCG /Name (Old cables) >>",
+            "<< /Type /Filespec /F (invoice.xml) /AFRelationship /Data /EF << /F 10 0 R >> >>",
+            stream("<invoice/>", "/Type /EmbeddedFile"),
+            "<< /First 12 0 R /Last 13 0 R /Count 2 >>",
+            "<< /Title (To the cables) /Parent 11 0 R /Next 13 0 R /Dest [3 0 R /Fit] >>",
+            "<< /Title (To the second page) /Parent 11 0 R /Prev 12 0 R /Dest [4 0 R /Fit] >>",
+            "<< /Type /StructTreeRoot /K 15 0 R /ParentTree << /Nums [0 [16 0 R] 1 [17 0 R]] >> >>",
+            "<< /S /Document /P 14 0 R /K [16 0 R 17 0 R] /T (About both pages) >>",
+            "<< /S /P /P 15 0 R /Pg 3 0 R /K 0 /ActualText (Read aloud) >>",
+            "<< /S /P /P 15 0 R /Pg 4 0 R /K 0 /ActualText (Of the second page) >>",
+        });
+    }
+};
+
+TEST_F(PdfPlan, WhatBelongsToADocumentComesWithItsPages) {
+    const auto expectPlanAt = [&](int page) {
+        EXPECT_TRUE(IsSound(file));
+        const QImage picture = PictureOf(file, page);
+        EXPECT_EQ(picture.pixelColor(25, 75), QColor(Qt::blue));
+        EXPECT_EQ(picture.pixelColor(75, 75), QColor(Qt::white)) << "it was hidden";
+        const QString files = Output("pdfdetach", {"-list", file});
+        EXPECT_EQ(files.count("note.txt"), 1);
+        EXPECT_EQ(files.count("invoice.xml"), 1);
+        EXPECT_THAT(QString(Output("pdfinfo", {"-struct-text", file})).simplified().toStdString(),
+                    HasSubstr("P (block) \"Cables\""));
+        const QString outlines =
+            QString(Output("qpdf", {"--json", "--json-key=outlines", file})).simplified().remove(' ');
+        EXPECT_THAT(outlines.toStdString(), HasSubstr("\"destpageposfrom1\":" + std::to_string(page + 1) +
+                                                      ",\"kids\":[],\"object\":\""));
+        EXPECT_TRUE(outlines.contains("Tothecables"));
+    };
+    TPixolanMView grid;
+    grid.MIO().LoadFromFiles(Plan() + '|' + Sample());
+    grid.MIO().SaveToFile(file);
+    expectPlanAt(0);
+
+    TPdfDocument document, plan;
+    document.LoadFromFile(Sample());
+    plan.LoadFromFile(Plan());
+    for (int copy = 0; copy < 2; ++copy)
+        ASSERT_TRUE(document.ImportPages(plan, "1", 1));
+    TFileStream joined(file, fmCreate);
+    document.SaveToStream(joined);
+    expectPlanAt(1);
+    const QByteArray saved = Output("qpdf", {"--qdf", file, "-"});
+    EXPECT_EQ(saved.count("Read aloud"), 2);
+    for (const char* left : {"About both pages", "second page"})
+        EXPECT_FALSE(saved.contains(left)) << left;
 }
 
 // One of its fields has the tree of pages or its own page for a parent, and one passes for a page.

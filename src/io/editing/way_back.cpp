@@ -319,6 +319,12 @@ static const char* ObstacleOfPSD(const QString& fileName, const TPixolanIO::TPic
                                  : "";
 }
 
+static bool LosesSignature(TPixolanIO& io) {
+    auto* const document =
+        io.AttachedPixolan() ? dynamic_cast<TSignable*>(io.AttachedPixolan()->AttachedPdfViewer()) : nullptr;
+    return document && document->LosesSignature();
+}
+
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const TFoundWayBack holdsMore{TWayBack::None, ObstacleOfMore(fileName)},
         holdsAnother{TWayBack::None, "the file holds another picture"},
@@ -342,7 +348,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::None, "such files can only be read"};
     // A document keeps all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
-        return {TWayBack::WholeFile};
+        return LosesSignature(io) ? TFoundWayBack{TWayBack::None, "its electronic signature would be lost"}
+                                  : TFoundWayBack{TWayBack::WholeFile};
     const bool isOfLayers = source.FileName == fileName && HoldsLayers(fileName);
     if (HasUncountedPictures(fileName) || ShowsPreviewOnly(fileName) || HidesDocument(fileName) ||
         (isOfLayers && DetectFileFormat(fileName, dmContent) != ioPSD))
@@ -390,9 +397,11 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
 QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     const bool isDocument = io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer();
+    const QString name = ExtractFileName(fileName);
+    if (QFileInfo(source.FileName) == QFileInfo(fileName) && LosesSignature(io))
+        return FormatText("%s is signed. Its electronic signature would be lost.", name);
     if (!CheckFileExists(fileName) || (isDocument && TypeToWrite(fileName, io) == ioPDF))
         return {};
-    const QString name = ExtractFileName(fileName);
     if (const int count = GetFileImageCount(fileName); count > 1)
         return FormatText("%s holds %d pictures. This one would replace them all.", name, count);
     const bool isSource = QFileInfo(source.FileName) == QFileInfo(fileName);

@@ -12,6 +12,14 @@ namespace pixolan {
 
 class TPixolanIO;
 
+// A document whose file may be signed electronically, which holds for the file's bytes alone.
+class TSignable {
+public:
+    virtual ~TSignable() = default;
+    // The file is signed, and what would be saved now isn't.
+    virtual bool LosesSignature() = 0;
+};
+
 // How the picture can go back into its file without harm to what else is there.
 // `TurnedFile`: its pixels are those of the file, or have only been turned. So is the file, with all that
 // lies beside the picture, and it gets what else was set.

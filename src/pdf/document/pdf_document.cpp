@@ -120,7 +120,10 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
             tried = *next;
         }
     }
+    const bool isSigned = structure->IsSigned(); // what is written to be shown isn't any more
     fDisplay = Show(bytes, *structure, tried);
+    fIsSigned = isSigned;
+    fHasLostSignature = false;
     fUnturned.reset();
     fStructure = std::move(structure);
     fBytes = bytes;
@@ -148,6 +151,12 @@ void TPdfDocument::Close() {
     fFile.reset();
     fPassword.clear();
     fFileName.clear();
+}
+
+void TPdfDocument::NoteSaved(const QString& fileName) {
+    fFileName = fileName;
+    fHasLostSignature = false;
+    NotePagesSaved();
 }
 
 void TPdfDocument::SaveToStream(TStream& stream) const {
@@ -253,6 +262,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         fDisplay = std::move(display);
         fUnturned.reset();
         fBytes = bytes;
+        fHasLostSignature = fHasLostSignature || std::exchange(fIsSigned, false);
     } catch (...) {
         fStructure = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
         throw;

@@ -1,7 +1,7 @@
 #include "pdf/files/pdf_binder.h"
 
 #include <algorithm>
-#include <set>
+#include <utility>
 
 #include "params/io_params.h"
 #include "pdf/pxpdf.h"
@@ -16,24 +16,30 @@ static std::unique_ptr<IPdfStructure> CopyOf(const TPdfDocument& document) try {
 }
 
 TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
-    std::map<std::shared_ptr<TPdfDocument>, std::set<int>> wanted;
     for (const TPdfPageOf& page : pages)
-        wanted[page.Document].insert(page.Index);
-    size_t most = 0;
+        fWanted[page.Document].push_back(page.Index);
+    std::shared_ptr<TPdfDocument> base;
     for (const TPdfPageOf& page : pages)
-        if (const size_t count = wanted[page.Document].size(); count > most && Source(page.Document)) {
-            most = count;
-            fBase = page.Document;
-        }
-    if (!fBase) {
+        if (fWanted[page.Document].size() > fWanted[base].size() && Source(page.Document))
+            base = page.Document;
+    if (!base) {
         fDocument = Engine<IPdfStructureEngine>().Create();
         return;
     }
-    fDocument = CopyOf(*fBase);
-    fToCome.assign(wanted[fBase].begin(), wanted[fBase].end());
-    for (int page = fBase->PageCount() - 1; page >= 0; --page)
-        if (!wanted[fBase].contains(page))
+    fDocument = CopyOf(*base);
+    std::vector<int> further = std::exchange(fWanted[base], {});
+    for (int page = base->PageCount() - 1; page >= 0; --page)
+        if (const auto wanted = std::ranges::find(further, page); wanted == further.end()) {
             fDocument->DeletePage(page);
+        } else {
+            fToCome.insert(fToCome.begin(), {base, page});
+            further.erase(wanted);
+        }
+    for (const int page : further) { // that stand there more than once
+        const auto first = std::ranges::find(fToCome, TPdfPageOf{base, page});
+        fDocument->ImportPages(*fDocument, {int(first - fToCome.begin())}, int(fToCome.size()));
+        fToCome.push_back({base, page});
+    }
     for (const auto& [document, index] : pages)
         if (document->IsProtected() && Source(document) && !fDocument->NeedsPassword() &&
             (!fDocument->IsProtected() || Source(document)->NeedsPassword()))
@@ -49,10 +55,19 @@ IPdfStructure* TPdfBinder::Source(const std::shared_ptr<TPdfDocument>& document)
     return source->second.get();
 }
 
-// Behind those that have come. False when it isn't there, or has come.
+// Behind those that have come. False when it isn't there.
 bool TPdfBinder::BringForward(const TPdfPageOf& page) {
-    const auto found = std::ranges::lower_bound(fToCome, page.Index);
-    if (page.Document != fBase || found == fToCome.end() || *found != page.Index)
+    // The pages of another document come together, with what belongs to them.
+    if (const std::vector<int> wanted = std::exchange(fWanted[page.Document], {});
+        !wanted.empty() && Source(page.Document)) {
+        fDocument->ImportPages(*Source(page.Document), wanted, fCount);
+        std::vector<TPdfPageOf> added;
+        for (const int index : wanted)
+            added.push_back({page.Document, index});
+        fToCome.insert(fToCome.begin(), added.begin(), added.end());
+    }
+    const auto found = std::ranges::find(fToCome, page);
+    if (found == fToCome.end())
         return false;
     if (const int place = fCount + int(found - fToCome.begin()); place != fCount)
         fDocument->MovePages({place}, fCount);
@@ -61,12 +76,8 @@ bool TPdfBinder::BringForward(const TPdfPageOf& page) {
 }
 
 bool TPdfBinder::AddPage(const TPdfPageOf& page, int turns) {
-    if (!BringForward(page)) {
-        IPdfStructure* source = Source(page.Document);
-        if (!source)
-            return false;
-        fDocument->ImportPages(*source, {page.Index}, fCount);
-    }
+    if (!BringForward(page))
+        return false;
     if (turns != 0)
         fDocument->SetRotation(fCount, (fDocument->Frame(fCount).Quarters + turns) % 4);
     ++fCount;

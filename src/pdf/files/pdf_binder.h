@@ -18,13 +18,16 @@ struct TProgressRec;
 struct TPdfPageOf {
     std::shared_ptr<TPdfDocument> Document;
     int Index = 0;
+
+    friend bool operator==(const TPdfPageOf&, const TPdfPageOf&) = default;
 };
 
-// What belongs to no single page, such as bookmarks and attached files, comes from the document that most of
-// the pages are from. The whole is protected as the most secret of them. Among equals the first one counts.
+// What belongs to no single page, such as bookmarks and attached files, comes with the pages. The new
+// document is the one that most of them are from, as to its metadata and the like, and protected as the most
+// secret one. Among equals the first one counts.
 class TPdfBinder {
 public:
-    // All pages that will come, also those that pictures take the place of.
+    // All pages that will come, as often as they will, also those that pictures take the place of.
     explicit TPdfBinder(const std::vector<TPdfPageOf>& pages);
     ~TPdfBinder();
 
@@ -44,9 +47,9 @@ private:
 
     // Null for the damaged ones. Pages are taken from them until the end.
     std::map<std::shared_ptr<TPdfDocument>, std::unique_ptr<IPdfStructure>> fSources;
+    std::map<std::shared_ptr<TPdfDocument>, std::vector<int>> fWanted; // that `fDocument` hasn't got yet
     std::unique_ptr<IPdfStructure> fDocument;
-    std::shared_ptr<TPdfDocument> fBase; // whose pages `fDocument` has from the beginning
-    std::vector<int> fToCome;            // of those, behind the ones that have come
+    std::vector<TPdfPageOf> fToCome; // its pages behind those that have come
     int fCount = 0;
 };
 

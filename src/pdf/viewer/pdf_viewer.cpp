@@ -173,9 +173,13 @@ void TPXPdfViewer::SaveToStream(TStream& stream) {
     HasNotes() ? CopyWithNotes()->SaveToStream(stream) : fDocument->SaveToStream(stream);
 }
 
+bool TPXPdfViewer::LosesSignature() {
+    const bool willChange = HasNotes() || fParent.TextEditingLayer() >= FirstPdfObject;
+    return fDocument->HasLostSignature() || (fDocument->IsSigned() && willChange);
+}
+
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
-    fDocument->SetFileName(fileName);
-    fDocument->NotePagesSaved();
+    fDocument->NoteSaved(fileName);
     fPageModified = false;
     // Layers that aren't shown are not in the file.
     if (fParent.LayersCount() == 1 || fAllowLayers)

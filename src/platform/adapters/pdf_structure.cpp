@@ -9,6 +9,7 @@
 
 #include <QRegularExpression>
 
+#include "platform/adapters/pdf_structure/belongings.h"
 #include "platform/adapters/pdf_structure/form_fields.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
@@ -18,6 +19,7 @@
 #include <qpdf/QPDFPageDocumentHelper.hh>
 #include <qpdf/QPDFPageLabelDocumentHelper.hh>
 #include <qpdf/QPDFWriter.hh>
+#include <qpdf/QUtil.hh>
 
 namespace pixolan {
 
@@ -106,6 +108,11 @@ public:
             if (!fLabels.empty())
                 WriteLabels();
             fTraces.CleanUp();
+            // A void one would pass for a forgery. What the signature looks like stays.
+            for (TObject field : SignedFields(fPdf)) {
+                field.removeKey("/V");
+                fPdf.removeSecurityRestrictions();
+            }
             TBytesPipeline output;
             output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // or it would be moved many times
             PreferLargePages(output.Bytes.data(), output.Bytes.capacity());
@@ -134,6 +141,10 @@ public:
         }
     }
     void ProtectAs(IPdfStructure& source) override { fProtector = &static_cast<TQpdfStructure&>(source); }
+
+    bool IsSigned() override {
+        return Guarded([&] { return !SignedFields(fPdf).empty(); });
+    }
 
     bool HasForm() override {
         return Guarded([&] { return !Items(Key(Key(fPdf.getRoot(), "/AcroForm"), "/Fields")).empty(); });
@@ -195,15 +206,24 @@ public:
             for (TQpdfStructure* document : {this, &from})
                 if (!std::exchange(document->fIsFormMended, true))
                     MendForm(document->fPdf);
-            QPDFAcroFormDocumentHelper form(from.fPdf);
+            QPDFAcroFormDocumentHelper theirForm(from.fPdf), form(fPdf);
             StartReordering();
-            for (const int page : pages) {
-                Insert(from.Page(page), index);
+            std::vector<TImport::TPage> copies;
+            for (const int page : pages)
+                copies.push_back({from.Page(page), {}});
+            for (auto& [original, copy] : copies) {
+                Insert(original, index);
+                copy = Page(index++);
                 if (from.HasForm())
-                    QPDFAcroFormDocumentHelper(fPdf).fixCopiedAnnotations(Page(index), from.Page(page), form);
-                fTraces.PageHasCome(Page(index), from.fTraces, from.Page(page));
-                ++index;
+                    try {
+                        form.fixCopiedAnnotations(copy, original, theirForm);
+                    } catch (const std::exception&) {
+                        // It is too damaged to be filled in. What its fields look like has come.
+                    }
+                fTraces.PageHasCome(copy, from.fTraces, original);
             }
+            TImport import(from.fPdf, from.fTraces, fPdf, fTraces, copies);
+            BringBelongings(import);
         });
     }
 
@@ -308,8 +328,10 @@ public:
 
     void SetContent(int page, const QByteArray& content) override {
         Guarded([&] {
-            Page(page).replaceKey("/Contents", NewContent(content));
-            QPDFPageObjectHelper(Page(page)).removeUnreferencedResources();
+            TObject changed = Page(page);
+            fTraces.TextWillChange(changed);
+            changed.replaceKey("/Contents", NewContent(WithoutSpokenTexts(fPdf, changed, content)));
+            QPDFPageObjectHelper(changed).removeUnreferencedResources();
         });
     }
 
@@ -673,7 +695,18 @@ public:
     }
 
     std::unique_ptr<IPdfStructure> Open(const QByteArray& document, const QByteArray& password) override {
-        return Guarded([&] { return std::make_unique<TQpdfStructure>(document, password); });
+        // Older encryption takes a letter as one byte, and doesn't say by which alphabet.
+        const std::vector<std::string> spellings = QUtil::possible_repaired_encodings(password.toStdString());
+        return Guarded([&] {
+            for (size_t i = 0;; ++i)
+                try {
+                    return std::make_unique<TQpdfStructure>(document,
+                                                            QByteArray::fromStdString(spellings[i]));
+                } catch (const QPDFExc& error) {
+                    if (error.getErrorCode() != qpdf_e_password || i + 1 == spellings.size())
+                        throw;
+                }
+        });
     }
 
     std::optional<int> CountPages(const QByteArray& document, const QByteArray& password) override {

@@ -146,6 +146,8 @@ public:
     virtual bool NeedsPassword() = 0;
     // From now on as `source` is, which must live until this is written.
     virtual void ProtectAs(IPdfStructure& source) = 0;
+    // By somebody's electronic signature, which holds for the bytes that were opened. None is written.
+    virtual bool IsSigned() = 0;
     virtual bool HasForm() = 0;
     // With what the form fields show as a part of the pages. `paint` is for those whose file has no picture
     // of them, or an outdated one.
@@ -155,6 +157,8 @@ public:
     virtual TPdfPageFrame Frame(int page) = 0;
     virtual void SetRotation(int page, int quarters) = 0;
     virtual void InsertPage(int index, QSize size) = 0;
+    // With what belongs to them in their document: layers that are hidden, bookmarks, tags, attached files.
+    // The source may be this document.
     virtual void ImportPages(IPdfStructure& source, const std::vector<int>& pages, int index) = 0;
     // `index` counts without the moved pages.
     virtual void MovePages(const std::vector<int>& pages, int index) = 0;

@@ -125,6 +125,21 @@ std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, cons
     return texts;
 }
 
+std::vector<TObject> SignedFields(QPDF& pdf) {
+    std::vector<TObject> signedOnes, family = Items(Key(Key(pdf.getRoot(), "/AcroForm"), "/Fields"));
+    std::set<QPDFObjGen> seen;
+    while (!family.empty()) {
+        const TObject field = family.back();
+        family.pop_back();
+        if (!IsNew(field, seen))
+            continue;
+        if (Key(Key(field, "/V"), "/ByteRange").isArray())
+            signedOnes.push_back(field);
+        std::ranges::copy(Items(Key(field, "/Kids")), std::back_inserter(family));
+    }
+    return signedOnes;
+}
+
 void MendForm(QPDF& pdf) {
     std::set<QPDFObjGen> pages, seen;
     for (TObject node : pdf.getAllPages())

@@ -13,9 +13,11 @@ namespace pixolan {
 // calls draws the texts. `letters` says how many there may still be, and counts down.
 std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, const TObject& page,
                                           qsizetype& letters);
-// Takes out what can't be a field or an annotation: a page, or nothing at all. The library copies the family of
-// a field without looking, and a page in it leaves a document that ends the program.
+// Takes out what can't be a field or an annotation: a page, or nothing at all. The library copies the family
+// of a field without looking, and a page in it leaves a document that ends the program.
 void MendForm(QPDF& pdf);
+// The fields that have been signed.
+std::vector<TObject> SignedFields(QPDF& pdf);
 // What the operators of a default appearance (/DA) set.
 TPdfTextStyle DefaultStyle(QPDF& pdf, const std::string& appearance);
 

@@ -66,27 +66,6 @@ bool KeepSeenFields(QPDF& pdf, TObject parent, const char* key, const std::set<Q
     return !fields.empty();
 }
 
-// What is read aloud in place of the pages: also of a figure or a chapter that has only a part there.
-void DropSpokenTexts(QPDF& pdf, const std::set<QPDFObjGen>& pages) {
-    std::set<QPDFObjGen> done;
-    const auto isThere = [&](const TObject& part) { return pages.contains(Key(part, "/Pg").getObjGen()); };
-    std::map<QPDFObjGen, bool> shared; // lists of parts
-    const auto hasPartThere = [&](const TObject& parts) {
-        const auto [known, isNew] = shared.try_emplace(parts.getObjGen());
-        if (isNew || !parts.isIndirect())
-            known->second = isThere(parts) || std::ranges::any_of(Items(parts), isThere);
-        return known->second;
-    };
-    for (const TObject& object : pdf.getAllObjects()) {
-        if (!isThere(object) && !hasPartThere(Key(object, "/K")))
-            continue;
-        for (TObject element = object; element.isDictionary() && done.insert(element.getObjGen()).second;
-             element = element.getKey("/P"))
-            for (const char* key : {"/ActualText", "/Alt", "/E", "/T"})
-                element.removeKey(key);
-    }
-}
-
 }
 
 std::vector<TObject> TPageTraces::PlaceOf(const TObject& link) {
@@ -105,34 +84,38 @@ TObject TPageTraces::TargetOf(const TObject& link) {
     return place.empty() ? TObject::newNull() : place.front();
 }
 
+// Only numbers and names stand behind the page.
+static void LeadTo(const TObject& page, TObject link, std::vector<TObject> place) {
+    place.front() = page;
+    if (NameOf(Key(Key(link, "/A"), "/S")) == "/GoTo")
+        OwnDictionary(link, "/A").replaceKey("/D", TObject::newArray(place));
+    else
+        link.replaceKey("/Dest", TObject::newArray(place));
+}
+
+void TPageTraces::LinkHasCome(TObject link, TPageTraces& source, const TObject& original) {
+    std::vector<TObject> place = source.PlaceOf(original);
+    if (place.empty() || !place.front().isDictionary() || !link.isDictionary())
+        return;
+    const TOriginal target{source.fPdf.getUniqueId(), place.front().getObjGen()};
+    for (size_t i = 1; i < place.size(); ++i)
+        place[i] = place[i].isScalar() ? TObject::parse(place[i].unparseResolved()) : TObject::newNull();
+    if (const auto copy = fCopies.find(target); copy != fCopies.end())
+        LeadTo(copy->second, link, place);
+    else
+        fOpenLinks.emplace(target, TOpenLink{link, place});
+}
+
 void TPageTraces::PageHasCome(const TObject& page, TPageTraces& source, const TObject& original) {
     fImportedPages.insert(page.getObjGen());
-    const auto lead = [](TOpenLink& open, const TObject& copy) {
-        open.Place.front() = copy;
-        if (NameOf(Key(Key(open.Link, "/A"), "/S")) == "/GoTo")
-            OwnDictionary(open.Link, "/A").replaceKey("/D", TObject::newArray(open.Place));
-        else
-            open.Link.replaceKey("/Dest", TObject::newArray(open.Place));
-    };
     const TOriginal own{source.fPdf.getUniqueId(), original.getObjGen()};
     fCopies[own] = page;
-    std::vector<TObject> links = Items(Key(page, "/Annots")), there = Items(Key(original, "/Annots"));
-    for (size_t i = 0; i < std::min(links.size(), there.size()); ++i) {
-        TOpenLink open{links[i], source.PlaceOf(there[i])};
-        if (open.Place.empty() || !open.Place.front().isDictionary() || !open.Link.isDictionary())
-            continue;
-        const TOriginal target{own.first, open.Place.front().getObjGen()};
-        for (size_t k = 1; k < open.Place.size(); ++k)
-            open.Place[k] = open.Place[k].isScalar() ? TObject::parse(open.Place[k].unparseResolved())
-                                                     : TObject::newNull();
-        if (const auto copy = fCopies.find(target); copy != fCopies.end())
-            lead(open, copy->second);
-        else
-            fOpenLinks.emplace(target, std::move(open));
-    }
+    const std::vector<TObject> links = Items(Key(page, "/Annots")), there = Items(Key(original, "/Annots"));
+    for (size_t i = 0; i < std::min(links.size(), there.size()); ++i)
+        LinkHasCome(links[i], source, there[i]);
     const auto [first, last] = fOpenLinks.equal_range(own);
     for (auto open = first; open != last; ++open)
-        lead(open->second, page);
+        LeadTo(page, open->second.Link, open->second.Place);
     fOpenLinks.erase(first, last);
 }
 
@@ -143,7 +126,22 @@ void TPageTraces::PageWillGo(const TObject& page) {
 
 void TPageTraces::PageWillChange(const TObject& page) {
     LoseContent(page);
-    fRedrawnPages.insert(page.getObjGen());
+    fRedrawnPages[page.getObjGen()];
+}
+
+void TPageTraces::TextWillChange(TObject page) {
+    for (const char* copy : {"/PieceInfo", "/Thumb"})
+        page.removeKey(copy);
+    DropCopies();
+}
+
+// What drawing programs keep for themselves, and the other description of a form: these have the texts of all
+// pages, and what was filled in.
+void TPageTraces::DropCopies() {
+    TObject root = fPdf.getRoot();
+    root.removeKey("/PieceInfo");
+    if (TObject form = Key(root, "/AcroForm"); form.isDictionary())
+        form.removeKey("/XFA");
 }
 
 void TPageTraces::CleanUp() {
@@ -170,10 +168,9 @@ void TPageTraces::ForgetPages() {
     std::set<QPDFObjGen> seen;
     if (!fLostPages.empty())
         PruneBookmarks(Key(root, "/Outlines"), seen);
-    // The other description of a form has the texts of all pages, and what was filled in.
-    if (TObject form = Key(root, "/AcroForm"); form.isDictionary())
-        form.removeKey("/XFA");
-    fRedrawnPages.insert(fLostPages.begin(), fLostPages.end());
+    DropCopies();
+    for (const QPDFObjGen page : fLostPages)
+        fRedrawnPages[page];
     if (root.hasKey("/StructTreeRoot"))
         DropSpokenTexts(fPdf, fRedrawnPages);
     fRedrawnPages.clear();
@@ -182,33 +179,35 @@ void TPageTraces::ForgetPages() {
         fPdf.replaceObject(page, TObject::newNull());
 }
 
-// Takes out those of lost pages, unless others stand below them. Returns how many can be seen below
-// `parent`.
-int TPageTraces::PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth) {
-    constexpr int Deepest = 50;
-    if (depth == Deepest || !Key(parent, "/First").isDictionary())
-        return 0;
-    std::vector<TObject> kept;
-    int visible = 0;
-    for (TObject item = parent.getKey("/First"); item.isDictionary() && seen.insert(item.getObjGen()).second;
-         item = item.getKey("/Next")) {
-        const int below = PruneBookmarks(item, seen, depth + 1);
-        if (!item.hasKey("/First") && fLostPages.contains(TargetOf(item).getObjGen()))
-            continue;
-        kept.push_back(item);
-        visible += 1 + (NumberOf(Key(item, "/Count")) > 0 ? below : 0);
-    }
-    const auto at = [&](size_t i) { return i < kept.size() ? kept[i] : TObject::newNull(); };
-    for (size_t i = 0; i < kept.size(); ++i) {
-        kept[i].replaceKey("/Prev", at(i - 1));
-        kept[i].replaceKey("/Next", at(i + 1));
+void SetBookmarks(TObject parent, std::vector<TObject> bookmarks) {
+    const auto at = [&](size_t i) { return i < bookmarks.size() ? bookmarks[i] : TObject::newNull(); };
+    long long visible = 0;
+    for (size_t i = 0; i < bookmarks.size(); ++i) {
+        bookmarks[i].replaceKey("/Parent", parent);
+        bookmarks[i].replaceKey("/Prev", at(i - 1));
+        bookmarks[i].replaceKey("/Next", at(i + 1));
+        visible += 1 + (long long)(std::clamp(NumberOf(Key(bookmarks[i], "/Count")), 0.0, 1e6));
     }
     parent.replaceKey("/First", at(0));
-    parent.replaceKey("/Last", at(kept.size() - 1));
+    parent.replaceKey("/Last", at(bookmarks.size() - 1));
     const bool isClosed = NumberOf(Key(parent, "/Count")) < 0;
-    parent.replaceKey("/Count",
-                      kept.empty() ? TObject::newNull() : TObject::newInteger(isClosed ? -visible : visible));
-    return visible;
+    parent.replaceKey("/Count", bookmarks.empty() ? TObject::newNull()
+                                                  : TObject::newInteger(isClosed ? -visible : visible));
+}
+
+// Takes out those of lost pages, unless others stand below them.
+void TPageTraces::PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth) {
+    constexpr int Deepest = 50;
+    if (depth == Deepest || !Key(parent, "/First").isDictionary())
+        return;
+    std::vector<TObject> kept;
+    for (TObject item = parent.getKey("/First"); item.isDictionary() && seen.insert(item.getObjGen()).second;
+         item = item.getKey("/Next")) {
+        PruneBookmarks(item, seen, depth + 1);
+        if (item.hasKey("/First") || !fLostPages.contains(TargetOf(item).getObjGen()))
+            kept.push_back(item);
+    }
+    SetBookmarks(parent, kept);
 }
 
 // Pages and the form may have resources in common, which would keep a deleted page's pictures. To find

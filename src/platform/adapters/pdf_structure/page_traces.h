@@ -8,11 +8,14 @@
 #include <utility>
 #include <vector>
 
-#include "platform/adapters/pdf_structure/pdf_objects.h"
+#include "platform/adapters/pdf_structure/tags.h"
 
 #include <qpdf/QPDFOutlineDocumentHelper.hh>
 
 namespace pixolan {
+
+// Puts these, and no others, below `parent`. Its count only says whether it is open.
+void SetBookmarks(TObject parent, std::vector<TObject> bookmarks);
 
 class TPageTraces {
 public:
@@ -21,12 +24,15 @@ public:
     // Where a link or a bookmark leads. Null when that is no page.
     TObject TargetOf(const TObject& link);
 
-    // `original` is the page in the document of `source`. Links between pages that come from there lead to
-    // the copies, whichever comes first.
+    // `original` is the page, or what leads to one, in the document of `source`. Links between pages that
+    // come from there lead to the copies, whichever comes first.
     void PageHasCome(const TObject& page, TPageTraces& source, const TObject& original);
+    void LinkHasCome(TObject link, TPageTraces& source, const TObject& original);
     // Both are called while the page is still there, and as it was.
     void PageWillGo(const TObject& page);
     void PageWillChange(const TObject& page);
+    // Only something of it. What is read aloud in its place is the business of `WithoutSpokenTexts`.
+    void TextWillChange(TObject page);
 
     // Before the document is written.
     void CleanUp();
@@ -35,14 +41,16 @@ private:
     // The page, and which part of it.
     std::vector<TObject> PlaceOf(const TObject& link);
     void LoseContent(TObject page);
-    int PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth = 0);
+    void PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth = 0);
+    void DropCopies();
     void ForgetPages();
     void DropUnusedResources();
     void DropUnseenAnnotations();
 
     QPDF& fPdf;
     std::unique_ptr<QPDFOutlineDocumentHelper> fOutline; // knows the names of places
-    std::set<QPDFObjGen> fLostPages, fRedrawnPages, fImportedPages;
+    std::set<QPDFObjGen> fLostPages, fImportedPages;
+    TPieces fRedrawnPages;                                       // as a whole
     using TOriginal = std::pair<unsigned long long, QPDFObjGen>; // the document's number, and the page there
     std::map<TOriginal, TObject> fCopies;
     struct TOpenLink {
