@@ -183,6 +183,7 @@ void TEditorFolder::FollowPicture() {
         else
             OpenSoon();
     }
+    FollowContent();
     const QString file = ShownFile();
     if (!file.isEmpty() && file == SelectedFilename())
         fGap = SelectedImage();
@@ -198,6 +199,21 @@ void TEditorFolder::FollowPicture() {
     fMarkedFile = file;
     if (!IsSelected(shown))
         SetSelectedImage(shown);
+}
+
+// The folder's menu has turned the file, or another program has written it anew, which the folder learns when
+// that is at rest. What has been worked on stays.
+void TEditorFolder::FollowContent() {
+    if (!HasChanged(fView.IO().PictureSource.Holder) || fView.Modified() || fView.Proc().CanUndo() ||
+        fView.Proc().CanRedo())
+        return;
+    const TFileStamp file = StampOf(ShownFile());
+    const int entry = FilenameToIndex(file.Name);
+    if (entry < 0 || PXMBitmap().GetImageInfo(entry)->EditDate != DateTimeToDays(file.Modified) ||
+        file == fOpenedAgain)
+        return;
+    fOpenedAgain = file; // once, also when it can't be read
+    fWindow.Soon([this] { fWindow.OpenAgain(); });
 }
 
 // ---- What comes next --------------------------------------------------------------------------------------
@@ -273,12 +289,6 @@ void TEditorFolder::FollowFiles() {
     OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         FollowFile(oldName, newName);
     };
-    // The folder's menu has turned the file, say. What has been worked on stays.
-    OnImageLoaded = [this](TPXCustomMView&, int idx) {
-        if (ImageFileName(idx) == ShownFile() && HasChanged(fView.IO().PictureSource.Holder) &&
-            !fView.Modified() && !fView.Proc().CanUndo() && !fView.Proc().CanRedo())
-            fWindow.Soon([this] { fWindow.OpenAgain(); });
-    };
 }
 
 // Who sorts photographs needn't be asked about each that is in its file, and goes on to the next. So does who
@@ -324,16 +334,12 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     QProgressDialog progress("Turning the pictures", "Cancel", 0, int(files.size()), &fWindow);
     progress.setWindowModality(Qt::WindowModal);
     int turned = 0;
-    {
-        // Or a large one that the window shows would be opened again between them.
-        const TTemporarily notYet(OnImageLoaded, {});
-        for (; turned < files.size() && !progress.wasCanceled(); progress.setValue(++turned)) {
-            const TFileStamp before = StampOf(files[turned]);
-            SetSelectedImage(FilenameToIndex(files[turned]));
-            turn.Execute();
-            if (progress.wasCanceled() && !HasChanged(before))
-                break; // in the middle of this one
-        }
+    for (; turned < files.size() && !progress.wasCanceled(); progress.setValue(++turned)) {
+        const TFileStamp before = StampOf(files[turned]);
+        SetSelectedImage(FilenameToIndex(files[turned]));
+        turn.Execute();
+        if (progress.wasCanceled() && !HasChanged(before))
+            break; // in the middle of this one
     }
     if (!progress.wasCanceled())
         SetSelectedImage(FilenameToIndex(marked)); // the folder scrolls back to it

@@ -48,6 +48,7 @@ public:
 private:
     void AddButtons();
     void AddKeys();
+    void FollowContent();
     void FollowFiles();
     void FollowFile(const QString& oldName, const QString& newName);
     void OpenSoon();
@@ -61,6 +62,7 @@ private:
     TNotice& fNotice; // in the place of the picture
     QString fFailedFile;
     QString fMarkedFile;
+    TFileStamp fOpenedAgain; // by itself, when it was written anew
     int fGap = 0;            // its place, also when another program has taken it away
     bool fIsChosen = false;  // what is marked: it is opened next
     bool fIsForMenu = false; // the last press was a right click

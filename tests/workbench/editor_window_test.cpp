@@ -1613,6 +1613,27 @@ TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAwa
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
 }
 
+// A chart in full screen, say, that is drawn again and again.
+TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolder) {
+    for (QDockWidget* dock : window.findChildren<QDockWidget*>())
+        dock->hide();
+    Rest();
+    for (const TRGB next : {TRGB{.b = 255}, TRGB{.g = 255}}) {
+        Put("1.png", next.b ? clBlue : clLime);
+        EXPECT_TRUE(WaitUntil([&] {
+            Rest();
+            return Shown() == next;
+        }));
+    }
+    view.Proc().Negative();
+    const TRGB worked = Shown();
+    Put("1.png", clRed);
+    window.Folder().RefreshFileList();
+    Rest();
+    Rest();
+    EXPECT_EQ(Shown(), worked);
+}
+
 TEST_F(EditorWindow, TabLeadsToAllThatHasSomethingToShow) {
     const auto places = [](TEditorWindow& editor) {
         std::set<QWidget*> passed;
