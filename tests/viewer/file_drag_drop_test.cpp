@@ -136,7 +136,7 @@ TEST(FileDragDrop, ViewGoesOnWhileAnAddressIsFetched) {
     address.setText(server.Url("/a.png"));
     EXPECT_EQ(Drop(view, address), Qt::CopyAction);
     EXPECT_FALSE(view.IO().AsyncMode);
-    EXPECT_EQ(view.PXBitmap()->Width(), 0) << "it is still on its way";
+    EXPECT_TRUE(view.IsEmpty()) << "it is still on its way";
     while (view.IO().ThreadsCount() > 0)
         QCoreApplication::processEvents();
     QCoreApplication::processEvents();

@@ -222,11 +222,10 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
 // A frame of the size of the screen has been put in. Where it has more colours than a frame can hold, it
 // becomes what differs from the one before. And one that `wasSeen` by itself is transparent in places: those
 // before it must leave nothing behind there.
-std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, const TPXBitmap& bitmap,
+std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, TPXBitmap& picture,
                                              const TIOParams& params, bool wasSeen, TWorkBudget& work) {
     if (place == 0)
         return {};
-    TPXBitmap picture(bitmap);
     picture.SetPixelFormat(px24RGB);
     const int64_t start = file.Position();
     bool hasAllColors, nothingHasToGo;
@@ -352,9 +351,12 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 const bool isWhole = !params.GIF_RAWLoad && x == 0 && y == 0 &&
                                      bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
                 filled.SetPosition(0);
+                TPXBitmap drawn;
+                bitmap.SwitchTo(drawn); // on a large screen there is no room for many copies
+                shown.FreeImage();
                 const std::vector<TGifFrameChange> changes =
                     isWhole
-                        ? ChangesForWhole(filled, std::min(place, *others), bitmap, params, replaces, pixels)
+                        ? ChangesForWhole(filled, std::min(place, *others), drawn, params, replaces, pixels)
                         : std::vector<TGifFrameChange>();
                 filled.SetPosition(0);
                 if (!CopyGIFWithChanges(filled, changed, changes))
@@ -363,8 +365,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                     target.WriteBytes(changed.Bytes());
                     return true;
                 }
-                bitmap.FreeImage();
-                shown.FreeImage();
+                drawn.FreeImage();
                 return CopyWithLaterFrames(source, start, changed, target, place, replaces ? 0 : 1, pixels);
             }))
             return io.SetAborting(true);
