@@ -63,6 +63,19 @@ void TPdfFindDialog::Open(const QString& text, bool allPages) {
     activateWindow();
 }
 
+bool TPdfFindDialog::Covers(const QRect& hit) const {
+    return isVisible() && frameGeometry().intersects(hit);
+}
+
+// To the other end of the view.
+void TPdfFindDialog::MakeWayFor(const QRect& hit) {
+    if (!Covers(hit))
+        return;
+    const QRect view(parentWidget()->mapToGlobal(QPoint()), parentWidget()->size());
+    const bool isAbove = hit.center().y() < view.center().y();
+    move(x(), isAbove ? view.bottom() - frameGeometry().height() : view.top());
+}
+
 void TPdfFindDialog::StartSearch(bool backwards) {
     fSearch = {fText->text(), fMatchCase->isChecked(), backwards};
     fStep = 0;

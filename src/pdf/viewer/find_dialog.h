@@ -22,6 +22,9 @@ public:
     // An empty text keeps the last one.
     void Open(const QString& text, bool allPages);
     void StartSearch(bool backwards);
+    // By a place on the screen.
+    bool Covers(const QRect& hit) const;
+    void MakeWayFor(const QRect& hit);
 
 protected:
     void hideEvent(QHideEvent* event) override;

@@ -64,15 +64,18 @@ TPdfCaret TPXPdfViewer::CaretAt(TPoint client) const {
 // Searching
 
 void TPXPdfViewer::ScrollIntoView(int page, const QRectF& box) {
-    const QRect seen = PageToScreen(page).mapRect(box).toAlignedRect();
-    const QRect client = fParent.AreaInsideRulers().ToQt();
+    const auto place = [&] { return PageToScreen(page).mapRect(box).toAlignedRect(); };
+    const auto onDesktop = [&] {
+        const double ratio = fParent.devicePixelRatioF();
+        return QRect(fParent.mapToGlobal(place().topLeft() / ratio), place().size() / ratio);
+    };
+    const QRect seen = place(), client = fParent.AreaInsideRulers().ToQt();
     const QPoint away = seen.center() - client.center();
     const bool fitsAcross = seen.left() >= client.left() && seen.right() <= client.right();
-    const bool covered = fFindDialog && fFindDialog->isVisible() &&
-                         fFindDialog->frameGeometry().contains(
-                             fParent.mapToGlobal(seen.center() / fParent.devicePixelRatioF()));
-    if (covered || !client.contains(seen))
+    if (!client.contains(seen) || (fFindDialog && fFindDialog->Covers(onDesktop())))
         fParent.SetViewXY(fParent.ViewX() + (fitsAcross ? 0 : away.x()), fParent.ViewY() + away.y());
+    if (fFindDialog)
+        fFindDialog->MakeWayFor(onDesktop()); // when the page can't
 }
 
 bool TPXPdfViewer::FindStep(const TPdfSearch& search, int step) {
