@@ -149,6 +149,7 @@ public:
     // An electronic signature holds for a file's bytes: any change makes it void.
     bool IsSigned() const { return fIsSigned; }
     bool HasLostSignature() const { return fHasLostSignature; } // since it was read or saved
+    const QString& Password() const { return fPassword; }
     std::unique_ptr<TPdfDocument> Copy() const;
     void CopyMetaDataToParams(TIOParams& params) const;
 

@@ -405,6 +405,10 @@ void TEditorWindow::SteerCommands() {
             SaveWhileWriting();
         } else if (auto* print = dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&command)) {
             print->PrintTitle = ExtractFileName(fFolder.ShownFile());
+            // A fax is printed whole, as a document is.
+            const TIOParams& file = fView.IO().Params();
+            if ((handled = file.ImageCount() > 1 && (file.FileType == ioTIFF || file.FileType == ioDCX)))
+                PrintPages(/*asThumbnails=*/false);
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
             saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
         }

@@ -4,6 +4,7 @@
 #include <QProgressDialog>
 #include <QSessionManager>
 #include <QStatusBar>
+#include <QToolBar>
 
 #include "acquisition/pxxAcquire.h"
 #include "actions/pxxActionsLayers.h"
@@ -293,8 +294,8 @@ void TEditorWindow::ScanToFile() {
     }
 }
 
-void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title) {
-    QProgressDialog progress("Printing", "Cancel", 0, 100, this);
+void TEditorWindow::PrintList(TPixolanMIO& images, const QString& title, bool asThumbnails) {
+    QProgressDialog progress("Preparing the pages", "Cancel", 0, 100, this); // of the preview, too
     progress.setWindowModality(Qt::ApplicationModal); // the form that prints is open, too
     progress.setMinimumDuration(1000);
     progress.reset(); // or it would show itself
@@ -305,7 +306,7 @@ void TEditorWindow::PrintContactSheets(TPixolanMIO& images, const QString& title
             images.SetAborting(true);
         }
     };
-    images.DoPrintPreviewDialog(title, false, {}, true);
+    images.DoPrintPreviewDialog(title, false, {}, asThumbnails);
     images.OnProgress = {};
 }
 
@@ -315,24 +316,43 @@ void TEditorWindow::PrintFolder() {
     // One is always selected: the one that is shown.
     fFolder.MIO().PrintPreviewParams().PrintSelected = fFolder.MultiSelectedImagesCount() > 1;
     // Of a name such as "2026.12.31", the desktop would take the last part for an extension.
-    PrintContactSheets(fFolder.MIO(), QDir(fFolder.Folder()).dirName() + ".pdf");
+    PrintList(fFolder.MIO(), QDir(fFolder.Folder()).dirName() + ".pdf", /*asThumbnails=*/true);
 }
 
-// A grid that nobody sees loads them one by one, as they are printed.
-void TEditorWindow::PrintPages() {
-    if (fView.Modified() && !OpenAgain())
+// A grid that nobody sees loads them one by one, as they are printed. A page that has been worked on comes
+// from the view; only documents may have several of them, which have to be saved first.
+void TEditorWindow::PrintPages(bool asThumbnails) {
+    const bool isDocument = fView.IsPdfViewerEnabled();
+    if (isDocument && fView.Modified() && !OpenAgain())
         return;
+    const auto tellPassword = [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+        handled = isDocument; // the user has given it already
+        password = fView.PdfViewer().Document().Password();
+    };
+    const TTemporarily<TPXPasswordEvent> telling(PXGlobalSettings().OnPassword, tellPassword);
     TPixolanMView pages;
+    const int shown = fView.IO().Params().ImageIndex();
+    const auto changed = fView.Modified() ? fView.IO().PreparePrintBitmap({.Layers = true}) : nullptr;
+    if (fView.Modified() && !changed) // the user has called it off
+        return;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
-        pages.SetImageFileName(pages.AppendImage(), fFolder.ShownFile() + "::" + QString::number(page));
+        pages.AppendImage();
+        if (changed && page == shown) {
+            pages.MIO().Params(page)->Assign(fView.IO().Params());
+            pages.SetPXBitmapEx(page, *changed);
+        } else {
+            pages.SetImageFileName(page, fFolder.ShownFile() + "::" + QString::number(page));
+        }
         pages.SetImageBottomText(page, QString::number(page + 1));
     }
     pages.SetSelectedImage(0);
-    PrintContactSheets(pages.MIO(), ExtractFileName(fFolder.ShownFile()));
+    PrintList(pages.MIO(), ExtractFileName(fFolder.ShownFile()), asThumbnails);
 }
 
 void TEditorWindow::closeEvent(QCloseEvent* event) {
     event->setAccepted(fMayLeave || (MayDiscardPicture() && MayDiscardNotes()));
+    if (event->isAccepted())
+        SaveArrangement();
 }
 
 // The windows are closed later, when nothing can be called off any more.
@@ -352,6 +372,9 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     // A key that was pressed just before the progress appeared still finds its command.
     if (type == QEvent::Shortcut && CanBeCalledOff() && qobject_cast<QAction*>(watched))
         return true;
+    // The keys of a toolbar go on working when it is hidden.
+    if (type == QEvent::ActionAdded && watched->parent() == this && qobject_cast<QToolBar*>(watched))
+        addAction(static_cast<QActionEvent*>(event)->action());
     if (type == QEvent::WindowBlocked && watched == this)
         LetGoOfFrames();
     if (type == QEvent::Paint && watched == &fView && !fHasPainted)

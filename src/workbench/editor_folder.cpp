@@ -52,6 +52,8 @@ TEditorFolder::TEditorFolder(TEditorWindow& window)
     SetAutoRefresh(true);
     SetStoreType(pxtFastThumb);
     AutoAdjustStyle = SelectedImageAlwaysVisible = AllowDrag = true;
+    SetAllowDrop(true);
+    SetTextTruncSide(pxshStart); // names of photographs differ at their ends
     PopupMenus = {pxmvDefault, pxmvSelection};
     AddButtons();
     AddKeys();
@@ -165,8 +167,7 @@ QString TEditorFolder::WhatToDo() {
     return "Choose a picture in the folder,\nor drop one here.";
 }
 
-// Its file is marked, also when it has a new name: whoever clicks on the old file then wants to go back to
-// it.
+// Marks the picture's file, also when that has a new name: a click on the old file then leads back to it.
 void TEditorFolder::FollowPicture() {
     if (ShowsPicture())
         SetFailure({}, {});
@@ -251,9 +252,9 @@ void TEditorFolder::ChooseNeighbour(int step) {
         Choose(entry);
 }
 
-// After the click, which a question would interrupt. Whoever goes to and fro while the program is busy
-// chooses a file several times, and is asked once whether to save the one before. Who selects several files
-// means to do something to them, and so does who opens a menu.
+// Opens the marked file after the click, which a question would interrupt. While the program is busy the user
+// may mark several files one after the other, and is asked only once whether to save the picture. Several
+// files that are marked together, or one under an open menu, aren't meant to be opened.
 void TEditorFolder::OpenSoon() {
     fIsChosen = true;
     fWindow.Soon([this] {
@@ -282,7 +283,7 @@ void TEditorFolder::OpenSelected() {
 void TEditorFolder::FollowFiles() {
     OnMouseDown = [this](TMouseButton button, auto&&...) {
         fIsForMenu = button == mbRight;
-        if (button == mbLeft && !fFailedFile.isEmpty()) // whoever has called off a password may try again
+        if (button == mbLeft && !fFailedFile.isEmpty()) // a password may be given now
             OpenSoon();
     };
     OnImageSelect = [this](auto&&...) { OpenSoon(); };
@@ -291,8 +292,8 @@ void TEditorFolder::FollowFiles() {
     };
 }
 
-// Who sorts photographs needn't be asked about each that is in its file, and goes on to the next. So does who
-// removes one that can't be opened.
+// A command of the folder has moved, renamed or deleted a file. When the window shows that one, the next
+// picture comes, and a picture that was saved in the file counts as saved.
 void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
     // A hand may slip with a file over a folder.
     const QString folder = ExtractFilePath(newName);
@@ -343,7 +344,7 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     }
     if (!progress.wasCanceled())
         SetSelectedImage(FilenameToIndex(marked)); // the folder scrolls back to it
-    std::vector<int> selected;                     // whoever has called it off can go on with the others
+    std::vector<int> selected;                     // when it was called off, those that are left
     for (const QString& file : progress.wasCanceled() ? files.mid(turned) : files)
         selected.push_back(FilenameToIndex(file));
     SetMultiSelectedImagesList(selected);

@@ -42,7 +42,7 @@ public:
     void Choose(int entry); // as a click does
     void ChooseNeighbour(int step);
 
-    // The library's command is about one picture. Whoever has selected several means all of them.
+    // The library's command turns one picture, and this all that are selected.
     bool TurnSelected(TPixolanMViewTurnAction& turn);
 
 private:

@@ -15,6 +15,7 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
+#include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
@@ -171,6 +172,7 @@ void TEditorWindow::SetUpView() {
     files.TIFF_Compression = ioTIFF_LZW; // of new files
     files.PNG_Filter = ioPNG_FILTER_ALL; // photographs take half the room
     ChoosePdfPages();
+    fView.PdfViewer().SetShowAllPages(true); // documents are read from one page to the next
     fView.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
@@ -358,6 +360,13 @@ void TEditorWindow::SetUpMouse() {
     };
 }
 
+// Where one page is shown alone, the next one begins at its upper end, and the one before at its lower one.
+void TEditorWindow::TurnPage(int step) {
+    fView.PdfViewer().SetPageIndex(fView.PdfViewer().PageIndex() + step);
+    if (step < 0 && !fView.PdfViewer().ShowAllPages())
+        fView.DoVertScroll(pxscBottom, 0);
+}
+
 // Away from oneself means up the page, and nearer to what the mouse points at.
 void TEditorWindow::SetUpWheel(bool forDocument) {
     const TPXMouseWheelParams zoom{
@@ -365,6 +374,14 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
         scroll{.Action = pxmwVScroll};
     fView.MouseWheelParams = forDocument ? scroll : zoom;
     fView.MouseWheelParamsAlt = zoom;
+    fView.OnMouseWheel = [this](TShiftState shift, int delta, TPoint) {
+        const bool isAtEnd = fView.ViewY() == (delta > 0 ? 0 : fView.GetMaxViewXY().Y);
+        const bool turns =
+            shift.IsEmpty() && isAtEnd && fView.IsPdfViewerEnabled() && !fView.PdfViewer().ShowAllPages();
+        if (turns)
+            TurnPage(delta > 0 ? -1 : 1);
+        return turns;
+    };
 }
 
 // A double click shows the single pixels, and the next one the whole again. The library's own goes by steps.
@@ -533,7 +550,7 @@ void TEditorWindow::Browse(int step) {
 }
 
 // Escape gives up one thing after the other. The arrows move what is selected, else the part that one looks
-// at, else they go on to the next picture.
+// at, else they go on to the next page or picture.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
         if (isFullScreen()) {
@@ -549,13 +566,16 @@ bool TEditorWindow::TakeKey(int key) {
         return true;
     }
     const int across = (key == VK_RIGHT) - (key == VK_LEFT), down = (key == VK_DOWN) - (key == VK_UP);
-    if ((across == 0 && down == 0) || fView.Selected() || fView.LayersCurrent() > 0 ||
-        (fView.IsPdfViewerEnabled() && fView.CanScroll())) // as it does itself
+    if ((across == 0 && down == 0) || fView.Selected() || fView.LayersCurrent() > 0)
         return false;
-    if (fView.CanScroll())
-        fView.SetViewXY(fView.ViewX() + across * fView.ClientWidth() / 10,
-                        fView.ViewY() + down * fView.ClientHeight() / 10);
-    else if (across != 0)
+    const TPoint before{fView.ViewX(), fView.ViewY()};
+    fView.SetViewXY(before.X + across * fView.ClientWidth() / 10,
+                    before.Y + down * fView.ClientHeight() / 10);
+    if (before != TPoint{fView.ViewX(), fView.ViewY()})
+        return true;
+    if (fView.IsPdfViewerEnabled())
+        TurnPage(across + down);
+    else if (across != 0 && !fView.CanScroll())
         fFolder.ChooseNeighbour(across);
     return true;
 }

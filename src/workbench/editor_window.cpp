@@ -41,6 +41,7 @@ void SetEditorDefaults() {
     TIOParamDefaults& files = settings.IOParamDefaults();
     files.EnableAdjustOrientation = files.RAW_UseCameraWB = true;
     settings.SetDefaultLayerEnableFormatting(true);
+    settings.SetUseEXIFDateTime(true); // photographs are sorted by when they were taken
     const bool isMetric = QLocale().measurementSystem() == QLocale::MetricSystem;
     settings.SetDialogMeasureUnit(isMetric ? pxduSelectableDefCm : pxduSelectableDefInches);
     // Who sorts photographs renames, moves and deletes them. "Open" would start another program.
@@ -98,6 +99,7 @@ void TEditorWindow::AddToolbars() {
     const auto add = [this](const QString& title, TPixolanViewButtons buttons) {
         auto* toolbar = new TPixolanViewToolbar(this);
         toolbar->setWindowTitle(title);
+        toolbar->setObjectName(title); // by which its place is kept
         toolbar->SetLockUpdate(true);
         toolbar->SetAttachedPixolanView(&fView);
         toolbar->SetButtons(buttons);
@@ -141,6 +143,7 @@ void TEditorWindow::AddToolbars() {
     // The library has no command for the first tool, and hides the second among the layers.
     auto& first = *new TButtonBar;
     first.setWindowTitle("Crop and Text");
+    first.setObjectName(first.windowTitle());
     addToolBar(&first);
     first.Add(fCropTool, CropIcon);
     first.Add(fTextTool, TextIcon);
@@ -168,6 +171,7 @@ static int PanelWidth(int window) {
 QDockWidget* TEditorWindow::AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar,
                                     QWidget& control) {
     auto* dock = new QDockWidget(title, this);
+    dock->setObjectName(title);
     auto* page = new QWidget;
     auto* rows = new QVBoxLayout(page);
     rows->setContentsMargins({});
@@ -335,7 +339,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
     open->setData(OpenID);
     connect(open, &QAction::triggered, [this] { AskAndOpen(); });
     menu.insertAction(menu.actions().front(), open);
-    menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(); })
+    menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(/*asThumbnails=*/true); })
         ->setEnabled(fView.IO().Params().ImageCount() > 1);
     menu.addAction("Contact Sheets of the &Folder...", [this] { PrintFolder(); })
         ->setEnabled(fFolder.ImageCount() > 0);
@@ -410,6 +414,36 @@ void TEditorWindow::ShowOnlyPicture(bool on) {
     fView.setFocus();
 }
 
+// Of toolbars and panels. One that comes or goes needs a new number when the others shall not stay where they
+// are.
+constexpr int ArrangementVersion = 1;
+constexpr char PlaceKey[] = "window", PartsKey[] = "parts", OrderKey[] = "order",
+               DescendingKey[] = "descending";
+
+// What can't be read changes nothing.
+void TEditorWindow::KeepArrangementIn(const QString& fileName) {
+    const QSettings& saved = fArrangement.emplace(fileName, QSettings::IniFormat);
+    restoreGeometry(saved.value(PlaceKey).toByteArray());
+    restoreState(saved.value(PartsKey).toByteArray(), ArrangementVersion);
+    if (const int order = saved.value(OrderKey).toInt(); order > pxsbNone && order <= pxsbImageSize) {
+        fFolder.SetSortOrder(TPXPixolanMViewSortBy(order));
+        const TPXMSortOptions descending{pxsDescending};
+        fFolder.SetSortOptions(saved.value(DescendingKey).toBool() ? fFolder.SortOptions() + descending
+                                                                   : fFolder.SortOptions() - descending);
+    }
+}
+
+void TEditorWindow::SaveArrangement() {
+    if (!fArrangement)
+        return;
+    if (isFullScreen())
+        fFullScreen.trigger();
+    fArrangement->setValue(PlaceKey, saveGeometry());
+    fArrangement->setValue(PartsKey, saveState(ArrangementVersion));
+    fArrangement->setValue(OrderKey, int(fFolder.SortOrder()));
+    fArrangement->setValue(DescendingKey, fFolder.SortOptions().Has(pxsDescending));
+}
+
 void TEditorWindow::AddStatusBar() {
     fUse.setTextFormat(Qt::PlainText);
     fUse.setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -460,6 +494,11 @@ void TEditorWindow::ShowState() {
         return;
     const bool isDocument = fView.IsPdfViewerEnabled();
     fFolder.FollowPicture();
+    // Documents have other keys. A hidden toolbar doesn't follow by itself.
+    if (std::exchange(fHadDocument, isDocument) != isDocument)
+        for (QToolBar* toolbar : findChildren<QToolBar*>(Qt::FindDirectChildrenOnly))
+            if (auto* own = dynamic_cast<TPixolanViewToolbar*>(toolbar); own && !own->isVisible())
+                own->UpdateButtons();
     // Not by setWindowModified, which wakes the window manager even when nothing changes.
     setWindowTitle(fFolder.ShownName() + (fView.Modified() ? "*" : "") + " - Workbench");
     // The small letters of a scan can be read, and who zooms in sees the single pixels.

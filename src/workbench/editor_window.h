@@ -17,6 +17,7 @@
 #include <QLabel>
 #include <QMainWindow>
 #include <QMenu>
+#include <QSettings>
 #include <QSlider>
 
 #include "actions/pxxActionsLayers.h"
@@ -52,6 +53,9 @@ public:
     // Asks about unsaved changes first. False when the user wants to stay, or when there is no picture in the
     // file: then the window says why, in the place of the picture.
     bool Open(const QString& fileName, int frame = 0, bool asLayers = false);
+    // Brings back what the user had arranged when he last closed the window: its size, toolbars and panels,
+    // and the order of the files.
+    void KeepArrangementIn(const QString& fileName);
     bool OpenAgain(); // the file that is shown
     void ShowNothing();
     // After what goes on now, but before the next key.
@@ -81,6 +85,7 @@ private:
     void CompleteViewMenu(QMenu& menu);
     void ShowKeys(const QMenu& menu);
     void ShowOnlyPicture(bool on);
+    void SaveArrangement();
     void AddStatusBar();
     void GoToFrame(int frame);
     void LetGoOfFrames();
@@ -92,6 +97,7 @@ private:
     void FitBrushes();
     void SetUpView();
     void SetUpMouse();
+    void TurnPage(int step);
     void SetUpWheel(bool forDocument);
     void LookCloser();
     void RestMouse();
@@ -142,9 +148,9 @@ private:
     void LeaveFrame(int& nextFrame);
     void Save();
     void ScanToFile();
-    void PrintContactSheets(TPixolanMIO& images, const QString& title);
+    void PrintList(TPixolanMIO& images, const QString& title, bool asThumbnails);
     void PrintFolder();
-    void PrintPages();
+    void PrintPages(bool asThumbnails);
     // Its work on the picture or a file. So a dropped file, a key or a logout comes through meanwhile.
     bool CanBeCalledOff() const { return fSaving || fShowsWork; }
     bool MayDiscard(const QString& what, const std::function<bool()>& modified,
@@ -183,6 +189,7 @@ private:
     QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
     TPXFileDragDrop fDrops;
     bool fIsOpening = false; // the view still has the picture before
+    bool fHadDocument = false;
     std::optional<TFileCancel> fSaving;
     // Long work on the picture, until the program waits for events again.
     std::optional<TFileCancel> fWork;
@@ -196,7 +203,8 @@ private:
     bool fCopies = false;     // or copies the layer that it meets
     TChosenLooks fLooks;      // of figures and texts
     int fBrushSize = 0;       // that the user hasn't chosen
-    bool fMayLeave = false;   // the user has answered all questions at the logout that goes on
+    std::optional<QSettings> fArrangement;
+    bool fMayLeave = false; // the user has answered all questions at the logout that goes on
 };
 
 }

@@ -29,6 +29,8 @@ int main(int argc, char** argv) {
     const TPXLibrary library;
     SetEditorDefaults();
     TEditorWindow window;
+    window.KeepArrangementIn(QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation) +
+                             "/window.ini");
     const QString pictures = QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
     const QString place = arguments.positionalArguments().value(0, QDir(pictures).exists() ? pictures : ".");
     const QString ofAddress = FileOfUrl(QUrl(place)); // as some programs hand it over

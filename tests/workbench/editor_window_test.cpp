@@ -8,11 +8,13 @@
 #include <QClipboard>
 #include <QDir>
 #include <QDockWidget>
+#include <QDropEvent>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QMimeData>
 #include <QProgressDialog>
+#include <QPushButton>
 #include <QShortcut>
 #include <QSlider>
 #include <QStatusBar>
@@ -30,6 +32,7 @@
 #include "actions/pxxToolbars.h"
 #include "bitmap/lists/multi_bitmap.h"
 #include "dialogs/hand.h"
+#include "dialogs/printing/list_forms.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/geometry/geometry.h"
@@ -40,6 +43,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "pdf/pdf_viewer.h"
+#include "support/printed_pages.h"
 #include "support/read_file.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
@@ -1792,6 +1796,170 @@ TEST_F(EditorWindow, WhoBrowsesByKeysLeavesADocumentAtItsEnds) {
         hand.Key(key);
         EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().Filename == folder.filePath(next); })) << next;
     }
+}
+
+TEST_F(EditorWindow, ADocumentIsReadByWheelAndArrowKeys) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
+    window.GoTo(folder.filePath("1b.pdf"));
+    Rest();
+    const auto page = [&] { return view.PdfViewer().PageIndex(); };
+    const int last = view.PdfViewer().PageCount() - 1;
+    ASSERT_GT(last, 0);
+    const std::function<void(int)> ways[] = {
+        [&](int step) { hand.Key(step > 0 ? Qt::Key_Right : Qt::Key_Left); },
+        [&](int step) { hand.Key(step > 0 ? Qt::Key_Down : Qt::Key_Up); },
+        [&](int step) {
+            TurnWheel({200, 200}, -step);
+        },
+    };
+    for (const bool showsAll : {true, false})
+        for (const double zoom : {view.Zoom(), 2 * view.Zoom()})
+            for (const auto& turn : showsAll ? std::span(ways, 1) : std::span(ways)) {
+                SCOPED_TRACE(testing::Message() << showsAll << ", " << zoom << ", " << &turn - ways);
+                view.PdfViewer().SetShowAllPages(showsAll);
+                view.SetZoom(zoom);
+                view.PdfViewer().SetPageIndex(0);
+                for (const auto& [step, end] : {std::pair(1, last), {-1, 0}}) {
+                    for (int i = 0; i < 1000 && page() != end; ++i)
+                        turn(step);
+                    EXPECT_EQ(page(), end);
+                    turn(step);
+                }
+            }
+    EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1b.pdf"));
+}
+
+TEST_F(EditorWindow, AFaxIsPrintedWholeAndWithWhatWasWrittenOnIt) {
+    TPXMultiBitmap pages;
+    for (const TColor color : {clRed, clBlue, clLime})
+        pages.AppendImage(TPXBitmap(400, 300, color));
+    ASSERT_TRUE(pages.Write(folder.filePath("fax.tif"), ioTIFF));
+    window.GoTo(folder.filePath("fax.tif"), 1);
+    view.LayersAdd(pxsRectangle, TRect{100, 100, 300, 200}, clRed, 1, clRed);
+    std::optional<TPrintedPages> paper;
+    const hand::TInDialog<TfpxPrnForm3> user([&](TfpxPrnForm3& form) {
+        paper.emplace();
+        form.btnPrint->click();
+    });
+    TPixolanViewDoPrintPreviewDialog print;
+    print.SetPixolanView(&view);
+    print.Execute();
+    ASSERT_TRUE(paper);
+    const QList<QImage> printed = paper->Pages();
+    ASSERT_EQ(printed.size(), 3);
+    EXPECT_FALSE(BoxOfColor(printed[0], Qt::red).isEmpty());
+    EXPECT_FALSE(BoxOfColor(printed[1], Qt::red).isEmpty());
+    EXPECT_TRUE(view.Modified());
+    view.SetModified(false);
+}
+
+TEST_F(EditorWindow, ContactSheetsOfAProtectedDocumentAskForNoPassword) {
+    QFile::copy(TestData("pdf/protected.pdf"), folder.filePath("book.pdf"));
+    int asked = 0;
+    const TTemporarily<TPXPasswordEvent> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            handled = ++asked;
+            password = "sesame";
+        });
+    window.GoTo(folder.filePath("book.pdf"));
+    ASSERT_EQ(asked, 1);
+    std::optional<TPrintedPages> paper;
+    const hand::TInDialog<TfpxPrnForm3> user([&](TfpxPrnForm3& form) {
+        paper.emplace();
+        form.btnPrint->click();
+    });
+    QMenu& file = *window.menuBar()->actions().front()->menu();
+    emit file.aboutToShow();
+    const QList<QAction*> items = file.actions();
+    (*std::ranges::find_if(items, [](QAction* item) { return item->text().contains("&Pages"); }))->trigger();
+    ASSERT_TRUE(paper);
+    EXPECT_EQ(paper->Pages().size(), 1);
+    EXPECT_EQ(asked, 1);
+}
+
+TEST_F(EditorWindow, WhatIsHiddenStaysHidden) {
+    const QString arrangement = folder.filePath("window.ini");
+    const auto start = [&] {
+        auto next = std::make_unique<TEditorWindow>();
+        next->KeepArrangementIn(arrangement);
+        next->show();
+        return next;
+    };
+    const auto tools = [](const auto& editor) { return editor->template findChild<QToolBar*>("Tools"); };
+    {
+        const auto first = start();
+        EXPECT_TRUE(tools(first)->isVisible());
+        for (QToolBar* toolbar : first->findChildren<QToolBar*>(Qt::FindDirectChildrenOnly))
+            toolbar->hide();
+        first->Folder().SetSortOrder(pxsbCreateDate);
+        for (const QAction* command : first->actions())
+            if (command->shortcut() == QKeySequence(Qt::Key_F11)) // which hides all for a while
+                const_cast<QAction*>(command)->trigger();
+        first->close();
+    }
+    {
+        const auto second = start();
+        EXPECT_FALSE(second->isFullScreen());
+        EXPECT_TRUE(second->menuBar()->isVisible());
+        EXPECT_TRUE(second->Folder().isVisible());
+        EXPECT_FALSE(tools(second)->isVisible());
+        EXPECT_EQ(second->Folder().SortOrder(), pxsbCreateDate);
+        // Their keys are still there, and those for documents with a document.
+        const auto hasKey = [&](const char* key) {
+            const QList<QAction*> commands = second->actions();
+            return std::ranges::count(commands, QKeySequence(key), &QAction::shortcut) == 1;
+        };
+        EXPECT_TRUE(WaitUntil([&] { return hasKey("Ctrl+Z"); }));
+        QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("book.pdf"));
+        second->GoTo(folder.filePath("book.pdf"));
+        Rest();
+        EXPECT_FALSE(hasKey("Ctrl+Z"));
+        EXPECT_TRUE(hasKey("Ctrl+O"));
+    }
+    for (const QByteArray damage :
+         {"", "\0\xff[[", "[General]\nparts=@ByteArray(\\0\\0\\0\\xff)\norder=200\n"}) {
+        QFile file(arrangement);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(damage) == damage.size());
+        file.close();
+        const auto next = start();
+        EXPECT_TRUE(tools(next)->isVisible());
+        EXPECT_EQ(next->Folder().SortOrder(), window.Folder().SortOrder());
+    }
+}
+
+TEST_F(EditorWindow, AFileThatIsDroppedOnTheFolderIsPutThere) {
+    const QTemporaryDir elsewhere;
+    ASSERT_TRUE(TPXBitmap(30, 20, clBlue).Write(elsewhere.filePath("new.png")));
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile(elsewhere.filePath("new.png"))});
+    QWidget& list = window.Folder();
+    const QPoint place(5, list.height() - 5);
+    QDragEnterEvent enter(place, Qt::CopyAction, &files, Qt::LeftButton, {});
+    QApplication::sendEvent(&list, &enter);
+    QDropEvent drop(place, Qt::CopyAction, &files, Qt::LeftButton, {});
+    QApplication::sendEvent(&list, &drop);
+    EXPECT_TRUE(WaitUntil([&] { return QFile::exists(folder.filePath("new.png")); }));
+    Rest();
+    EXPECT_EQ(window.Folder().Folder(), folder.path() + '/');
+}
+
+TEST_F(EditorWindow, TheEditorsOwnButtonsAreSeenOnADarkDesktop) {
+    const auto lightness = [&] {
+        const QList<QAction*> buttons = window.Folder().Toolbar().actions();
+        const QImage icon = buttons[1]->icon().pixmap(16).toImage();
+        int sum = 0, count = 0;
+        for (int y = 0; y < icon.height(); ++y)
+            for (int x = 0; x < icon.width(); ++x)
+                if (const QRgb pixel = icon.pixel(x, y); qAlpha(pixel) > 128 && ++count)
+                    sum += qGray(pixel);
+        return sum / std::max(count, 1);
+    };
+    const int before = lightness();
+    QPalette dark = QApplication::palette();
+    dark.setColor(QPalette::Window, QColor(30, 30, 30));
+    window.setPalette(dark);
+    EXPECT_GT(lightness(), before + 50);
 }
 
 TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {

@@ -4,6 +4,7 @@
 
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/questions.h"
 #include "multiview/pxmview.h"
 
 namespace pixolan {
@@ -84,6 +85,9 @@ void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool ca
     if (caseSensitive)
         fSortOptions.Include(pxsCaseSensitive);
 
+    // Some dates stand in the files, and nobody is asked for a password to sort them.
+    const TTemporarily<std::function<std::optional<QString>(const TPXQuestion&)>> silence(
+        QuestionsOfThisThread(), [](const TPXQuestion&) { return std::optional<QString>(); });
     std::vector<TSortKey> keys;
     for (int idx = 0; idx < ImageCount(); ++idx) {
         const TPXImageInfo& info = *fList->GetImageInfo(idx);
