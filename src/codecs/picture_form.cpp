@@ -8,6 +8,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/exact_colors.h"
+#include "codecs/png/png_engine.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "processing/convert/color_reduction.h"
@@ -93,7 +94,10 @@ bool TPictureForm::CarriesProfile() const {
         colors = tiffColors == ioTIFF_CMYK ? "CMYK" : "Lab ";
     else if (fRow.FileType == ioJP2 && fParams.J2000_ColorSpace == ioJ2000_YCbCr)
         colors = "YCbr";
-    return !ProfileToWrite(fParams, colors).isEmpty();
+    const QByteArray profile = ProfileToWrite(fParams, colors);
+    return !(fRow.FileType == ioPNG ? ProfileForPNG(profile, GreyFormats.Has(fBitmap->PixelFormat()))
+                                    : profile)
+                .isEmpty();
 }
 
 // Others take the colours for sRGB where the file has no profile for them.

@@ -260,6 +260,32 @@ static png_color_16 ToPngBackground(const TPngHeader& header) {
     return background;
 }
 
+QByteArray ProfileForPNG(QByteArray profile, bool isGrey) {
+    constexpr qsizetype HeaderSize = 128;
+    if (profile.size() <= HeaderSize)
+        return {};
+    // Some cameras leave bytes behind it, and some programs don't fill up its last four.
+    profile.truncate(std::max<int64_t>(qFromBigEndian<uint32_t>(profile.constData()), HeaderSize));
+    profile.append((4 - profile.size() % 4) % 4, '\0');
+    qToBigEndian(uint32_t(profile.size()), profile.data());
+
+    TMemoryStream nowhere;
+    TPngState state(nowhere, TPngState::Writing);
+    const auto* bytes = reinterpret_cast<png_const_bytep>(profile.constData());
+    const auto size = png_uint_32(profile.size());
+    try {
+        state.Guarded([=, png = state.Png, info = state.Info] {
+            png_set_benign_errors(png, 1);
+            png_set_IHDR(png, info, 1, 1, 8, isGrey ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_RGB,
+                         PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+            png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, bytes, size);
+        });
+    } catch (const EImageDataError&) {
+        return {};
+    }
+    return png_get_valid(state.Png, state.Info, PNG_INFO_iCCP) ? profile : QByteArray();
+}
+
 TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPngHeader& header,
                          const TPngEncoding& encoding)
     : fState(std::make_unique<TPngState>(stream, TPngState::Writing)), fHeader(header), fEncoding(encoding) {

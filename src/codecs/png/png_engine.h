@@ -80,6 +80,10 @@ struct TPngEncoding {
     QByteArray Exif; // a TIFF structure
 };
 
+// With the length that its header tells, as readers want it. Empty where they would refuse it, and take the
+// colours for sRGB.
+QByteArray ProfileForPNG(QByteArray profile, bool isGrey);
+
 // Row `y` with its samples as they stand in the file. Called on several threads.
 using TPngRowSource = std::function<void(int y, uint8_t* row)>;
 

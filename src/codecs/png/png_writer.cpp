@@ -223,7 +223,7 @@ static TPngEncoding EncodingFor(const TPngHeader& header, TIOParams& params) {
 
     const TMetadataBlocks metadata = MetadataToWrite(params, header.IsGrey() ? "GRAY" : "RGB ");
     encoding.Exif = metadata.Exif;
-    encoding.ColorProfile = metadata.Profile;
+    encoding.ColorProfile = ProfileForPNG(metadata.Profile, header.IsGrey());
     return encoding;
 }
 

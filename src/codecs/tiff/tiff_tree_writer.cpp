@@ -23,8 +23,15 @@ public:
         fKeptStart = entry.OldPosition;
         fKeptEnd = entry.OldPosition + entry.Values.size();
     }
-    void WriteHeader(uint16_t version, bool hasPages) {
-        fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, hasPages ? sizeof(TTIFFHeader) : 0));
+    // The header names the first page, which begins behind an entry that has kept its place there.
+    void WriteFile(uint16_t version, std::span<const TTIFFDirectory> pages,
+                   const std::function<void(int)>& onPage) {
+        fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
+        const uint32_t first = WriteChain(pages, onPage);
+        const int64_t end = fStream.Position();
+        fStream.SetPosition(0);
+        fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, first));
+        fStream.SetPosition(end);
     }
     // The offset of its first directory, 0 without one.
     uint32_t WriteChain(std::span<const TTIFFDirectory> chain, const std::function<void(int)>& onPage = {});
@@ -189,8 +196,7 @@ void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFF
     TTreeWriter writer(stream, stream.Position(), tree.LittleEndian, written);
     if (const TTIFFEntry* note = tree.NotesStay && !pages.empty() ? FindMakerNote(pages[0]) : nullptr)
         writer.KeepPlaceOf(*note);
-    writer.WriteHeader(tree.Version, !pages.empty());
-    writer.WriteChain(pages, onPage);
+    writer.WriteFile(tree.Version, pages, onPage);
 }
 
 void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian) {

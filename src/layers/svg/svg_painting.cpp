@@ -87,9 +87,9 @@ public:
             EndText();
             fTextPlace = placed;
             fIsInText = true;
-            fElements +=
-                FormatTextDot(R"(<text%s%s>)", SvgIdAttr(std::exchange(fLook.Id, {})), MatrixAttr(placed)) +
-                SvgTitle(std::exchange(fLook.Title, {}));
+            fElements += FormatTextDot(R"(<text%s%s xml:space="preserve">)",
+                                       SvgIdAttr(std::exchange(fLook.Id, {})), MatrixAttr(placed)) +
+                         SvgTitle(std::exchange(fLook.Title, {}));
         }
         // Raised and lowered letters are smaller than their font says.
         const double size = font.pointSizeF() > 0 ? font.pointSizeF() * paintDevice()->logicalDpiY() / 72

@@ -1,4 +1,5 @@
-// Texts of several spans. Each goes on where the last one ended, unless it has a position of its own.
+// Texts of several spans. Each goes on where the last one ended, unless it has a position of its own, and may
+// be raised or lowered.
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
 
@@ -26,7 +27,7 @@ private:
 
     void Read(const TSVGElement& element, const TSVGStyle& style) {
         const auto length = [&](QStringView name, double whole, double absent) {
-            return ParseSVGLength(FirstOfSVGList(element.Attribute(name)), whole, absent);
+            return ParseSVGLength(FirstOfSVGList(element.Attribute(name)), whole, absent, style.FontPixels());
         };
         if (!element.Attribute(u"x").isEmpty() || !element.Attribute(u"y").isEmpty())
             EndLine();
@@ -35,12 +36,23 @@ private:
                 length(u"y", whole.height(), fPen.y()) + length(u"dy", whole.height(), 0)};
         for (const TSVGElement& child : element.Children) {
             if (child.Name.isEmpty()) {
-                Add(CollapseSVGBlanks(child.Text), style);
+                Add(SVGBlanks(child.Text, style), style);
             } else if (child.Name == u"tspan" || child.Name == u"textPath" || child.Name == u"a") {
-                if (const TSVGStyle inner = style.For(child); !inner.Hides())
-                    Read(child, inner);
+                const TSVGStyle inner = style.For(child);
+                if (inner.Hides())
+                    continue;
+                const double raised = Raised(inner, style.FontPixels());
+                fPen.ry() -= raised;
+                Read(child, inner);
+                fPen.ry() += raised;
             }
         }
+    }
+
+    // By `baseline-shift`, in pixels. `em` is the size of the letters around it.
+    static double Raised(const TSVGStyle& span, double em) {
+        const QString& shift = span[TSVGStyle::BaselineShift];
+        return shift == u"super" ? 0.4 * em : shift == u"sub" ? -0.2 * em : ParseSVGLength(shift, em, 0, em);
     }
 
     void Add(const QString& characters, const TSVGStyle& style) {
@@ -50,14 +62,15 @@ private:
             if (!fLine.empty() && !std::exchange(fAfterBlank, true))
                 fPen.rx() += SVGTextWidth(QStringLiteral(" "), font);
         };
-        if (characters.startsWith(u' '))
+        const bool keepsBlanks = style.KeepsBlanks();
+        if (characters.startsWith(u' ') && !keepsBlanks)
             passBlank();
-        if (const QString words = characters.trimmed(); !words.isEmpty()) {
+        if (const QString words = keepsBlanks ? characters : characters.trimmed(); !words.isEmpty()) {
             fLine.push_back({words, style, fPen, SVGTextWidth(words, font)});
             fPen.rx() += fLine.back().Width;
             fAfterBlank = false;
         }
-        if (characters.endsWith(u' '))
+        if (characters.endsWith(u' ') && !keepsBlanks)
             passBlank();
     }
 

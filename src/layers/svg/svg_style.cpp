@@ -39,6 +39,7 @@ constexpr QStringView kNames[] = {u"stroke-width",
                                   u"word-spacing",
                                   u"text-decoration",
                                   u"mix-blend-mode",
+                                  u"xml:space",
                                   u"display",
                                   u"overflow",
                                   u"filter",
@@ -46,7 +47,8 @@ constexpr QStringView kNames[] = {u"stroke-width",
                                   u"clip-path",
                                   u"stop-color",
                                   u"stop-opacity",
-                                  u"background-color"};
+                                  u"background-color",
+                                  u"baseline-shift"};
 static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
 
 // Every figure carries the values of its containers along.
@@ -152,7 +154,7 @@ void TSVGStyle::SetFont(QStringView font) {
             fValues[FontStyle] = word.toString();
         } else if (word.startsWith(u"bold") || word.toInt() > 0) {
             fValues[FontWeight] = word.toString();
-        } else if (ParseSVGFontSize(size, 0) > 0) {
+        } else if (ParseSVGFontSize(size, SVGTextSize, 0) > 0) {
             Set(kNames[FontSize], size);
             return Set(kNames[FontFamily], font);
         }
@@ -163,9 +165,14 @@ TSVGStyle TSVGStyle::For(const TSVGElement& element) const {
     TSVGStyle style;
     std::copy_n(fValues.begin(), Display, style.fValues.begin());
     style.fValues[Opacity].clear();
+    style.fValues[FontSize].clear();
     for (const auto& [name, value] : element.Attributes)
         style.Set(name, value);
     style.ReadDeclarations(element.Attribute(u"style"));
+    if (QString& size = style.fValues[FontSize]; size.isEmpty())
+        size = fValues[FontSize];
+    else if (size.endsWith(u"em") || size.endsWith(u'%'))
+        size = QString::number(ParseSVGFontSize(size, FontPixels(), SVGTextSize));
     // What fades with its container doesn't take its place.
     if (const auto outer = Fraction(fValues[Opacity]))
         style.fValues[Opacity] = QString::number(*outer * Fraction(style.fValues[Opacity]).value_or(1));
@@ -174,6 +181,10 @@ TSVGStyle TSVGStyle::For(const TSVGElement& element) const {
 
 double TSVGStyle::WholeOpacity() const {
     return Fraction(fValues[Opacity]).value_or(1);
+}
+
+double TSVGStyle::FontPixels() const {
+    return ParseSVGFontSize(fValues[FontSize], SVGTextSize, SVGTextSize);
 }
 
 QString NormalizeSVGStyle(const TSVGStyle& style) {
@@ -258,7 +269,7 @@ QPen TSVGShapeStyle::Pen(double leastWidth) const {
 void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result) {
     if (const QString family = FamilyToShow(style[TSVGStyle::FontFamily]); !family.isEmpty())
         result.FontFamily = family;
-    result.FontSize = ParseSVGFontSize(style[TSVGStyle::FontSize], result.FontSize);
+    result.FontSize = ParseSVGFontSize(style[TSVGStyle::FontSize], SVGTextSize, result.FontSize);
     const auto take = [&](TFontStyle flag, const QString& value, bool isSet) {
         if (!value.isEmpty())
             isSet ? result.Style.Include(flag) : result.Style.Exclude(flag);

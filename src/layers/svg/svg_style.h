@@ -20,7 +20,10 @@ class TSVGDefinitions;
 class TSVGDocument;
 struct TSVGElement;
 
-// The properties as the file has them; empty where it says nothing.
+inline constexpr double SVGTextSize = 16; // in pixels, where a drawing tells none
+
+// The properties as the file has them; empty where it says nothing. Only a font size is in pixels, whatever
+// it refers to there.
 class TSVGStyle {
 public:
     enum TProperty : uint8_t {
@@ -51,6 +54,7 @@ public:
         WordSpacing,
         TextDecoration,
         BlendMode,
+        Blanks,
         // Not handed down to children:
         Display,
         Overflow,
@@ -60,6 +64,7 @@ public:
         StopColor,
         StopOpacity,
         BackgroundColor,
+        BaselineShift,
         PropertyCount
     };
 
@@ -80,6 +85,9 @@ public:
     // Of a container with a size of its own: it doesn't cut off its parts there.
     bool ShowsOverflow() const { return fValues[Overflow] == u"visible" || fValues[Overflow] == u"auto"; }
     double WholeOpacity() const; // without that of the filling
+    double FontPixels() const;
+    // Otherwise several count as one, and those at the ends as none.
+    bool KeepsBlanks() const { return fValues[Blanks] == u"preserve"; }
 
 private:
     void SetFont(QStringView font); // "italic bold 12px/1.5 family"
@@ -127,8 +135,8 @@ struct TSVGContext {
     const TSVGDefinitions* Definitions = nullptr; // borrowed
     QSizeF ViewBox{0, 0};                         // what percentages refer to
     double ScaleX = 1, ScaleY = 1;
-    bool Transform = true; // apply the transforms and the scale
-    bool Reset = true;     // begin with the defaults, not with the values that the caller has put in
+    bool Transform = true;       // apply the transforms and the scale
+    bool Reset = true;           // begin with the defaults, not with the values that the caller has put in
     bool RaisesThinLines = true; // to the width of a pixel
     // One part of a figure can be read without the other. It then doesn't fade with the whole figure. The
     // outline can also be had as what a pen leaves: a figure that is filled.
@@ -161,7 +169,7 @@ struct TSVGTextStyle {
     double Opacity = 1;
     TColor Color = clBlack;
     QString FontFamily = QStringLiteral("Times New Roman");
-    double FontSize = 16; // pixels
+    double FontSize = SVGTextSize; // pixels
     TFontStyles Style = {};
 
     TFont Font(int pixels) const;

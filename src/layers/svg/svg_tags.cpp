@@ -367,7 +367,9 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     if (context.Reset)
         text.Style = {};
     ReadSVGTextStyle(reader.Style, context, text.Style);
-    text.Text = CollapseSVGBlanks(reader.Element.InnerText()).trimmed();
+    text.Text = SVGBlanks(reader.Element.InnerText(), reader.Style);
+    if (!reader.Style.KeepsBlanks())
+        text.Text = text.Text.trimmed();
     // What its letters say, it need not say itself.
     if (text.Text.startsWith(kRightToLeftStart) && text.Text.endsWith(kRightToLeftEnd) &&
         text.Text.isRightToLeft())
@@ -375,7 +377,7 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
 
     // Of a position for each letter, the first one counts.
     const auto first = [&](QStringView name, double whole) {
-        return ParseSVGLength(FirstOfSVGList(reader.Element.Attribute(name)), whole, 0);
+        return ParseSVGLength(FirstOfSVGList(reader.Element.Attribute(name)), whole, 0, text.Style.FontSize);
     };
     const double size = std::max(text.Style.FontSize, 0.0), width = SVGTextWidth(text.Text, text.Style);
     const double x = first(u"x", context.ViewBox.width()) + first(u"dx", context.ViewBox.width());
@@ -422,12 +424,12 @@ double SVGTextWidth(const QString& text, const TSVGTextStyle& style) {
            kSVGLayoutSize;
 }
 
-QString CollapseSVGBlanks(QStringView text) {
-    QString collapsed;
+QString SVGBlanks(QStringView text, const TSVGStyle& style) {
+    QString shown;
     for (QChar c : text)
-        if (c > u' ' || !collapsed.endsWith(u' '))
-            collapsed += c > u' ' ? c : u' ';
-    return collapsed;
+        if (c > u' ' || style.KeepsBlanks() || !shown.endsWith(u' '))
+            shown += c > u' ' ? c : u' ';
+    return shown;
 }
 
 }

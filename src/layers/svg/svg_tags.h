@@ -141,7 +141,7 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
 inline constexpr int kSVGLayoutSize = 256;
 // With its trailing blanks, in the units of the font size.
 double SVGTextWidth(const QString& text, const TSVGTextStyle& style);
-// Each run of blanks, tabs and line ends as one blank.
-QString CollapseSVGBlanks(QStringView text);
+// Tabs and line ends are blanks, too. A run of them counts as one, unless the style keeps them.
+QString SVGBlanks(QStringView text, const TSVGStyle& style);
 
 }

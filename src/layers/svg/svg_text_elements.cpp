@@ -20,13 +20,16 @@ QStringList WrapLines(const QString& text, const std::function<bool(const QStrin
     QStringList lines;
     for (const QString& paragraph : QString(text).replace(u'\r', u' ').split(u'\n')) {
         QString line;
-        for (const QString& word : paragraph.split(u' ', Qt::SkipEmptyParts)) {
-            if (const QString joined = line.isEmpty() ? word : line + u' ' + word; !isTooWide(joined)) {
+        bool isNew = true;
+        for (const QString& word : paragraph.split(u' ')) {
+            if (const QString joined = isNew ? word : line + u' ' + word; !isTooWide(joined)) {
                 line = joined;
+                isNew = false;
                 continue;
             }
             if (!line.isEmpty())
                 lines << std::exchange(line, {});
+            isNew = word.isEmpty();
             for (char32_t code : word.toUcs4()) {
                 const QString letter = QString::fromUcs4(&code, 1);
                 if (!line.isEmpty() && isTooWide(line + letter))
@@ -39,6 +42,19 @@ QStringList WrapLines(const QString& text, const std::function<bool(const QStrin
     while (!lines.isEmpty() && lines.last().isEmpty())
         lines.removeLast();
     return lines;
+}
+
+// SVG has no tabs: blanks reach as far as the next stop on the screen.
+QString WithBlanksForTabs(const QString& line, const QFontMetricsF& metrics) {
+    constexpr double stop = 80; // pixels, as in any text that sets none of its own
+    const double blank = metrics.horizontalAdvance(u' ');
+    const QStringList parts = line.split(u'\t');
+    QString text = parts.first();
+    for (const QString& part : parts.sliced(1)) {
+        const double room = stop - std::fmod(metrics.horizontalAdvance(text), stop);
+        text += QString(std::max(RoundCoordinate(room / blank), 1), u' ') + part;
+    }
+    return text;
 }
 
 // Where something of this size lies when it is aligned in the place.
@@ -90,7 +106,9 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
     const char* baseline = place.Layout == pxlTop      ? "text-before-edge"
                            : place.Layout == pxlBottom ? "baseline"
                                                        : "middle";
-    const QString extras = QLatin1String(font.Style().Has(fsItalic) ? R"( font-style="italic")" : "") +
+    const bool hasBlanksToKeep = text.contains(QLatin1String("  ")) || text.startsWith(u' ');
+    const QString extras = QLatin1String(hasBlanksToKeep ? R"( xml:space="preserve")" : "") +
+                           QLatin1String(font.Style().Has(fsItalic) ? R"( font-style="italic")" : "") +
                            QLatin1String(font.Style().Has(fsBold) ? R"( font-weight="bold")" : "") +
                            TransformAttr(place, turnCenter) + SvgOpacityAttr(look.Opacity);
     // In whole pixels, as on the screen.
@@ -112,7 +130,8 @@ QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgText
     row.Margin = 0;
     QString elements;
     for (const QString& line : lines) {
-        elements += SvgTextLine(line, font, row, MiddleOf(place.Box), look);
+        elements +=
+            SvgTextLine(WithBlanksForTabs(line, QFontMetricsF(shown)), font, row, MiddleOf(place.Box), look);
         row.Box.Offset(0, QFontMetricsF(shown).lineSpacing());
     }
     return elements;

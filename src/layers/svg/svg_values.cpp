@@ -21,14 +21,13 @@ namespace {
 // Products of a few such numbers are still finite.
 constexpr double kLargestNumber = 1e30;
 constexpr double kFarthest = 1e6;
-constexpr double kFontEm = 16;
 
 struct TUnit {
     QStringView Name;
     double Pixels;
 };
 constexpr TUnit kUnits[] = {{u"", 1},        {u"px", 1},      {u"in", 96}, {u"cm", 37.795},
-                            {u"mm", 3.7795}, {u"pt", 1.3333}, {u"pc", 16}, {u"em", 18}};
+                            {u"mm", 3.7795}, {u"pt", 1.3333}, {u"pc", 16}};
 constexpr TUnit kFontSizes[] = {{u"xx-small", 8}, {u"x-small", 32.0 / 3}, {u"small", 40.0 / 3},
                                 {u"medium", 16},  {u"large", 56.0 / 3},   {u"x-large", 24},
                                 {u"xx-large", 32}};
@@ -150,25 +149,25 @@ TSVGNumbers ReadSVGNumbers(QStringView text, qsizetype& position, int count) {
     return numbers;
 }
 
-double ParseSVGLength(QStringView text, double whole, double fallback) {
+double ParseSVGLength(QStringView text, double whole, double fallback, double em) {
     const std::optional<TMeasure> measure = ParseMeasure(text);
     if (!measure)
         return fallback;
     if (measure->Unit == u"%")
         return std::clamp(measure->Number * whole / 100, -kLargestNumber, kLargestNumber);
+    if (measure->Unit == u"em")
+        return measure->Number * em;
     for (const TUnit& unit : kUnits)
         if (measure->Unit == unit.Name)
             return measure->Number * unit.Pixels;
     return fallback;
 }
 
-double ParseSVGFontSize(QStringView text, double fallback) {
+double ParseSVGFontSize(QStringView text, double outer, double fallback) {
     for (const TUnit& size : kFontSizes)
         if (text == size.Name)
             return size.Pixels;
-    const std::optional<TMeasure> measure = ParseMeasure(text);
-    return measure && measure->Unit == u"em" ? measure->Number * kFontEm
-                                             : ParseSVGLength(text, kFontEm, fallback);
+    return ParseSVGLength(text, outer, fallback, outer);
 }
 
 QStringView FirstOfSVGList(QStringView list) {

@@ -27,9 +27,11 @@ struct TSVGNumbers {
 // Raises EPXException when there are fewer than `count`. -1 takes all that follow, and raises above 8.
 TSVGNumbers ReadSVGNumbers(QStringView text, qsizetype& position, int count);
 
-// In pixels. `whole` is what 100 % stand for.
-double ParseSVGLength(QStringView text, double whole, double fallback);
-double ParseSVGFontSize(QStringView text, double fallback);
+// In pixels. `whole` is what 100 % stand for, and `em` the size of the font; where nothing tells one, it is a
+// little more than that of a text.
+double ParseSVGLength(QStringView text, double whole, double fallback, double em = 18);
+// `outer` is the size in the element around.
+double ParseSVGFontSize(QStringView text, double outer, double fallback);
 // Up to the first blank or comma.
 QStringView FirstOfSVGList(QStringView list);
 // `x`, `y`, `width` and `height`; what is absent is 0.

@@ -14,6 +14,7 @@
 #include <QProgressDialog>
 
 #include "platform/desktop/message_box.h"
+#include "platform/files/attributes.h"
 #include "platform/files/files.h"
 #include "platform/files/free_file_name.h"
 #include "platform/files/native_names.h"
@@ -271,6 +272,7 @@ private:
             stream.WriteBytes(block);
         if (stream.Size() != source.Size())
             throw EFileError("Cannot read all of", NameOf(from), EIO);
+        CopyAttributes(NativeName(NameOf(from)), stream.Handle());
         stream.Sync();
         const fs::path written = NativeName(copy.Name()).toStdString();
         fs::last_write_time(written, fs::last_write_time(from));

@@ -8,9 +8,9 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
+#include "platform/files/attributes.h"
 #include "platform/files/native_names.h"
 #include "platform/files/sync_together.h"
 #include <QDir>
@@ -77,21 +77,6 @@ static QString FollowLinks(QString name) {
         name = link.startsWith('/') ? link : name.left(name.lastIndexOf('/') + 1) + link;
     }
     throw EFileError("Cannot write", name, ELOOP);
-}
-
-// Tags of file managers and access lists are extended attributes.
-static void CopyAttributes(const QByteArray& from, int to) {
-    std::vector<char> names(64 * 1024);
-    ssize_t length = listxattr(from.constData(), names.data(), names.size());
-    for (ssize_t at = 0; at < length; at += ssize_t(strlen(&names[at])) + 1) {
-        const char* name = &names[at];
-        if (strncmp(name, "user.", 5) != 0 && strcmp(name, "system.posix_acl_access") != 0)
-            continue;
-        std::vector<char> value(64 * 1024);
-        ssize_t size = getxattr(from.constData(), name, value.data(), value.size());
-        if (size >= 0)
-            fsetxattr(to, name, value.data(), size_t(size), 0);
-    }
 }
 
 static bool IsRefusal(int reason) {
