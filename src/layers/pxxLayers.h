@@ -307,6 +307,8 @@ public:
     bool IsRuler() const { return fRulerMode == pxrmLabel; }
     void SetIsRuler(bool isRuler);
     TPXUnits RulerUnits() const { return fRulerUnits; }
+    // Of `RulerValue`: pixels where the picture's resolution isn't known.
+    TPXUnits MeasuredUnits() const { return MeasuringDpi().X > 0 ? fRulerUnits : pxuPixels; }
     void SetRulerUnits(TPXUnits units);
     virtual double RulerValue(TPXRulerAspect aspect); // in RulerUnits, or degrees
     QString FormatRulerValue(double value, bool isArea) const;

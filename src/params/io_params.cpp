@@ -114,6 +114,12 @@ void TIOParams::SetExactDpi(double xRes, double yRes) {
     fYResolution = yRes;
 }
 
+TDPoint TIOParams::MeasuringDpi(TDPoint scale) const {
+    if (EXIF_ResolutionUnit == ruNone && scale == TDPoint(1, 1))
+        return {};
+    return {ExactDpiX() * scale.X, ExactDpiY() * scale.Y};
+}
+
 void TIOParams::PutDpiIntoExif() {
     fXResolution = ExactDpiX();
     fYResolution = ExactDpiY();

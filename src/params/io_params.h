@@ -131,6 +131,9 @@ public:
     double ExactDpiX() const;
     double ExactDpiY() const;
     void SetExactDpi(double xRes, double yRes); // 2 at least
+    // Pixels in an inch of what the picture shows, for measuring. 0 where neither the picture nor a `scale`
+    // that the program has set tells it: pixels are measured then.
+    TDPoint MeasuringDpi(TDPoint scale) const;
     void SetDpiX(int value) { UpdateDpi(value, -1); }
     void SetDpiY(int value) { UpdateDpi(-1, value); }
     void SetDpi(int value) { UpdateDpi(value, value); }

@@ -74,8 +74,11 @@ double MeasureRectArea(const TDRect& rect, TPXUnits unit, bool isEllipse, double
 
 double MeasureRectPerimeter(const TDRect& rect, TPXUnits unit, bool isEllipse, double dpiX, double dpiY) {
     TDPoint sides = SidesInUnit(rect, unit, dpiX, dpiY);
-    return isEllipse ? 2 * pi * std::sqrt((sides.X * sides.X + sides.Y * sides.Y) / 8)
-                     : 2 * (sides.X + sides.Y);
+    if (!isEllipse)
+        return 2 * (sides.X + sides.Y);
+    // Ramanujan's approximation, for half axes. It is exact for a circle, and never 0.5 % short.
+    const double a = sides.X / 2, b = sides.Y / 2;
+    return pi * (3 * (a + b) - std::sqrt((3 * a + b) * (a + 3 * b)));
 }
 
 TRect InitBoundsRect() {

@@ -6,6 +6,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/text/numbers.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -166,6 +167,18 @@ double TPXAngleLayer::SweepAngle() const {
     return fSweepAngle.value_or(AsReported(Tidy(EndAngle() - StartAngle())));
 }
 
+double TPXAngleLayer::TrueSweep() const {
+    const double height =
+        fOwner ? fOwner->LayersIOParams().PixelHeight() * fOwner->ScaleX() / fOwner->ScaleY() : 1;
+    if (height == 1 || PointCount() < 3)
+        return SweepAngle();
+    const auto direction = [&](size_t end) {
+        const auto squared = [&](TDPoint point) { return TDPoint(point.X, point.Y * height); };
+        return RadiansToDegrees(CalcLineAngle(squared(*fPoints[1]), squared(*fPoints[end])));
+    };
+    return AsReported(Tidy(direction(2) - direction(0)));
+}
+
 void TPXAngleLayer::SetSweepAngle(double angle) {
     if (!std::isfinite(angle))
         return;
@@ -284,7 +297,7 @@ QString TPXAngleLayer::FormattedLabel(bool stripZeros) const {
     const qsizetype place = text.indexOf(QLatin1String("%s"));
     return place < 0
                ? text
-               : text.replace(place, 2, FormatFloatPlaces(SweepAngle(), fLabelDecimalPlaces, stripZeros));
+               : text.replace(place, 2, FormatFloatPlaces(TrueSweep(), fLabelDecimalPlaces, stripZeros));
 }
 
 void TPXAngleLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,

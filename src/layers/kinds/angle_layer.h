@@ -58,6 +58,8 @@ public:
     // From the first arm to the second, or the rest of the circle when the mode says so.
     double SweepAngle() const;
     void SetSweepAngle(double angle);
+    // The same in what the picture shows, whose pixels may be higher than wide.
+    double TrueSweep() const;
     TPXAngleMode AngleMode() const { return fAngleMode; }
     void SetAngleMode(TPXAngleMode mode);
 

@@ -306,7 +306,7 @@ TPXLineResult TPXLineLayer::DrawLine(TPXCanvas& canvas, const TRect& box, TDPoin
     std::optional<TPXRulerStyle> ruler;
     if (IsRuler()) {
         const TDPoint dpi = MeasuringDpi();
-        ruler = {fRulerUnits, dpi.X, dpi.Y,
+        ruler = {MeasuredUnits(), dpi.X, dpi.Y,
                  MeasureDistance(fPoints[0], fPoints[1], fRulerUnits, dpi.X, dpi.Y)};
     }
     const TPXLineResult result =

@@ -17,7 +17,7 @@ static QString HintLine(TMsgLanguageWords word, const QString& value) {
 }
 
 static QString HintLine(TMsgLanguageWords word, TPXLayer& layer, TPXRulerAspect aspect) {
-    return HintLine(word, layer.FormatRulerValue(layer.RulerValue(aspect), false));
+    return HintLine(word, layer.FormatRulerValue(layer.RulerValue(aspect), aspect == pxrArea));
 }
 
 // Modes
@@ -52,10 +52,7 @@ void TPXLayer::SetRulerUnits(TPXUnits units) {
 
 // 0 where it isn't known, and then pixels are measured.
 TDPoint TPXLayer::MeasuringDpi() const {
-    if (!fOwner)
-        return {};
-    const TIOParams& params = fOwner->LayersIOParams();
-    return {params.ExactDpiX() * fOwner->ScaleX(), params.ExactDpiY() * fOwner->ScaleY()};
+    return fOwner ? fOwner->LayersIOParams().MeasuringDpi({fOwner->ScaleX(), fOwner->ScaleY()}) : TDPoint();
 }
 
 double TPXLayer::RulerValue(TPXRulerAspect aspect) {
@@ -81,7 +78,7 @@ double TPXAngleLayer::RulerValue(TPXRulerAspect aspect) {
     if (aspect != pxrDefault)
         return TPXLayer::RulerValue(aspect);
     // While the first arm is being drawn, its direction counts from where it began.
-    return PointCount() == 3 ? SweepAngle() : NormalizeAngleDeg(StartAngle() + 180);
+    return PointCount() == 3 ? TrueSweep() : NormalizeAngleDeg(StartAngle() + 180);
 }
 
 // Texts
@@ -89,7 +86,7 @@ double TPXAngleLayer::RulerValue(TPXRulerAspect aspect) {
 QString TPXLayer::FormatRulerValue(double value, bool isArea) const {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const QString text = FormatFloatPlaces(value, settings.MeasureDecimalPlaces(), true) + u' ' +
-                         settings.MeasureUnits(fRulerUnits);
+                         settings.MeasureUnits(MeasuredUnits());
     return isArea ? text + u'²' : text;
 }
 

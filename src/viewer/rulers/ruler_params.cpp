@@ -119,9 +119,11 @@ void TPXViewRulerParams::SetUnits(TPXUnits units) {
 // Pixels of the picture in an inch of what it shows.
 TDPoint TPXViewRulerParams::Resolution() const {
     const TPXViewDocument* document = fOwner.ShownDocument();
-    const double page = document ? document->PixelsPerInch() : 0;
-    const TDPoint dpi = document ? TDPoint(page, page) : fOwner.ExactDpi();
-    return {dpi.X * fOwner.ScaleX(), dpi.Y * fOwner.ScaleY()};
+    const TDPoint scale(fOwner.ScaleX(), fOwner.ScaleY());
+    if (!document)
+        return fOwner.IO().Params().MeasuringDpi(scale);
+    const double page = document->PixelsPerInch();
+    return {page * scale.X, page * scale.Y};
 }
 
 double TPXViewRulerParams::PixelsPerUnit(const TPXRuler& ruler) const {

@@ -167,7 +167,7 @@ public:
         bool isMeasured = false;
         for (int i = 1; i < fView.LayersCount() && (across != 1 || down != 1); ++i) {
             TPXLayer& each = fView.GetLayer(i);
-            isMeasured |= each.IsRuler() && each.RulerUnits() != pxuPixels;
+            isMeasured |= each.IsRuler() && each.MeasuredUnits() != pxuPixels;
             const bool wasUponIt = IsUpon(each, whole);
             ScaleLayer(each, across, down, TDPoint(layer->PosX(), layer->PosY()), isRounded);
             if (wasUponIt) // a text may need some pixels more

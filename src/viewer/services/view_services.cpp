@@ -63,6 +63,8 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
     const double x = pixelsX * perInch / (dpi.X * valueX), y = pixelsY * perInch / (dpi.Y * valueY);
     if (!std::isnormal(x) || !std::isnormal(y))
         return;
+    if (x == 1 && y == 1) // the default resolution was right, which nobody has told so far
+        IO().Params().SetExactDpi(dpi.X, dpi.Y);
     fScaleX = x;
     fScaleY = y;
     LayersCacheReset(pxliAll);

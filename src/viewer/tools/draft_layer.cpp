@@ -248,12 +248,13 @@ void ReportMeasure(TPixolanView& view, const TLayerRef& ruler, TPXMeasureType ty
     if (!layer || !view.OnMeasure)
         return;
     const auto* angle = dynamic_cast<TPXAngleLayer*>(layer);
-    TPXUnits units = angle ? pxuPixels : layer->RulerUnits();
+    const TPXUnits measured = angle ? pxuPixels : layer->MeasuredUnits();
+    TPXUnits units = measured;
     // Unasked, a polyline tells its area.
     const double value =
-        angle ? angle->SweepAngle() : layer->RulerValue(type == pxmPath ? pxrLength : pxrDefault);
+        angle ? angle->TrueSweep() : layer->RulerValue(type == pxmPath ? pxrLength : pxrDefault);
     view.Fire(view.OnMeasure, view, type, *layer, value, units);
-    if (type != pxmAngle && ruler.Layer())
+    if (units != measured && type != pxmAngle && ruler.Layer())
         ruler.Layer()->SetRulerUnits(units);
 }
 

@@ -209,7 +209,7 @@ void TPXLayerPointsInteraction::ShowHint(TPXLayer& layer, bool editing) {
     } else if (const auto* angle = dynamic_cast<TPXAngleLayer*>(&layer)) {
         const bool hasBothArms = editing || fCreatingPtCount == 2;
         show(AngleText(*angle,
-                       hasBothArms ? angle->SweepAngle() : NormalizeAngleDeg(angle->StartAngle() + 180)),
+                       hasBothArms ? angle->TrueSweep() : NormalizeAngleDeg(angle->StartAngle() + 180)),
              "000.0°");
     } else {
         const TPoint pixel = ToPicture(fScreenPt2);
