@@ -149,6 +149,24 @@ TEST(ExifBlock, KeepsAnUnknownMakerNoteAsTheSettingSays) {
     }
 }
 
+TEST(ExifBlock, IsFoundBehindAMakerNoteThatComesFirst) {
+    const auto entry = [](int tag, int type, int count, uint32_t value) {
+        return TiffBytes(uint16_t(tag), true) + TiffBytes(uint16_t(type), true) +
+               TiffBytes(uint32_t(count), true) + TiffBytes(value, true);
+    };
+    const QByteArray end(4, 0), note = "a note at  8";
+    const QByteArray block = TiffHeaderBytes(true, TiffVersion, 20) + note + TiffBytes(uint16_t(2), true) +
+                             entry(274, tdShort, 1, 6) + entry(34665, tdLong, 1, 50) + end +
+                             TiffBytes(uint16_t(1), true) + entry(37500, tdUndefined, 12, 8) + end;
+    TIOParams params, again;
+    ASSERT_TRUE(ParseExifBlock(block, params, false));
+    params.EXIF_Artist = "Somebody";
+    const QByteArray changed = BuildExifBlock(params, false);
+    EXPECT_EQ(changed.mid(8, 12), note);
+    ASSERT_TRUE(ParseExifBlock(changed, again, false));
+    EXPECT_EQ(again.EXIF_Artist, "Somebody");
+}
+
 TEST(ExifBlock, ChangesOnlyWhatWasEdited) {
     // The orientation, a tag without a field, and an EXIF directory with another and a maker note of no known
     // structure, which names its own place.

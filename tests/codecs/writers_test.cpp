@@ -174,6 +174,23 @@ TEST(Writers, GiveAJpegOnlyAProfileOfItsColors) {
     EXPECT_FALSE(hasProfile(ioJPEG_YCbCr));
 }
 
+// Some cameras leave bytes behind it, for which the PNG library drops it.
+TEST(Writers, GivePNGFilesAProfileThatIsTooLong) {
+    TPXBitmap bitmap(8, 8, clRed);
+    TIOParams params, read;
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    params.InputICCProfile().Assign_AdobeRGB1998();
+    const QByteArray profile = params.InputICCProfile().Raw();
+    params.InputICCProfile().LoadFromBuffer(profile + QByteArray(2, '\0'));
+    TMemoryStream stream;
+    PngWriteStream(stream, bitmap, params, progress);
+    stream.SetPosition(0);
+    PngReadStream(stream, nullptr, read, progress);
+    ASSERT_TRUE(read.InputICCProfile_Assigned());
+    EXPECT_EQ(read.InputICCProfile().Raw(), profile);
+}
+
 TEST(Writers, KeepAll16BitsOfGreyPNG) {
     TPXBitmap bitmap(300, 2, px16g);
     for (int x = 0; x < 300; ++x)

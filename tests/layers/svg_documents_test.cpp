@@ -1,5 +1,6 @@
 // Whole SVG documents from the layers of a view, and into them.
 #include <QBuffer>
+#include <QFontMetricsF>
 #include <QPainter>
 #include <QXmlStreamReader>
 
@@ -44,6 +45,24 @@ TEST(LayersAsSvg, DocumentIsXmlWhateverTheTexts) {
     ASSERT_EQ(view.LayersImport(file, 0, false), 2); // with the background
     EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), text);
     EXPECT_TRUE(view.IO().Params().SVG_Title.startsWith("]]>"));
+}
+
+TEST(LayersAsSvg, EmAndPercentCountFromTheSizeOfTheText) {
+    TPixolanView view;
+    ASSERT_EQ(Import(view, "<text x='10' y='60' font-size='40'>First<tspan x='10' dy='1.2em'>Second</tspan>"
+                           "<tspan font-size='50%' baseline-shift='super'>2</tspan></text>"),
+              3);
+    const auto baseline = [&](int index) {
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(index));
+        return text.PosY() + QFontMetricsF(ToQFont(*text.Font(), true)).ascent();
+    };
+    const auto size = [&](int index) {
+        return std::abs(dynamic_cast<TPXTextLayer&>(view.GetLayer(index)).Font()->Height());
+    };
+    EXPECT_NEAR(baseline(2) - baseline(1), 48, 2);
+    EXPECT_NEAR(baseline(2) - baseline(3), 16, 2);
+    EXPECT_EQ(size(2), 40);
+    EXPECT_EQ(size(3), 20);
 }
 
 TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {

@@ -1,6 +1,7 @@
 #include <filesystem>
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -127,8 +128,9 @@ TEST_F(FileOperations, AnOpenQuestionStaysInFrontAndTheRestGoesOn) {
     EXPECT_EQ(Get("target/a.txt"), "old");
 }
 
-TEST_F(FileOperations, ACopyKeepsDateAndPermissions) {
+TEST_F(FileOperations, ACopyKeepsDatePermissionsAndStars) {
     const QString file = Put("a.txt", "text");
+    const bool hasStars = setxattr(file.toUtf8(), "user.baloo.rating", "8", 1, 0) == 0;
     ASSERT_TRUE(QFile::setPermissions(file, QFile::ReadOwner | QFile::ExeOwner));
     std::filesystem::last_write_time(file.toStdString(),
                                      std::filesystem::file_time_type::clock::now() - std::chrono::hours(99));
@@ -136,6 +138,8 @@ TEST_F(FileOperations, ACopyKeepsDateAndPermissions) {
     const QFileInfo from(file), to(fTarget + "/a.txt");
     EXPECT_EQ(to.lastModified(), from.lastModified());
     EXPECT_EQ(to.permissions(), from.permissions());
+    char stars = 0;
+    EXPECT_EQ(getxattr(to.filePath().toUtf8(), "user.baloo.rating", &stars, 1), hasStars ? 1 : -1);
     EXPECT_EQ(List("target"), "a.txt|");
 }
 

@@ -294,6 +294,24 @@ TEST_F(LayerStack, TheFigureOfAnAngleIsThatOfItsArmsHoweverLittleItIsStretched) 
     expectArms(50);
 }
 
+TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
+    view.Assign(TPXBitmap(200, 200, clWhite));
+    view.SetDPI(100, 50); // pixels that are twice as high as wide
+    auto& angle = static_cast<TPXAngleLayer&>(view.GetLayer(view.LayersAdd(pxlkAngle, 20, 20, 60, 60)));
+    angle.SetPoints(TPXAnglePoints{TPoint{150, 50}, {50, 50}, {150, 100}}, pxpbBitmap);
+    EXPECT_NEAR(std::abs(std::remainder(angle.RulerValue(pxrDefault), 360)), 45, 0.01);
+
+    TPXLayer& line = view.GetLayer(view.LayersAdd(TPoint{0, 0}, TPoint{100, 0}, clRed, 1));
+    line.SetRulerUnits(pxuInches);
+    EXPECT_NEAR(line.RulerValue(pxrLength), 1, 0.02);
+    view.IO().Params().SetFileDpi(0, 0); // as a file that tells none
+    EXPECT_NEAR(line.RulerValue(pxrLength), 100, 2);
+    EXPECT_EQ(line.MeasuredUnits(), pxuPixels);
+    view.SetScale(100, 5, pxuMicrons);
+    line.SetRulerUnits(pxuMicrons);
+    EXPECT_NEAR(line.RulerValue(pxrLength), 5, 0.1);
+}
+
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {
     AddTile({0, 0, 320, 240}, 0xE0FFFF);
     AddEveryKind();

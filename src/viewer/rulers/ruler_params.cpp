@@ -3,6 +3,7 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
+#include "params/io_params.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
 
@@ -121,7 +122,7 @@ TDPoint TPXViewRulerParams::Resolution() const {
     const TPXViewDocument* document = fOwner.ShownDocument();
     const TDPoint scale(fOwner.ScaleX(), fOwner.ScaleY());
     if (!document)
-        return fOwner.IO().Params().MeasuringDpi(scale);
+        return fOwner.LayersIOParams().MeasuringDpi(scale);
     const double page = document->PixelsPerInch();
     return {page * scale.X, page * scale.Y};
 }
