@@ -112,11 +112,11 @@ TEST(LayerNames, DescribeAndMeasure) {
     TPixolanView view;
     view.IO().Params().SetDpi(100);
     const std::tuple<TPXLayerKind, const char*, const char*, const char*> cases[] = {
-        {pxlkShape, "Shape=58|Width=200|RulerUnits=1", "Narrow Frame", "Area: 2 Inches"},
+        {pxlkShape, "Shape=58|Width=200|RulerUnits=1", "Narrow Frame", "Area: 2 Inches²"},
         {pxlkLine, "LinePoints=0,0,300,-400|RulerUnits=4", "500 pixels 53°", "12.7 CM"},
         {pxlkPolyline, "PolylinePoints=0,0,1000,0,1000,1000|RulerUnits=1", "3 Points",
-         "Length: 2 Inches\r\nArea: 0.5 Inches"},
-        {pxlkText, "Text=a|BorderColor=0|RulerUnits=1", "a", "Area: 1 Inches\r\nPerimeter: 4 Inches"},
+         "Length: 2 Inches\r\nArea: 0.5 Inches²"},
+        {pxlkText, "Text=a|BorderColor=0|RulerUnits=1", "a", "Area: 1 Inches²\r\nPerimeter: 4 Inches"},
         {pxlkAngle, "EndAngle=135", "45.0°", "Angle: 45.0°"}};
     for (const auto& [kind, change, description, hint] : cases) {
         const auto layer = LayerWith(kind, change, &view);
