@@ -125,6 +125,7 @@ void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool sh
         list.TopTextFont() = view->TextFont(pxtpTop);
         list.InfoTextFont() = view->TextFont(pxtpInfo);
         list.BottomTextFont() = view->TextFont(pxtpBottom);
+        list.SetTextTruncSide(view->TextTruncSide());
     }
     for (int idx = 0; idx < mio.PXMBitmap()->Count(); ++idx) {
         AddThumbnail(idx);
