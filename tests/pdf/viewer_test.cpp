@@ -677,10 +677,11 @@ TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
     EXPECT_NEAR(note.bottom(), 272, 2);
 }
 
+// The program that has signed it forgot to put the field into the form.
 TEST_F(PdfViewer, AnElectronicSignatureIsNotDestroyedUnasked) {
     const QString contract = folder.filePath("contract.pdf");
     Output("sed", {"s|/FT /Tx|/FT /Sig /V << /Type /Sig /ByteRange [0 1 2 3] /Contents (Signed) >>|;"
-                   "s|/V (Filled in)||;w " +
+                   "s|/V (Filled in)||;s|/Fields [^]]*]|/Fields [ ]|;w " +
                        contract,
                    Sample()});
     ASSERT_TRUE(view.IO().LoadFromFile(contract, true));

@@ -544,8 +544,8 @@ TEST_F(PdfWriting, PagesThatAListHasLoadedStayPages) {
     for (int round = 0; round < 2; ++round) {
         EXPECT_GT(list.ImageWidth(2), 0);
         ASSERT_TRUE(list.SaveToFile(file));
-        EXPECT_EQ(TextOf(file), "Alpha first Second block Note|Bravo secret|Charlie turned|"
-                                "Delta first Filled in|Alpha first Second block Note");
+        EXPECT_EQ(TextOf(file).toStdString(), "Alpha first Second block Note|Bravo secret|Charlie turned|"
+                                              "Delta first Filled in|Alpha first Second block Note");
     }
 }
 

@@ -109,8 +109,9 @@ public:
                 WriteLabels();
             fTraces.CleanUp();
             // A void one would pass for a forgery. What the signature looks like stays.
-            for (TObject field : SignedFields(fPdf)) {
-                field.removeKey("/V");
+            if (IsSigned()) {
+                for (TObject field : SignedFields(fPdf))
+                    field.removeKey("/V");
                 fPdf.removeSecurityRestrictions();
             }
             TBytesPipeline output;
@@ -142,9 +143,8 @@ public:
     }
     void ProtectAs(IPdfStructure& source) override { fProtector = &static_cast<TQpdfStructure&>(source); }
 
-    bool IsSigned() override {
-        return Guarded([&] { return !SignedFields(fPdf).empty(); });
-    }
+    // The bytes that a signature doesn't cover are those of the signature itself, so it is never packed.
+    bool IsSigned() override { return fHasForeignSignature || fBytes.contains("/ByteRange"); }
 
     bool HasForm() override {
         return Guarded([&] { return !Items(Key(Key(fPdf.getRoot(), "/AcroForm"), "/Fields")).empty(); });
@@ -206,6 +206,7 @@ public:
             for (TQpdfStructure* document : {this, &from})
                 if (!std::exchange(document->fIsFormMended, true))
                     MendForm(document->fPdf);
+            fHasForeignSignature = fHasForeignSignature || from.IsSigned();
             QPDFAcroFormDocumentHelper theirForm(from.fPdf), form(fPdf);
             StartReordering();
             std::vector<TImport::TPage> copies;
@@ -682,6 +683,7 @@ private:
     TObject fOwnContents, fOwnResources;
     int fLastName = 0;
     bool fIsFormMended = false;
+    bool fHasForeignSignature = false;     // that came with a page
     std::map<QPDFObjGen, TObject> fLabels; // of the pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;
 };

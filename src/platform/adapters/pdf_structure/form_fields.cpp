@@ -127,6 +127,8 @@ std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, cons
 
 std::vector<TObject> SignedFields(QPDF& pdf) {
     std::vector<TObject> signedOnes, family = Items(Key(Key(pdf.getRoot(), "/AcroForm"), "/Fields"));
+    for (const TObject& page : pdf.getAllPages()) // some programs forget to put it into the form
+        std::ranges::copy(Items(Key(page, "/Annots")), std::back_inserter(family));
     std::set<QPDFObjGen> seen;
     while (!family.empty()) {
         const TObject field = family.back();
@@ -157,8 +159,11 @@ void MendForm(QPDF& pdf) {
         if (!Key(owner, key).isArray())
             return;
         std::vector<TObject> members = Items(owner.getKey(key));
-        if (std::erase_if(members, std::not_fn(mayBeField)) > 0)
-            owner.replaceKey(key, TObject::newArray(members));
+        std::erase_if(members, std::not_fn(mayBeField));
+        // Of those that stand in the list itself, the library would take the first one for all.
+        for (TObject& member : members)
+            member = member.isIndirect() ? member : pdf.makeIndirectObject(member);
+        owner.replaceKey(key, TObject::newArray(members));
         std::ranges::copy_if(members, std::back_inserter(family),
                              [&](const TObject& member) { return IsNew(member, seen); });
     };
