@@ -229,9 +229,11 @@ void TForm1::BuildStatusBar() {
         yielding->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     }
     setStatusBar(StatusBar1);
+    PixolanView1->DelayZoomFilter = true; // while the picture moves, it is drawn quickly
+    PixolanView1->DelayZoomTime = 1;
     PixolanView1->OnViewChange = [this](TPXView&, int) {
-        // A plan keeps its thin lines, and who zooms in sees the single pixels.
-        const TResampleFilter filter = PixolanView1->Zoom() < 100 ? rfFastLinear : rfNone;
+        // Letters and thin lines stay even. Enlarged further, the picture shows its single pixels.
+        const TResampleFilter filter = PixolanView1->Zoom() < 200 ? rfWICCubicHQ : rfNone;
         if (PixolanView1->ZoomFilter() != filter)
             PixolanView1->SetZoomFilter(filter);
         ShowPixelUnderMouse();

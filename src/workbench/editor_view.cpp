@@ -130,13 +130,15 @@ void TEditorWindow::SetUpView() {
     fView.SetBackgroundColor2(0xD8D8D8);
     fView.SetBackgroundStyle(pxbsChessboard);
     fView.SetAutoShrink(true);
-    fView.DelayZoomFilter = true;
+    fView.DelayZoomFilter = true; // while the picture moves, it is drawn quickly
+    fView.DelayZoomTime = 1;
     fView.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     fView.FillTool().Tolerance = fView.MagicWandTolerance; // in a photograph no two pixels are quite alike
     fView.CloneTool().ClipToBounds = true;                 // what is cloned ends with the picture
     fView.CropTool().Options.Include(pxcoLimitToBounds);   // who begins beside a corner means the corner
     fView.CropTool().Options.Include(pxcoRotationGrip);    // and beside the frame, another one
-    fView.RotateTool().AntialiasMode = pxrFast;            // straight edges get no stairs
+    fView.RotateTool().AntialiasMode = pxrBicubic;         // what is turned stays sharp, and its edges smooth
+    fView.CropTool().AntialiasMode = fView.LayersRotationFilter = pxrBicubic;
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
     fView.RotateTool().KeyboardRotateStep = 0;             // the arrows go on to the next picture
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too

@@ -501,8 +501,8 @@ void TEditorWindow::ShowState() {
                 own->UpdateButtons();
     // Not by setWindowModified, which wakes the window manager even when nothing changes.
     setWindowTitle(fFolder.ShownName() + (fView.Modified() ? "*" : "") + " - Workbench");
-    // The small letters of a scan can be read, and who zooms in sees the single pixels.
-    const TResampleFilter filter = fView.Zoom() < 100 ? rfFastLinear : rfNone;
+    // Letters and thin lines stay even. Enlarged further, the picture shows its single pixels.
+    const TResampleFilter filter = fView.Zoom() < 200 ? rfWICCubicHQ : rfNone;
     if (fView.ZoomFilter() != filter)
         fView.SetZoomFilter(filter);
 
