@@ -50,6 +50,8 @@ void SetEditorDefaults() {
                                               TPixolanMViewButtons{imbFileExecute});
     settings.SetFolderMViewDefaultPopupMenu(settings.FolderMViewDefaultPopupMenu() +
                                             TPixolanMViewButtons{imbFileClipboard}); // also into an empty one
+    settings.SetRichEditorPopupMenu(settings.RichEditorPopupMenu() +
+                                    TPXRichEditButtons{irbRichEditFont, irbRichEditFontStyle});
 }
 
 TEditorWindow::TEditorWindow() {
@@ -180,6 +182,7 @@ QDockWidget* TEditorWindow::AddDock(const QString& title, Qt::DockWidgetArea are
         rows->addWidget(toolbar);
     rows->addWidget(&control, 1);
     dock->setWidget(page);
+    control.setAccessibleName(title);
     addDockWidget(area, dock);
     if (area != Qt::BottomDockWidgetArea)
         resizeDocks({dock}, {PanelWidth(width())}, Qt::Horizontal);
