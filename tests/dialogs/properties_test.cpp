@@ -365,7 +365,7 @@ TEST_F(LayerProperties, AHandlerMayEndWhatIsTurned) {
 
 TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
     TPXLayer& text = AddOdd(pxlkText);
-    text.SetProperties("EnableFormatting", "1");
+    text.SetProperties({"PXLP_EnableFormatting=1"});
     Edit([](TFrame& f) {
         QStringList nameless;
         for (QWidget* control : f.findChildren<QWidget*>())
@@ -373,7 +373,7 @@ TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
                 control->window() == f.window() &&
                 QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name).isEmpty())
                 nameless << control->metaObject()->className();
-        EXPECT_EQ(nameless.join(u' '), "QTabBar");
+        EXPECT_EQ(nameless, QStringList());
 
         f.pgcLayers->setCurrentWidget(f.tabText);
         QApplication::setActiveWindow(f.window());

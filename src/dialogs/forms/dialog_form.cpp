@@ -1,6 +1,7 @@
 #include "dialogs/forms/dialog_form.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QLabel>
 #include <QPushButton>
@@ -138,10 +139,11 @@ void TPXDialogForm::NameFields() {
             label = nullptr;
             continue;
         }
-        if (label)
-            std::exchange(label, nullptr)->setBuddy(control);
+        if (label && !qobject_cast<QAbstractItemView*>(control)) // those don't ask their label
+            label->setBuddy(control);
         else
-            control->setAccessibleName(control->toolTip());
+            control->setAccessibleName(label ? label->text() : control->toolTip());
+        label = nullptr;
     }
 }
 

@@ -34,7 +34,7 @@ public:
             return {};
         QStringList captions;
         for (const TPXTextPos position : {pxtpTop, pxtpInfo, pxtpBottom})
-            captions << fGrid->GetDefaultText(Index(), position);
+            captions << fGrid->GetDefaultText(Index(), position).simplified();
         captions.removeAll({});
         return captions.join(QStringLiteral(", "));
     }

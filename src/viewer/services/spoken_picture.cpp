@@ -43,7 +43,7 @@ private:
         QStringList texts;
         for (int i = 1; i < fView.LayersCount(); ++i)
             if (auto* layer = dynamic_cast<TPXTextLayer*>(&fView.GetLayer(i)); layer && layer->Visible())
-                texts << layer->ShownText();
+                texts << layer->ShownText().trimmed();
         return texts.join(u'\n');
     }
 
