@@ -139,6 +139,7 @@ void TEditorWindow::SetUpView() {
     fView.CropTool().Options.Include(pxcoRotationGrip);    // and beside the frame, another one
     fView.RotateTool().AntialiasMode = pxrBicubic;         // what is turned stays sharp, and its edges smooth
     fView.CropTool().AntialiasMode = fView.LayersRotationFilter = pxrBicubic;
+    fView.LayersMergeFilter = rfWICCubicHQ;
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
     fView.RotateTool().KeyboardRotateStep = 0;             // the arrows go on to the next picture
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too

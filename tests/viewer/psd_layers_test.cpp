@@ -473,6 +473,7 @@ TEST(PsdLayers, TurnedOnesKeepTheirSoftPixels) {
         stripes.SetPixelFormat(format);
         stripes.SetAlpha(12, 9, 0);
         TPixolanView view, other;
+        view.LayersRotationFilter = pxrBicubic;
         view.Assign(TPXBitmap(60, 60, clRed));
         view.GetLayer(view.LayersAdd(stripes, 15, 20)).SetRotate(25);
         view.IO().SaveToFile(name, 0);

@@ -206,9 +206,9 @@ static TPsdPicture RenderPicture(TPXImageLayer& layer) {
         bitmap.SynchronizeRGBA(true, true);
     if (!bitmap.IsSize(layer.Width(), layer.Height()))
         bitmap.Resample(layer.Width(), layer.Height(),
-                        layer.UseResampleFilter() ? layer.ResampleFilter() : rfLanczos3);
+                        layer.UseResampleFilter() ? layer.ResampleFilter() : rfWICCubicHQ);
     if (layer.Rotate() != 0) {
-        bitmap.Rotate(layer.Rotate(), TLookOptions().RotationFilter, clNone);
+        bitmap.Rotate(layer.Rotate(), pxrBicubic, clNone);
         const TRect place = TurnedPlace(layer, {bitmap.Width(), bitmap.Height()});
         picture.Position = {place.Left, place.Top};
     }
@@ -224,7 +224,7 @@ static bool BlendsUnnamed(const TPXLayer& layer) {
 }
 
 static TPsdPicture RenderLook(TPXLayer& layer, TPXLayer* mask) {
-    TPlacedBitmap look = LookOf(layer, mask, {1, 1}, {.Filter = rfLanczos3});
+    TPlacedBitmap look = LookOf(layer, mask, {1, 1}, {.Filter = rfWICCubicHQ, .RotationFilter = pxrBicubic});
     if (BlendsUnnamed(layer))
         BlendWithStack(look, layer);
     const TPoint corner{look.Rect().Left, look.Rect().Top};
