@@ -34,8 +34,12 @@ public:
         if (kind == QAccessible::Description)
             return Writing();
         const QString name = QAccessibleWidget::text(kind);
-        return kind == QAccessible::Name && name.isEmpty() ? ExtractFileName(fView.IO().Params().Filename)
-                                                           : name;
+        if (kind != QAccessible::Name || !name.isEmpty())
+            return name;
+        // The name may already be that of the next picture, for which nobody waits here.
+        TPXBitmap* const picture = fView.GetPXBitmap();
+        const TIOParams* const params = picture ? fView.IO().ParamsOf(*picture) : nullptr;
+        return params ? ExtractFileName(params->Filename) : fName;
     }
 
 private:
