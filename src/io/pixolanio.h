@@ -205,6 +205,8 @@ public:
     // Works that run or wait.
     int ThreadsCount();
     int AsyncRunning() { return ThreadsCount(); }
+    // The parameters are at work, so that `Params` would wait.
+    bool HasWorkInLine() const;
     bool CalledFromWorkerThread() const;
     // For one who needs the outcome of a work of his own for the attached view, whatever else is in line:
     // `ended` is called after the handlers of that work's end, and `FailureText` tells of it there. False

@@ -224,6 +224,10 @@ int TPixolanIO::ThreadsCount() {
     return count;
 }
 
+bool TPixolanIO::HasWorkInLine() const {
+    return fQueue->Count() > 0;
+}
+
 bool TPixolanIO::CalledFromWorkerThread() const {
     return fQueue->IsWorker();
 }

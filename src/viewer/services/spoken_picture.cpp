@@ -36,10 +36,8 @@ public:
         const QString name = QAccessibleWidget::text(kind);
         if (kind != QAccessible::Name || !name.isEmpty())
             return name;
-        // The name may already be that of the next picture, for which nobody waits here.
-        TPXBitmap* const picture = fView.GetPXBitmap();
-        const TIOParams* const params = picture ? fView.IO().ParamsOf(*picture) : nullptr;
-        return params ? ExtractFileName(params->Filename) : fName;
+        // Nobody waits here for the next picture, whose name it would be.
+        return fView.IO().HasWorkInLine() ? fName : ExtractFileName(fView.IO().Params().Filename);
     }
 
 private:
