@@ -85,6 +85,7 @@ bool TPXMask::StretchMaskRect(const TPXRectangle& destRect, const TPXRectangle& 
     return true;
 }
 
+// As wide as the canvas has its pen.
 void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect,
                           int aniCounter, TColor color1, TColor color2, TRect* actualRect) {
     if (!IsShown(destRect, maskRect) || IsEmpty())
@@ -110,7 +111,7 @@ void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPX
     bool rightIsEdge = across.MaskAt(lastColumn) >= X2 || maskRect.width == fWidth;
     bool bottomIsEdge = down.MaskAt(lastRow) >= Y2 || maskRect.height == fHeight;
 
-    const int width = part.Width();
+    const int width = part.Width(), thickness = std::max(dest.Pen().Width(), 1);
     std::vector<uint8_t> inside(size_t(width) + 2); // in all three rows; one more on each side
     std::vector<QPoint> points[2];
     for (int y = drawn.Top; y <= drawn.Bottom; ++y) {
@@ -133,13 +134,15 @@ void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPX
                                                : !(around[i - 1] & around[i] & around[i + 1]);
             if (isOutline) {
                 QPoint p(destRect.x + x, destRect.y + y);
-                points[(p.x() + p.y() + aniCounter) % 8 < 4].push_back(p);
+                points[((p.x() + p.y()) / thickness + aniCounter) % 8 < 4].push_back(p);
             }
         }
     }
-    TPainting painting(dest, QRect(destRect.x + part.Left, destRect.y + part.Top, width, part.Height()));
+    const QRect painted(destRect.x + part.Left, destRect.y + part.Top, width, part.Height());
+    const int more = thickness - 1;
+    TPainting painting(dest, painted.adjusted(-more, -more, more, more));
     for (int i : {0, 1}) {
-        painting->setPen(ToQColor(i == 0 ? color1 : color2));
+        painting->setPen(QPen(ToQColor(i == 0 ? color1 : color2), thickness));
         painting->drawPoints(points[i].data(), int(points[i].size()));
     }
 }

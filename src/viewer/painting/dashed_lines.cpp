@@ -7,6 +7,10 @@
 
 namespace pixolan {
 
+int FrameThickness(const QWidget& control) {
+    return std::max(qRound(control.devicePixelRatioF()), 1);
+}
+
 void TDashedLines::Add(TPoint from, TPoint to) {
     const double dx = double(to.X) - from.X, dy = double(to.Y) - from.Y;
     const bool wide = std::abs(dx) >= std::abs(dy);
@@ -21,7 +25,7 @@ void TDashedLines::Add(TPoint from, TPoint to) {
         const double part = double(step) / double(steps);
         const TPoint pixel{int(std::nearbyint(from.X + dx * part)), int(std::nearbyint(from.Y + dy * part))};
         if (fVisible.Contains(pixel))
-            fPixels[(fCounter + step) % 8 >= 4] << pixel.ToQt();
+            fPixels[(fCounter + step) / fThickness % 8 >= 4] << pixel.ToQt();
     }
     fCounter += steps;
 }
@@ -30,10 +34,11 @@ void TDashedLines::Draw(TCanvas& canvas, TColor color1, TColor color2) const {
     const QRect area = fPixels[0].boundingRect() | fPixels[1].boundingRect();
     if (area.isEmpty())
         return;
-    TPainting painter(canvas, area);
-    painter->setPen(ToQColor(color1));
+    const int more = fThickness - 1;
+    TPainting painter(canvas, area.adjusted(-more, -more, more, more));
+    painter->setPen(QPen(ToQColor(color1), fThickness));
     painter->drawPoints(fPixels[0]);
-    painter->setPen(ToQColor(color2));
+    painter->setPen(QPen(ToQColor(color2), fThickness));
     painter->drawPoints(fPixels[1]);
 }
 

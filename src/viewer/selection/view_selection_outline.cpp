@@ -132,7 +132,10 @@ void TPixolanView::DrawSelectionOutline() {
         QElapsedTimer time;
         time.start();
         const TShownMask mask(*fSelectionMask, *this, SelectionMaskOnScreen());
+        Canvas().Pen() = {};
+        Canvas().Pen().SetWidth(FrameThickness(*this));
         mask->DrawOutline(Canvas(), mask.Place, mask.Part, fAniSelCounter, fSelColor1, fSelColor2);
+        Canvas().Pen() = {};
         if (fDelayTimer < 0)
             fSelectionTimer.SetInterval(
                 std::max(ShortestTick, int(time.elapsed() * 100 / -int64_t(fDelayTimer))));
@@ -155,7 +158,7 @@ void TPixolanView::MarchOutline() {
 }
 
 void TPixolanView::DrawSelectionPolygons() {
-    TDashedLines lines(ClientRect(), fAniSelCounter % 8);
+    TDashedLines lines(ClientRect(), fAniSelCounter % 8, FrameThickness(*this));
     const TRect box = SelectionScreenBox();
     std::vector<std::vector<TPoint>> outlines;
     if (fVectorizedSelection->IsRectangle()) {

@@ -10,6 +10,7 @@
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
+#include "viewer/painting/dashed_lines.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -127,6 +128,7 @@ void DrawTwoToneLine(const TPixolanView& view, TCanvas& canvas, TDPoint from, TD
         canvas.Pen() = {};
         canvas.Pen().SetStyle(style);
         canvas.Pen().SetColor(color);
+        canvas.Pen().SetWidth(FrameThickness(view));
         canvas.MoveTo(TruncCoordinate(from.X), TruncCoordinate(from.Y));
         canvas.LineTo(TruncCoordinate(to.X), TruncCoordinate(to.Y));
     }
