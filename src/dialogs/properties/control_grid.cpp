@@ -48,7 +48,6 @@ QWidget* TControlGrid::Page() {
 QSpinBox* TControlGrid::Number(int minimum, int maximum, int value, const TPXWording& hint) {
     QSpinBox* field = fCaptions.Hint(NewSpinBox(minimum, maximum, value), hint);
     field->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    field->setMinimumWidth(70);
     return field;
 }
 
