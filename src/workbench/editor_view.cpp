@@ -143,6 +143,7 @@ void TEditorWindow::SetUpView() {
     fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
     fView.RotateTool().KeyboardRotateStep = 0;             // the arrows go on to the next picture
     fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
+    fView.SetSelectionMaskDepth(8);                // what is cut out round ends smoothly
     fView.SetLayersCropped(true);
     TPXGripStyle grips;
     grips.Size = qRound(grips.Size * devicePixelRatioF()); // in the screen's own pixels

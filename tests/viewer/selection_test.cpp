@@ -190,6 +190,61 @@ TEST_F(Selection, KeepsItsFigureWhenItsIntensityChanges) {
     EXPECT_EQ(At(101, 101), 0);
 }
 
+TEST_F(Selection, EndsSmoothlyWhereItIsRoundAndSharplyWhereItIsStraight) {
+    view.SetSelectionMaskDepth(8);
+    const auto area = [&] {
+        double sum = 0;
+        for (int y = 0; y < 300; ++y)
+            for (int x = 0; x < 400; ++x)
+                sum += At(x, y) / 255.0;
+        return sum;
+    };
+    constexpr int Radius = 40;
+    const auto expectCircle = [&](int inside) {
+        for (int y = 100; y < 200; ++y)
+            for (int x = 150; x < 250; ++x) {
+                const double covered =
+                    std::clamp(Radius + 0.5 - std::hypot(x + 0.5 - 200, y + 0.5 - 150), 0.0, 1.0);
+                ASSERT_NEAR(At(x, y), std::abs(255 - inside - covered * 255), 40) << x << ' ' << y;
+            }
+    };
+    view.SelectEllipse(200, 150, 2 * Radius, 2 * Radius);
+    EXPECT_NEAR(area() / (std::numbers::pi * Radius * Radius), 1, 0.005);
+    expectCircle(255);
+    view.InvertSelection();
+    expectCircle(0);
+
+    view.Select(10, 10, 30, 30);
+    EXPECT_EQ(area(), 400);
+    EXPECT_EQ(Count(), 400);
+
+    // What the wand adds to it leaves no seam between the two.
+    view.PXBitmap()->FillRect(30, 10, 49, 29, clRed);
+    view.PXBitmap()->FillRect(100, 10, 119, 29, clRed);
+    view.MagicWandMode = pxwExclusive;
+    view.SelectMagicWand(35, 15, pxspAdd);
+    EXPECT_EQ(At(29, 20), 255);
+    EXPECT_EQ(At(30, 20), 255);
+    EXPECT_EQ(At(9, 20), 0) << "an edge that was sharp before";
+    EXPECT_NEAR(At(49, 20) + At(50, 20), 255, 2);
+    EXPECT_GT(At(50, 20), 20);
+}
+
+TEST_F(Selection, EveryFilterSmoothsItsSteps) {
+    for (int filter = rfTriangle; filter <= rfWICCubicHQ; ++filter) {
+        view.SetSelectionMaskDepth(1);
+        view.SelectEllipse(200, 150, 80, 80);
+        view.MakeSelectionAntiAliased(TResampleFilter(filter));
+        int partly = 0;
+        for (int y = 100; y < 200; ++y)
+            for (int x = 150; x < 250; ++x)
+                partly += At(x, y) > 20 && At(x, y) < 235;
+        EXPECT_GT(partly, 200) << filter;
+        EXPECT_EQ(At(200, 150), 255) << filter;
+        EXPECT_EQ(At(155, 105), 0) << filter;
+    }
+}
+
 TEST_F(Selection, GripsStayAsTheyAreWhileTheOutlineMarches) {
     view.SetSelectionOptions({pxsoAnimated, pxsoSizeable});
     view.SetDelayTimer(1);

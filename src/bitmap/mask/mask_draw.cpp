@@ -176,7 +176,7 @@ void TPXMask::Negative(int maxValue) {
                            [=](uint8_t byte) { return uint8_t(maxValue != 0 ? ~byte : 0); });
         else
             std::transform(row, row + fWidth, row,
-                           [=](uint8_t byte) { return uint8_t(byte != 0 ? 0 : maxValue); });
+                           [=](uint8_t byte) { return uint8_t(std::max(maxValue - byte, 0)); });
     }
     SyncRect();
     SyncFull();

@@ -22,12 +22,26 @@ void TPXMask::ApplyFeathering(double radius) {
 }
 
 void TPXMask::ApplyAntiAliasing(TResampleFilter filter) {
-    if (filter == rfNone || fWidth == 0 || fHeight == 0)
+    if (filter == rfNone || IsEmpty())
         return;
-    TPXBitmap picture;
-    picture.CopyFromTPXMask(this);
+    constexpr int Reach = 8; // of the widest filter
+    const TRect part =
+        Intersection({X1 - Reach, Y1 - Reach, X2 + Reach + 1, Y2 + Reach + 1}, {0, 0, fWidth, fHeight});
+    const bool hasLevels = fBitsPerPixel == 8;
+    TPXBitmap picture(part.Width(), part.Height(), px8g);
+    for (int y = 0; y < part.Height(); ++y) {
+        uint8_t* row = picture.Scanline(y);
+        for (int x = 0; x < part.Width(); ++x) {
+            const int value = TPXMask::GetPixel(part.Left + x, part.Top + y);
+            row[x] = uint8_t(hasLevels || value == 0 ? value : 255);
+        }
+    }
     AntialiasBySupersampling(picture, filter);
-    picture.CopyToTPXMask(*this);
+    for (int y = 0; y < part.Height(); ++y) {
+        const uint8_t* row = picture.Scanline(y);
+        for (int x = 0; x < part.Width(); ++x)
+            TPXMask::SetPixel(part.Left + x, part.Top + y, hasLevels ? row[x] : row[x] >= 128);
+    }
     SyncRect();
     SyncFull();
 }

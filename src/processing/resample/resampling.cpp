@@ -342,12 +342,14 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
     bitmap.SetTurns(turns);
 }
 
+// Filters that take the mean of the pixels below a new one, or one of them, would only undo a plain doubling.
 void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter) {
     TPXBitmap twice;
     if (!twice.Allocate(bitmap.Width() * 2, bitmap.Height() * 2, bitmap.PixelFormat()))
         return;
-    ResampleBitmap(bitmap, twice, rfNone);
-    ResampleBitmap(twice, bitmap, filter);
+    const bool undoes = !IsKernel(filter) || filter == rfNearest;
+    ResampleBitmap(bitmap, twice, undoes ? rfWICLinear : rfNone);
+    ResampleBitmap(twice, bitmap, undoes ? rfBilinear : filter);
 }
 
 TSize CalcResampleSize(TSize requested, TSize original, bool maintainAspectRatio) {

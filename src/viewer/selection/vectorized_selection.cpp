@@ -4,9 +4,12 @@
 #include <cmath>
 #include <numbers>
 
+#include <QImage>
+#include <QPainter>
+#include <QPainterPath>
+
 #include "bitmap/mask/mask.h"
 #include "bitmap/shapes/shapes.h"
-#include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "platform/files/streams.h"
@@ -23,8 +26,8 @@ bool IsMarker(const TDPoint& point) {
     return IsPathMarkerDouble(point.X);
 }
 
-TPoint Within(TPoint point, TSize limit) {
-    return {std::clamp(point.X, 0, limit.Width), std::clamp(point.Y, 0, limit.Height)};
+TDPoint Within(TDPoint point, TSize limit) {
+    return {std::clamp<double>(point.X, 0, limit.Width), std::clamp<double>(point.Y, 0, limit.Height)};
 }
 
 int ShortenedMove(int first, int last, int move, int limit) {
@@ -130,13 +133,10 @@ void TPXVectorizedSelection::SetEllipsePoints(TPoint center, TSize size, TSize l
         pointCount = std::max(50, int(std::min(radiusX, radiusY) * Turn));
     for (int k = 0; k < pointCount; ++k) {
         const double angle = Turn * k / pointCount;
-        const auto [x, y] = Within({RoundCoordinate(std::cos(angle) * radiusX + center.X),
-                                    RoundCoordinate(std::sin(angle) * radiusY + center.Y)},
-                                   limit);
-        AddPt(x, y);
+        fPoints.push_back(
+            Within({std::cos(angle) * radiusX + center.X, std::sin(angle) * radiusY + center.Y}, limit));
     }
-    if (alone)
-        Layout = EllipseLayout;
+    Layout = alone ? EllipseLayout : FreeLayout;
 }
 
 void TPXVectorizedSelection::SetRoundRectPoints(const TRect& rect, TSize rounding, TSize limit) {
@@ -150,21 +150,24 @@ void TPXVectorizedSelection::SetRoundRectPoints(const TRect& rect, TSize roundin
     // From the vertical side to the horizontal one; every other corner is met the other way round.
     const auto addCorner = [&](TPoint corner, int inwardX, int inwardY) {
         const TPoint end{corner.X + inwardX * width, corner.Y};
-        std::vector<TPoint> curve =
-            BezierPoints({corner.X, corner.Y + inwardY * height}, corner, end, end, steps);
+        std::vector<TDPoint> curve;
+        double t = 0;
+        for (int k = 0; k < steps; ++k) {
+            t += 1.0 / steps;
+            const double u = 1 - t, side = u * u * u, middle = 3 * t * u * u, rest = 1 - side - middle;
+            curve.emplace_back((side + middle) * corner.X + rest * end.X,
+                               side * (corner.Y + inwardY * height) + middle * corner.Y + rest * end.Y);
+        }
         if (inwardX != inwardY)
             std::reverse(curve.begin(), curve.end());
-        for (const TPoint point : curve) {
-            const auto [x, y] = Within(point, limit);
-            AddPt(x, y);
-        }
+        for (const TDPoint& point : curve)
+            fPoints.push_back(Within(point, limit));
     };
     addCorner({left, top}, 1, 1);
     addCorner({right, top}, -1, 1);
     addCorner({right, bottom}, -1, -1);
     addCorner({left, bottom}, 1, -1);
-    if (alone)
-        Layout = RoundRectLayout;
+    Layout = alone ? RoundRectLayout : FreeLayout;
 }
 
 void TPXVectorizedSelection::SetShapePoints(const TRect& rect, TPXShape shape, int angle, int shapeModifier) {
@@ -175,12 +178,11 @@ void TPXVectorizedSelection::SetShapePoints(const TRect& rect, TPXShape shape, i
         if (!IsMarker(point)) {
             if (afterMarker)
                 BeginNewPolygon(intensity);
-            AddPt(RoundCoordinate(point.X), RoundCoordinate(point.Y));
+            fPoints.push_back(point);
         }
         afterMarker = IsMarker(point);
     }
-    if (alone)
-        Layout = FirstShapeLayout + shape;
+    Layout = alone ? FirstShapeLayout + shape : FreeLayout;
 }
 
 // All at once
@@ -203,16 +205,53 @@ void TPXVectorizedSelection::FitInto(const TRect& box) {
     FitDPointsToRect(fPoints, box, false);
 }
 
+// By the even-odd rule, over what the mask holds.
+static void DrawSmoothPolygon(TPXMask& mask, std::span<const TDPoint> polygon, int value) {
+    QPainterPath outline;
+    QPolygonF corners;
+    for (const TDPoint& point : polygon)
+        corners << QPointF(point.X, point.Y);
+    outline.addPolygon(corners);
+    outline.closeSubpath();
+    const QRect box = outline.boundingRect().toAlignedRect().intersected({0, 0, mask.Width(), mask.Height()});
+    constexpr int Side = 4096; // a painter reaches no further than 32,767 pixels
+    for (int top = box.top(); top <= box.bottom(); top += Side)
+        for (int left = box.left(); left <= box.right(); left += Side) {
+            const QRect part = QRect(left, top, Side, Side).intersected(box);
+            QImage covered(part.size(), QImage::Format_Grayscale8);
+            covered.fill(Qt::black);
+            QPainter painter(&covered);
+            painter.setRenderHint(QPainter::Antialiasing);
+            painter.translate(-part.topLeft());
+            painter.fillPath(outline, Qt::white);
+            painter.end();
+            for (int y = 0; y < part.height(); ++y) {
+                const uint8_t* share = covered.constScanLine(y);
+                uint8_t* selected = mask.GetScanline(part.top() + y) + part.left();
+                for (int x = 0; x < part.width(); ++x)
+                    selected[x] = uint8_t((selected[x] * (255 - share[x]) + value * share[x] + 127) / 255);
+            }
+        }
+}
+
+// A mask with levels has smooth edges. Upright rectangles stay sharp, as their sides lie between the pixels.
 void TPXVectorizedSelection::RasterizeTo(TPXMask& mask) const {
+    const std::vector<std::span<const TDPoint>> polygons = Polygons();
+    std::vector<int> values = Values;
+    values.resize(polygons.size(), 1);
+    if (mask.BitsPerPixel() == 8) {
+        for (size_t i = 0; i < polygons.size(); ++i)
+            DrawSmoothPolygon(mask, polygons[i], values[i]);
+        mask.SyncRect();
+        mask.SyncFull();
+        return;
+    }
     std::vector<TPoint> points = Points();
     if (EndsWithMarker())
         points.pop_back();
-    std::vector<int> values = Values;
-    values.resize(size_t(CountPolygons()), 1);
     // A 1-bit mask takes nothing but 1 for "selected".
-    if (mask.BitsPerPixel() == 1)
-        for (int& value : values)
-            value = value != 0;
+    for (int& value : values)
+        value = value != 0;
     if (!points.empty())
         mask.DrawPolygon(1, points, values);
 }

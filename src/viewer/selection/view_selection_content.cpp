@@ -18,6 +18,30 @@ bool IsPixelOf(const TPXBitmap& bitmap, TPoint point) {
     return TRect{0, 0, bitmap.Width(), bitmap.Height()}.Contains(point);
 }
 
+// What was selected before keeps its edges, sharp or smooth, except where the new part touches it.
+void SmoothNewEdges(TPXMask& mask, TPXMask& before) {
+    constexpr TResampleFilter filter = rfBilinear;
+    if (before.IsEmpty())
+        return mask.ApplyAntiAliasing(filter);
+    const auto smoothed = [](TPXMask& selected) {
+        auto smooth = std::make_unique<TPXMask>();
+        smooth->Assign(&selected);
+        for (int y = 0; y < smooth->Height(); ++y)
+            for (uint8_t& value : std::span(smooth->GetScanline(y), size_t(smooth->Width())))
+                value = value < 128 ? 0 : 255;
+        smooth->SyncRect();
+        smooth->ApplyAntiAliasing(filter);
+        return smooth;
+    };
+    const auto now = smoothed(mask), then = smoothed(before);
+    for (int y = 0; y < mask.Height(); ++y) {
+        const uint8_t *newRow = now->GetScanline(y), *oldRow = then->GetScanline(y),
+                      *kept = before.GetScanline(y);
+        uint8_t* row = mask.GetScanline(y);
+        for (int x = 0; x < mask.Width(); ++x)
+            row[x] = newRow[x] != oldRow[x] ? newRow[x] : kept[x];
+    }
+}
 }
 
 // `mark` writes its value into the mask wherever the operation acts.
@@ -54,7 +78,14 @@ void TPixolanView::SelectMagicWand(int x, int y, TPXSelOp op, bool checkAlpha) {
         return;
     if (MagicWandMode != pxwInclusive) {
         const auto mark = MagicWandMode == pxwExclusive ? MagicWandFloodMask : SelectColorRangeMask;
-        SelectInMask(op, [&](int value) { mark(*fPXBitmap, seed, *fSelectionMask, value); });
+        SelectInMask(op, [&](int value) {
+            TPXMask before;
+            if (fSelectionMaskDepth == 8)
+                before.Assign(fSelectionMask.get());
+            mark(*fPXBitmap, seed, *fSelectionMask, value);
+            if (fSelectionMaskDepth == 8)
+                SmoothNewEdges(*fSelectionMask, before);
+        });
         return;
     }
     const std::vector<TPoint> outline = MagicWandOutline(*fPXBitmap, seed);
