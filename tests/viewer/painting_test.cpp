@@ -10,6 +10,7 @@
 #include <QStyleFactory>
 #include <QTimer>
 
+#include "bitmap/color_profile/icc.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "support/view_driver.h"
@@ -85,6 +86,22 @@ TEST_F(Painting, ChessboardShowsAroundAndThroughThePicture) {
     EXPECT_EQ(At(5, 5), clLime);
     EXPECT_EQ(At(35, 25), clBlack) << "the board begins at the picture's corner";
     EXPECT_EQ(At(45, 25), clWhite);
+}
+
+// Adobe RGB (200, 60, 50) is sRGB (231, 57, 46).
+TEST_F(Painting, PictureHasTheColoursOfItsProfile) {
+    TPXBitmap photo(40, 40, RGB(200, 60, 50));
+    photo.ColorProfile().Assign_AdobeRGB1998();
+    view.SetBackgroundOuter(RGB(200, 60, 50));
+    view.Assign(photo); // at (30, 20)
+    EXPECT_TRUE(Shows(RGB(231, 57, 46), 50, 40));
+    EXPECT_EQ(At(5, 5), RGB(200, 60, 50));
+    view.UpdateRect({45, 35, 55, 45}, true);
+    EXPECT_TRUE(Shows(RGB(231, 57, 46), 50, 40)) << "a part that is painted again";
+    EXPECT_TRUE(Shows(RGB(231, 57, 46), 35, 25)) << "beside that part";
+    EXPECT_EQ(view.PXBitmap()->Pixels(20, 20), (TRGB{50, 60, 200}));
+    view.Assign(TPXBitmap(40, 40, RGB(200, 60, 50)));
+    EXPECT_EQ(At(50, 40), RGB(200, 60, 50));
 }
 
 TEST_F(Painting, SecondColourSuitsTheFirst) {

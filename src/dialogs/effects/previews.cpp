@@ -9,6 +9,7 @@
 #include <QScrollBar>
 #include <QStackedWidget>
 
+#include "bitmap/color_profile/icc.h"
 #include "dialogs/forms/preview_view.h"
 #include "io/picture/square_pixels.h"
 #include "processing/resample/resampling.h"
@@ -320,6 +321,8 @@ void TfPreviews::ShowResult() {
         if (ActiveTab() == peRotate)
             MakeSquareToTurn(result, qznOrig->PixelHeight(), IPDialogParams.Rotate_Angle);
         ApplyImageEffectWithin(result, WholeBitmap(result), fReducedMask.get(), Chosen(), {}, SourceSize());
+        if (const TPXICC* const profile = qznOrig->PXBitmap()->ColorProfileOpt())
+            result.ColorProfile().Assign(*profile); // the reduced source has lost it
         qznPrev->Assign(result);
         qznPrev->PXBitmap()->SetTurns(result.Turns()); // the shape of its pixels follows
         qznPrev->Update();

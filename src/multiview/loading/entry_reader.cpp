@@ -1,9 +1,12 @@
 #include "multiview/loading/entry_reader.h"
 
+#include "bitmap/color_profile/color_matching.h"
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxShellThumbnails.h"
+#include "codecs/color_conversion.h"
 #include "codecs/decoding_turns.h"
 #include "foundation/geometry/fitting.h"
 #include "io/formats/detection.h"
@@ -53,7 +56,7 @@ TSize FitThumbnail(TSize picture, TSize box, bool canStretch) {
 }
 
 std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter,
-                                             const TIOParams* params) {
+                                             TIOParams* params) {
     if (picture.IsEmpty())
         return nullptr;
     const TSize pixels{picture.Width(), picture.Height()};
@@ -64,6 +67,13 @@ std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box
         throw std::bad_alloc();
     picture.StretchRectTo(*thumbnail, {0, 0, size.Width, size.Height},
                           {0, 0, picture.Width(), picture.Height()}, filter);
+    const TPXICC* const profile = PXGlobalSettings().ApplyColorProfileOnRendering()
+                                      ? ProfileForDocument(params, picture.ColorProfileOpt())
+                                      : nullptr;
+    if (profile) {
+        thumbnail->ColorProfile().Assign(*profile);
+        BringToProfile(*thumbnail, nullptr);
+    }
     return thumbnail;
 }
 

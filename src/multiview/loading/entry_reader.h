@@ -63,10 +63,11 @@ private:
     TMemberReader fMembers;
 };
 
-// The picture as it fits the box, never enlarged, in 24 bits with an alpha channel of its own. `params` tell
-// the shape of its pixels, which aren't square in a fax.
+// The picture as it fits the box, never enlarged, in 24 bits with an alpha channel of its own, and in the
+// colours of the screen. `params` tell the shape of its pixels, which aren't square in a fax, and its
+// profile.
 std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter,
-                                             const TIOParams* params = nullptr);
+                                             TIOParams* params = nullptr);
 // That are painted over the picture.
 bool HasAnnotations(const TIOParams& params);
 // At least one pixel each way.

@@ -9,6 +9,7 @@
 #include "platform/graphics/bitmap.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/painting/background.h"
+#include "viewer/painting/screen_colors.h"
 #include "viewer/painting/shading.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
@@ -102,6 +103,10 @@ void TPixolanView::PaintRect(const TRect& rect) {
         PaintToEx(*fBackBuffer, &rect, true, true);
         if (rect == AreaInsideRulers())
             fIsPaintedInHaste = DrawsInHaste();
+        if (PXGlobalSettings().ApplyColorProfileOnRendering() && !ShownDocument())
+            BringToScreenColors(
+                *fBackBuffer, Intersection(fBackBuffer->Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)),
+                DocumentProfile());
         PaintVideo();
         Fire(OnDrawBackBuffer, *this);
         fLayerMouse->PaintRubberBand(*fBackBuffer);
