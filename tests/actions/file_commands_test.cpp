@@ -636,8 +636,8 @@ TEST_F(FileCommands, ThePictureKeepsItsTypeUntilItIsInAnotherFile) {
         << qPrintable(Complaints().join('|'));
 
     view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
-    for (const char* name : {"cells.qzn", "copy.jpg"})
-        Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+    SaveMergedAs("cells.qzn");
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.jpg"));
     EXPECT_TRUE(QFile::exists(Path("copy.jpg")));
     EXPECT_EQ(view.IO().Params().Filename, Path("cells.qzn"));
     EXPECT_EQ(view.IO().Params().FileType, ioPXN);
@@ -691,8 +691,7 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
     TPXBitmap tile(5, 5, clBlue);
     view.LayersAdd(tile, 2, 2);
-    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("map.psd"));
-    EXPECT_FALSE(view.Modified());
+    SaveMergedAs("map.psd");
 
     // What another program writes there while the user is asked stays.
     Shell("cp photo.png other.png");
@@ -713,6 +712,42 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
         EXPECT_EQ(page == "pages.tif" ? answer(QMessageBox::Yes) : Choose(saveLayers, {}), 0);
     }
     EXPECT_EQ(Shell("convert pages.tif -format '%[hex:p{5,5}] ' info:"), "0000FF 0000FF 030303");
+}
+
+// A blue bar over a green name, in files that keep layers.
+TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
+    Shell("convert -size 200x100 xc:white -fill lime -draw 'rectangle 50,40 99,59' scan.png");
+    const auto holdsName = [&](const QString& name) {
+        if (name.endsWith("pdf"))
+            return !Shell("rm -f part*; pdfimages -png " + name +
+                          " part; for i in part*; do convert $i -depth 8 "
+                          "txt:; done | grep -m1 00FF00 || true")
+                        .isEmpty();
+        TPixolanView other;
+        EXPECT_TRUE(OpenPicture(other, {Path(name), 0, /*AsLayers=*/true}));
+        return other.GetLayer(0).Bitmap()->Pixels(75, 50).g == 255;
+    };
+    for (const QString name : {"a.pdf", "a.psd", "a.svg", "a.qzn"})
+        for (const auto button : {QMessageBox::Save, QMessageBox::Yes}) {
+            SCOPED_TRACE(qPrintable(name));
+            ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+            view.LayersAdd(pxsRectangle, TRect{40, 30, 110, 70}, clBlue, 1, clBlue);
+            Shell("rm -f " + name);
+            {
+                const hand::TInDialog<QMessageBox> user(
+                    [=](QMessageBox& box) { box.button(button)->click(); });
+                Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+                EXPECT_EQ(user.Count, 1);
+            }
+            EXPECT_EQ(holdsName(name), button == QMessageBox::Yes);
+            EXPECT_EQ(view.LayersCount(), 2);
+            EXPECT_FALSE(view.Modified());
+            // The next save does the same, unasked.
+            view.SetModified(true);
+            EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0);
+            EXPECT_FALSE(view.Modified());
+            EXPECT_EQ(holdsName(name), button == QMessageBox::Yes);
+        }
 }
 
 TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
@@ -1313,7 +1348,7 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
         const hand::TInDialog<QMessageBox> careless(
             [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
         Choose(saveAs, Path(name));
-        EXPECT_EQ(careless.Count, name == "a.qzn" ? 0 : 1) << "whether the figure can be edited again";
+        EXPECT_EQ(careless.Count, 1) << "whether others may lift the figure";
         view.SetModified(true);
         EXPECT_EQ(Choose(saveLayers, {}), 0) << qPrintable(name);
         EXPECT_EQ(saveLayers.Filename(), Path(name));
@@ -1322,7 +1357,10 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
     QString toldName;
     view.SetOnFinishWork([&](void*) { toldName = view.IO().Params().Filename; });
     for (const QString name : {"b.psd", "b.svg", "b.pdf", "b.png"}) {
+        const hand::TInDialog<QMessageBox> careless(
+            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
         Choose(saveAs, Path(name));
+        EXPECT_EQ(careless.Count, name == "b.png" ? 0 : 1);
         EXPECT_EQ(toldName, Path("a.qzn")) << qPrintable(name) << ", to who hears of the save";
         EXPECT_TRUE(QFile::exists(Path(name))) << qPrintable(name);
         EXPECT_EQ(view.IO().Params().Filename, Path("a.qzn")) << qPrintable(name) << " holds less";

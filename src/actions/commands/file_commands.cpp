@@ -12,6 +12,7 @@
 #include "io/pixolanio.h"
 #include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
+#include "viewer/services/covered_picture.h"
 
 namespace pixolan {
 
@@ -64,7 +65,7 @@ bool HasTextsOrFigures(TPixolanView& view) {
 }
 
 TLoss LossIn(const QString& name, TPixolanView& view) {
-    const TKeptLayers kept = LayersKeptIn(name);
+    const TKeptLayers kept = LayersSavedIn(name, view);
     const TPXRectangle shown = view.LayersRect(false, false);
     if (kept == TKeptLayers::None && LosesPixels(name, view.IO(), {shown.width, shown.height}))
         return TLoss::Pixels; // the layers are the lesser loss
@@ -99,21 +100,36 @@ void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
 const char* QuestionAbout(TLoss loss) {
     switch (loss) {
     case TLoss::Layers:
-        return "%s can't hold layers. Save them as one picture?\n\n"
-               "\"No\" leads to another file, which keeps them.";
+        return "%s can't hold layers. Save them as one picture?";
     case TLoss::Editing:
-        return "Texts, figures and other layers can't be edited again in %s. Save it all the same?\n\n"
-               "\"No\" leads to another file, where they can.";
+        return "Texts, figures and other layers can't be edited again in %s. Save it all the same?";
     case TLoss::TranslucentParts:
-        return "%s can't hold shadows and other translucent parts. Save those on white?\n\n"
-               "\"No\" leads to another file, which keeps them.";
+        return "%s can't hold shadows and other translucent parts. Save those on white?";
     case TLoss::Pixels:
-        return "%s can't hold a picture of that size. Save it smaller?\n\n"
-               "\"No\" leads to another file, which keeps its size.";
+        return "%s can't hold a picture of that size. Save it smaller?";
     default:
-        return "%s can't hold transparency. Save the picture on white?\n\n"
-               "\"No\" leads to another file, which keeps it.";
+        return "%s can't hold transparency. Save the picture on white?";
     }
+}
+
+// A bar over a name looks burned in, but a file that keeps layers gives the name back to anybody. False when
+// the user doesn't want to save.
+bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
+    if (name == AboutLayers(view).CoveredFile || LayersSavedIn(name, view) == TKeptLayers::None ||
+        !HidesPartOfPicture(view))
+        return true;
+    const auto answer = ShowMessageBox(
+        &view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
+        FormatText("What lies under figures and pasted pictures stays in %s, and others can uncover it.",
+                   ExtractFileName(name)) +
+            "\n\n" + "Saved as one picture, it is gone for good.",
+        QMessageBox::Save | QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Save,
+        {{QMessageBox::Save, "&One Picture"}, {QMessageBox::Yes, "&Keep Layers"}});
+    if (answer == QMessageBox::Cancel)
+        return false;
+    view.IO().PictureSource.MergedFile = name;
+    AboutLayers(view) = {.FlatFile = answer == QMessageBox::Save ? name : QString(), .CoveredFile = name};
+    return true;
 }
 
 // Yes where nothing is lost, or where that has been agreed already.
@@ -123,7 +139,8 @@ QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& vie
         return QMessageBox::Yes;
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
-                       FormatText(QuestionAbout(loss), ExtractFileName(name)),
+                       FormatText(QuestionAbout(loss), ExtractFileName(name)) + "\n\n" +
+                           "\"No\" leads to another file, which keeps all.",
                        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
     if (answer == QMessageBox::Yes)
         NoteAgreed(loss, name, view);
@@ -133,7 +150,8 @@ QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& vie
 // Then the document stays in its own file, whatever the new one lacks.
 bool IsExport(const QString& name, TPixolanView& view) {
     return view.AttachedPdfViewer() ||
-           (view.LayersCount() > 1 && LayersKeptIn(name) < LayersKeptIn(view.IO().Params().Filename));
+           (view.LayersCount() > 1 &&
+            LayersSavedIn(name, view) < LayersSavedIn(view.IO().Params().Filename, view));
 }
 
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
@@ -246,6 +264,16 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
             io.Temporarily(io.Params().FileType, TIOFileType(io.Params().FileType));
         return io.ExecuteSaveDialog(options);
     });
+    const bool areWanted =
+        std::exchange(AboutLayers(view).AreWanted, false) && LayersKeptIn(name) == TKeptLayers::All;
+    if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !view.AttachedPdfViewer()) {
+        if (name == AboutLayers(view).FlatFile) // this time the user may want the layers there
+            AboutLayers(view) = {};
+        if (!areWanted && !Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
+            restoreQuality();
+            return false;
+        }
+    }
     if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !IsExport(name, view)) {
         const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer != QMessageBox::Yes) {
@@ -256,6 +284,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
                 options.InitialFileName = QFileInfo(name).completeBaseName() + '.' +
                                           GetFileFormatInfoByType(ioPXN)->SuitableExtension();
             }
+            AboutLayers(view).AreWanted = answer == QMessageBox::No;
             return answer == QMessageBox::No && SaveAs(view, options, merging);
         }
     }
@@ -300,10 +329,14 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, merging);
+    if (merging == TMerging::IfAgreed && !view.AttachedPdfViewer() &&
+        !Guarded(view, [&] { return AskOnceToBurnIn(name, view); }))
+        return false;
     if (merging == TMerging::IfAgreed && !IsAgreed(LossIn(name, view), name, view)) {
         const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer == QMessageBox::No) {
             options.Title.clear();
+            AboutLayers(view).AreWanted = true;
             return SaveAs(view, options, merging);
         }
         // Others may have written there meanwhile.

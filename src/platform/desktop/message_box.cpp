@@ -9,10 +9,13 @@ namespace pixolan {
 
 QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
                                            const QString& text, QMessageBox::StandardButtons buttons,
-                                           QMessageBox::StandardButton preset) {
+                                           QMessageBox::StandardButton preset,
+                                           const std::map<QMessageBox::StandardButton, QString>& texts) {
     const QPointer<TMessageBox> box = new TMessageBox(icon, title, text, buttons, parent);
     box->setTextFormat(Qt::PlainText); // there are names of files in it
     box->setDefaultButton(preset);
+    for (const auto& [button, words] : texts)
+        box->button(button)->setText(words);
     if (QAbstractButton* discard = box->button(QMessageBox::Discard)) {
         // To save and to cancel there are Enter and Escape.
         if (discard->shortcut().isEmpty())
@@ -28,5 +31,4 @@ QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon ic
     delete box;
     return QMessageBox::StandardButton(answer);
 }
-
 }

@@ -3,6 +3,8 @@
 // they are.
 #pragma once
 
+#include <map>
+
 #include <QMessageBox>
 
 namespace pixolan {
@@ -20,11 +22,11 @@ private:
     using QMessageBox::setInformativeText;
 };
 
-// Returns with the button that the user has pressed. Cancel when the parent goes meanwhile, and takes the box
-// with it.
+// Returns with the button that the user has pressed. `texts` takes the place of what buttons say usually.
+// Cancel when the parent goes meanwhile, and takes the box with it.
 QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
                                            const QString& text,
                                            QMessageBox::StandardButtons buttons = QMessageBox::Ok,
-                                           QMessageBox::StandardButton preset = QMessageBox::NoButton);
-
+                                           QMessageBox::StandardButton preset = QMessageBox::NoButton,
+                                           const std::map<QMessageBox::StandardButton, QString>& texts = {});
 }

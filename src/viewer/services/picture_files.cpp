@@ -27,6 +27,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/covered_picture.h"
 #include "viewer/tools/layer_points.h"
 #include "viewer/tools/tool_support.h"
 
@@ -164,6 +165,8 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
                                 .IsReduced = io.PictureSource.IsReduced,
                                 .IsFlat = io.PictureSource.IsFlat,
                                 .Warnings = io.PictureSource.Warnings};
+            if (HidesPartOfPicture(view)) // the file has it already
+                AboutLayers(view).CoveredFile = fileName;
             view.SetModified(false);
         }
         io.ShowLoaded();
@@ -220,6 +223,7 @@ void TPixolanView::BeginDocument() {
     fPXBitmap->ResetSettings();
     fNextLayerPosition = 0;
     fPendingLayersChange = false;
+    AboutLayers(*this) = {};
     goOn([&] { Deselect(); });
     if (fPixolanProc && fPixolanProc->AutoUndo())
         fPixolanProc->ForgetSteps();
@@ -302,14 +306,15 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
     if (AbsoluteName(io.Params().Filename) == AbsoluteName(newName))
         io.PictureSource.OtherFile = io.Params().Filename;
     TPixolanIO::TPictureSource& source = io.PictureSource;
-    for (QString* name : {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile,
-                          &source.LesserFile, &source.Holder.Name})
+    for (QString* name :
+         {&io.Params().Filename, &source.FileName, &source.OtherFile, &source.MergedFile, &source.LesserFile,
+          &source.Holder.Name, &AboutLayers(view).FlatFile, &AboutLayers(view).CoveredFile})
         *name = NameAfterMove(*name, oldName, newName);
 }
 
 // Whether the file gets layers with all that belongs to them, or the picture that they make.
 static bool WritesLayers(TPixolanView& view, const QString& fileName) {
-    if (!HoldsLayers(fileName))
+    if (LayersSavedIn(fileName, view) == TKeptLayers::None)
         return false;
     const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     return view.LayersCount() > 1 || type == ioPXN || type == ioSVG;
@@ -388,9 +393,9 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const bool hasLayers = view.LayersCount() > 1, asLayers = WritesLayers(view, fileName),
                merges = !asLayers && (mergeLayers || !hasLayers);
     // A file of pages or layers stays the document when the other one holds less.
-    const bool isCopy =
-        document ? GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioPDF
-                 : (merges || asLayers) && hasLayers && LayersKeptIn(fileName) < LayersKeptIn(name);
+    const bool isCopy = document ? GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioPDF
+                                 : (merges || asLayers) && hasLayers &&
+                                       LayersSavedIn(fileName, view) < LayersSavedIn(name, view);
     // Pages see to that themselves.
     const bool holdsAll = !document && !isCopy && (merges || asLayers);
     // Else the view's component has taken the new name.
