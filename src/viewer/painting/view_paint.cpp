@@ -3,6 +3,7 @@
 
 #include <QTimer>
 
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxgdiplus.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxsettings.h"
@@ -104,9 +105,10 @@ void TPixolanView::PaintRect(const TRect& rect) {
         if (rect == AreaInsideRulers())
             fIsPaintedInHaste = DrawsInHaste();
         if (PXGlobalSettings().ApplyColorProfileOnRendering() && !ShownDocument())
+            // By the picture itself: the parameters may be at work for the next one.
             BringToScreenColors(
                 *fBackBuffer, Intersection(fBackBuffer->Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)),
-                DocumentProfile());
+                ProfileForDocument(LayerAt(0).Bitmap()->ColorProfileOpt()));
         PaintVideo();
         Fire(OnDrawBackBuffer, *this);
         fLayerMouse->PaintRubberBand(*fBackBuffer);
