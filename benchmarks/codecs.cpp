@@ -138,7 +138,7 @@ CASE(Saving, png, "photo.png", "[compression=5]", [](TIOParams&) {});
 CASE(Saving, filtered_png, "photo.png", "[compression=5,filter=all]",
      [](TIOParams& params) { params.PNG_Filter = ioPNG_FILTER_ALL; });
 CASE(Saving, webp, "photo.webp", "[Q=80]", [](TIOParams&) {});
-CASE(Saving, heic, "photo.heic", "[Q=80]", [](TIOParams&) {});
+CASE(Saving, heic, "photo.heic", "[Q=50]", [](TIOParams&) {}); // our 80, as that is told by JPEG's scale
 BENCHMARK(ShowingAHugeScan)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 }
