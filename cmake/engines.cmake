@@ -32,8 +32,6 @@ function(pixolan_engine name)
   endif()
   if(engine_NEEDS AND NOT ${engine_NEEDS})
     message(NOTICE "Left out, as its library isn't installed: ${name}")
-    # A package that comes later is noticed by the next build.
-    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS /var/lib/dpkg/status)
     return()
   endif()
   # A large adapter has further files in a folder of its name.

@@ -1,4 +1,5 @@
 // All frames of a film into a list, and a list as an AVI file.
+#include "codecs/failure_reasons.h"
 #include "io/pxmio.h"
 #include "io/video/avi_writer.h"
 #include "io/video/film_frames.h"
@@ -17,6 +18,12 @@ static void LoadFrames(TPixolanMIO& io, TFilmFrames& frames, TIOFileType fileTyp
     });
 }
 
+static void RefuseFilm(TPixolanMIO& io, const QString& fileName) {
+    if (const QString missing = MissingForFilms(); !missing.isEmpty())
+        ReportFailureReason(fileName, missing);
+    io.SetAborting(true);
+}
+
 bool TPixolanMIO::LoadFromFileAVI(const QString& fileName) {
     return LoadNamed(fileName, [&] {
         if (const std::unique_ptr<TFilmFrames> frames = OpenAVIFrames(fileName))
@@ -31,7 +38,7 @@ bool TPixolanMIO::LoadFromMediaFile(const QString& fileName) {
         if (const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(fileName))
             LoadFrames(*this, *frames, 0, fLoadingFileName);
         else
-            SetAborting(true);
+            RefuseFilm(*this, fileName);
     });
 }
 

@@ -41,6 +41,15 @@ std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName) {
     }
 }
 
+QString MissingForFilms() {
+    try {
+        Engine<IVideoEngine>();
+        return {};
+    } catch (const EEngineMissing& error) {
+        return error.Text();
+    }
+}
+
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params) {
     const TVideoPicture picture = frames.Picture(index);
     if (!picture || !CopyPictureToBitmap(*picture, bitmap)) {

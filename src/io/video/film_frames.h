@@ -13,6 +13,8 @@ bool CopyPictureToBitmap(const IVideoPicture& picture, TPXBitmap& bitmap);
 
 // Null also for a file whose header has no frame rate.
 std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName);
+// Names the package without which no film opens; empty where it is installed.
+QString MissingForFilms();
 // px1g for a film of one bit a pixel, else px24RGB. The parameters get size, depth and resolution.
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params);
 void SetFrameSize(TIOParams& params, TSize size);

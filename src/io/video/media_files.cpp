@@ -23,7 +23,7 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
     const std::unique_ptr<TFilmFrames> frames =
         fileType == ioAVI ? OpenAVIFrames(fileName) : TFilmFrames::Open(fileName);
     if (!frames)
-        return void(RefuseWork());
+        return void(RefuseWork(MissingForFilms()));
     LoadPicture(fileName, fileType, [&](TPXBitmap& picture) {
         TIOParams& params = Params();
         params.SetImageCount(frames->Count());
@@ -42,6 +42,8 @@ TPixolanIO::OpenFrames(const QString& fileName, const std::function<std::unique_
         try {
             TFileStream(fileName, fmOpenRead);
             frames = open();
+            if (const QString missing = frames ? QString() : MissingForFilms(); !missing.isEmpty())
+                ReportFailureReason(missing);
         } catch (const EFileError& error) {
             ReportFailureReason(error.Text());
         }
