@@ -291,14 +291,16 @@ public:
 
     // ---- Undo and redo ------------------------------------------------------------------------------------
     //
-    // Position 0 is the newest entry; others outside the list do nothing. Where neither memory nor disk has
-    // room for a snapshot, older ones make it: the last change is undone first, or none. Where there is
-    // nothing to keep, none is taken, and nothing else is lost for it.
+    // Position 0 is the newest entry; others outside the list do nothing. Before a snapshot is taken, the
+    // oldest ones go until all hold no more than `UndoRoom`, and no more of the disk or the memory than they
+    // leave free there. Where there is nothing to keep, none is taken, and nothing else is lost for it.
 
     bool AutoUndo() const { return fAutoUndo; }
     void SetAutoUndo(bool value) { fAutoUndo = value; }
     int UndoLimit() const { return fUndoLimit; }
     void SetUndoLimit(int value) { fUndoLimit = value > 0 ? value : 0; } // 0: no undo
+    int64_t UndoRoom() const { return fUndoRoom; }                       // bytes
+    void SetUndoRoom(int64_t value) { fUndoRoom = value; }
     TPXLocation UndoLocation() const { return fUndoLocation; }
     void SetUndoLocation(TPXLocation value); // drops the newest entry
     int MViewIndex() const { return fMViewIndex; }
@@ -809,6 +811,8 @@ private:
     bool PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch);
 
     TPXUndoInfo UndoInfo(TPXUndoSource source, int operation, const QString& caption) const;
+    void MakeRoomForStep(TPXUndoStore& store);
+    bool DropOldestStep(TPXUndoStore& store);
     TPXUndoStep Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap = nullptr,
                       std::shared_ptr<TImagePatch> parts = nullptr);
     TPXUndoStep SaveStep(const TPXUndoInfo& info, bool clearRedo, const TPXBitmap* bitmap = nullptr,
@@ -863,6 +867,7 @@ private:
 
     bool fAutoUndo = false;
     int fUndoLimit = 1;
+    int64_t fUndoRoom = int64_t(4) << 30;
     TPXLocation fUndoLocation = pxFile;
     int fMViewIndex = -1;
     int fLastUndoId = 0;

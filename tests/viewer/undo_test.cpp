@@ -581,6 +581,25 @@ TEST_F(UndoSteps, AFaxOnWhichNothingIsKeptStaysOneAlsoWithoutUndo) {
     EXPECT_EQ(view.DpiY(), 196);
 }
 
+TEST_F(UndoSteps, TheOldestGoWhenTheStepsHoldMoreThanTheyMay) {
+    view.LayersRemove(1);
+    view.Assign(TPXBitmap(1000, 1000, clWhite));
+    constexpr int step = 3'000'000;
+    view.Proc().SetUndoRoom(3 * step);
+    for (const TPXLocation place : {pxMemory, pxFile}) {
+        view.Proc().ClearAllUndo();
+        view.Proc().SetUndoLocation(place);
+        for (int i = 0; i < 10; ++i)
+            view.Proc().Negative();
+        EXPECT_EQ(view.Proc().UndoCount(), 4);
+    }
+    view.Proc().SetUndoRoom(0);
+    view.Proc().Negative();
+    EXPECT_EQ(view.Proc().UndoCount(), 1) << "the last change can always be undone";
+    view.Proc().Undo();
+    EXPECT_EQ(view.PXBitmap()->Pixels(5, 5), (TRGB{255, 255, 255}));
+}
+
 TEST_F(UndoSteps, WhatIsCalledOffTakesNoOtherStepAlong) {
     view.Proc().SetUndoLimit(1);
     view.SetMouseInteractGeneral({miBrushTool});

@@ -7,6 +7,10 @@
 #include <algorithm>
 #include <utility>
 
+#include <QStorageInfo>
+
+#include "foundation/storage/file_buffer.h"
+#include "platform/memory.h"
 #include "processing/component/image_patch.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
@@ -16,21 +20,50 @@ namespace pixolan {
 
 // ---- Saving ----
 
+// A folder for temporary files may lie in memory.
+static int64_t FreeForTemporaryFiles() {
+    const QStorageInfo disk(TemporaryFolder());
+    const int64_t free = disk.bytesAvailable();
+    return disk.fileSystemType() == "tmpfs" ? std::min(free, AvailableMemory()) : free;
+}
+
+// What was undone goes first: the new step ends it. False when nothing is left to go.
+bool TPixolanProc::DropOldestStep(TPXUndoStore& store) {
+    const bool hasAny = store.Count() + fRedoList.Count() > 0;
+    if (fRedoList.Count() > 0)
+        ClearAllRedo();
+    else
+        store.ClearAt(0);
+    return hasAny;
+}
+
+// Others need the disk, too, and Linux grants memory that it doesn't have.
+void TPixolanProc::MakeRoomForStep(TPXUndoStore& store) {
+    const auto held = [&] {
+        TPXUndoBytes all = fUndoList.Bytes();
+        return all += fRedoList.Bytes();
+    };
+    TPXUndoBytes now = held();
+    if (now.Sum() == 0)
+        return;
+    const int64_t mostOnDisk = (now.OnDisk + FreeForTemporaryFiles()) / 2,
+                  mostInMemory = (now.InMemory + AvailableMemory()) / 2;
+    while ((now.Sum() > fUndoRoom || now.OnDisk > mostOnDisk || now.InMemory > mostInMemory) &&
+           DropOldestStep(store))
+        now = held();
+}
+
 TPXUndoStep TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap,
                                 std::shared_ptr<TImagePatch> parts) {
     if (fUndoLimit == 0)
         return nullptr;
     info.Id = ++fLastUndoId;
     fListsBefore = {}; // the first to make room
+    MakeRoomForStep(store);
     std::optional<TPXUndoEntry> entry = TakeSnapshot(info, bitmap, parts);
-    // Without it the step before would be taken back in its place. Those that are there make room for it, the
-    // older half first, or all go.
-    while (entry && !entry->HasState() && store.Count() + fRedoList.Count() > 0) {
-        ClearAllRedo();
-        for (int going = (store.Count() + 1) / 2; going > 0; --going)
-            store.ClearAt(0);
+    // Without it the step before would be taken back in its place.
+    while (entry && !entry->HasState() && DropOldestStep(store))
         entry = TakeSnapshot(info, bitmap, parts);
-    }
     if (!entry || !entry->HasState())
         return nullptr;
     // Most steps in a row have the same selection: they share its mask.
