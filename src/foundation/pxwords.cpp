@@ -188,8 +188,12 @@ QString LookupMsgWord(TMsgLanguageWords word) {
 }
 
 QString TranslatedQuestion(TQuestion question) {
-    constexpr TMsgLanguageWords words[quCount] = {PXMsg_ReplaceExistingFileX, PXMsg_MoveXToTheWastebasket,
-                                                  PXMsg_DeleteXForGood, PXMsg_XFiles};
+    constexpr TMsgLanguageWords words[quCount] = {PXMsg_ReplaceExistingFileX,
+                                                  PXMsg_MoveXToTheWastebasket,
+                                                  PXMsg_DeleteXForGood,
+                                                  PXMsg_XFiles,
+                                                  PXMsg_XFolders,
+                                                  PXMsg_XFilesAndFolders};
     return LookupMsgWord(words[question]);
 }
 

@@ -205,6 +205,18 @@ TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
     data.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", data);
 }
 
+TEST_F(FileOperations, TheQuestionSaysWhetherFoldersGo) {
+    const QString file = Put("a.txt", ""), one = Put("one/b.txt", "").chopped(6), two = fTarget;
+    const std::pair<QStringList, QString> cases[] = {{{file, file}, "2 files"},
+                                                     {{one, two}, "2 folders with all that they hold"},
+                                                     {{one, file}, "2 files and folders with all"}};
+    for (const auto& [names, text] : cases) {
+        Answer(QMessageBox::No);
+        EXPECT_FALSE(ShellDeleteFiles(nullptr, names, true, {pxfoConfirm}));
+        EXPECT_TRUE(fQuestion.startsWith("Move " + text)) << fQuestion.toStdString();
+    }
+}
+
 TEST_F(FileOperations, GoesOnAfterAnEntryThatFails) {
     for (const char* name : {"a", "b", "y", "z"})
         Put(QString("private/") + name, "text");

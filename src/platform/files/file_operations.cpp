@@ -1,5 +1,6 @@
 #include "platform/files/file_operations.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -308,10 +309,16 @@ bool ShellMoveFiles(QWidget* parent, const QStringList& files, const QString& fo
     return TransferFiles(parent, files, folder, options, true);
 }
 
+// What a question calls them. All that a folder holds goes with it.
 static QString NameOfAll(const QStringList& files) {
     if (files.size() == 1)
         return '"' + files.front() + '"';
-    return FormatText(QuestionText(quManyFiles), files.size());
+    const auto folders = std::ranges::count_if(
+        files, [](const QString& name) { return IsFolder(NativeName(name).constData()); });
+    const TQuestion kind = folders == 0              ? quManyFiles
+                           : folders == files.size() ? quManyFolders
+                                                     : quManyFilesAndFolders;
+    return FormatText(QuestionText(kind), files.size());
 }
 
 static bool MayDelete(QWidget* parent, const QStringList& files, bool allowUndo, const QString& reason = {}) {
