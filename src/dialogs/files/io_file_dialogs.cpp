@@ -9,6 +9,7 @@
 #include "io/picture/image_index.h"
 #include "io/pxmio.h"
 #include "platform/desktop/dialog_filter.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/free_file_name.h"
 
 namespace pixolan {
@@ -35,6 +36,7 @@ void Prepare(TOpenPixolanDialog& dialog, const Component& component,
 
 // Where the caller says nothing, a dialog begins beside the picture's file, or the archive that holds it.
 TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDialogOptions options) {
+    LeaveSilentFolder();
     const QString name = SplitFileNameAndIndex(io.Params().Filename).Name,
                   folder = ExtractFilePath(GetArchiveFileOfPath(name, true));
     if (options.InitialDir.isEmpty() && options.InitialFileName.isEmpty() && IsDirectoryPath(folder))

@@ -74,9 +74,7 @@ void Place(QDialog& dialog, const TDialogPlace& place) {
 
 QString NewCurrentFolder() {
     static QString known;
-    // Qt's dialog looks there before anybody can lead it elsewhere.
-    if (!DiskAnswers(QDir::currentPath()))
-        QDir::setCurrent(QDir::homePath());
+    LeaveSilentFolder();
     const QString current = QDir::currentPath();
     return std::exchange(known, current) == current ? QString() : current;
 }

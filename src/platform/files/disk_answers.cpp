@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include <QDir>
 #include <mntent.h>
 #include <sys/statvfs.h>
 
@@ -115,6 +116,11 @@ bool DiskAnswers(const QString& fileName) {
     static auto* const shares = new TShares;
     TShare* const share = shares->Find(NativeName(fileName));
     return !share || share->Answers();
+}
+
+void LeaveSilentFolder() {
+    if (!DiskAnswers(QDir::currentPath()))
+        QDir::setCurrent(QDir::homePath());
 }
 
 }

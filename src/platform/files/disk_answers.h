@@ -10,4 +10,8 @@ namespace pixolan {
 // threads the answer is always true: they can wait.
 bool DiskAnswers(const QString& fileName);
 
+// When the program's current folder is on such a share, the user's own one takes its place. Before a dialog
+// for files is made: Qt looks there at once.
+void LeaveSilentFolder();
+
 }
