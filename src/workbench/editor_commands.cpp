@@ -22,10 +22,12 @@
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/pxwords.h"
 #include "io/formats/file_formats.h"
 #include "layers/kinds/line_layer.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
+#include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/selection_mouse.h"
 #include "viewer/services/layer_clipboard.h"
@@ -85,16 +87,20 @@ bool TEditorWindow::SeeksInFolder(const TPXAction& command) {
            !fView.IsPdfViewerEnabled() && fView.IO().Params().ImageCount() <= 1;
 }
 
-// By what it leads to.
+// By what it leads to. The words for the first, the previous, the next and the last one follow each other.
 void TEditorWindow::NameSeek(TPXAction& seek) {
-    const auto [thing, place] = SeeksInFolder(seek)          ? std::pair("Picture", "picture in the folder")
-                                : fView.IsPdfViewerEnabled() ? std::pair("Page", "page")
-                                                             : std::pair("Frame", "frame of this image");
-    if (seek.Hint().contains(place))
-        return;
-    seek.UpdateLanguage();
-    seek.SetCaption(seek.Caption().replace("Frame", thing));
-    seek.SetHint(QString(seek.Hint()).replace("frame of this image", place));
+    const bool isPicture = SeeksInFolder(seek);
+    if (!isPicture && !fView.IsPdfViewerEnabled())
+        return seek.UpdateLanguage(); // a frame of this image
+    const int which = Is<TPixolanViewSeekFirst>(seek)   ? 0
+                      : Is<TPixolanViewSeekPrior>(seek) ? 1
+                      : Is<TPixolanViewSeekNext>(seek)  ? 2
+                                                        : 3;
+    const auto word = [=](TMsgLanguageWords first) {
+        return LookupMsgWord(TMsgLanguageWords(first + which));
+    };
+    seek.SetCaption(word(isPicture ? PXMsg_FirstPicture : PXMsg_FirstPage));
+    seek.SetHint(word(isPicture ? PXMsg_DisplayTheFirstPictureInTheFolder : PXMsg_DisplayTheFirstPage));
 }
 
 // A drop-down button of a toolbar stands for the tool that was chosen last from its menu, or elsewhere.
@@ -218,7 +224,8 @@ void TEditorWindow::PasteFile() {
     TPXBitmap picture;
     TIOParams file;
     if (!picture.Read(name, &file))
-        return statusBar()->showMessage(ExtractFileName(name) + " can't be opened.");
+        return statusBar()->showMessage(
+            FormatText(LookupMsgWord(PXMsg_XCantBeOpened), ExtractFileName(name)));
     fView.BringFromElsewhere(picture);
     TSelectionMouse::GiveUpSelection(fView);
     fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
@@ -396,7 +403,7 @@ void TEditorWindow::SteerCommands() {
         } else if (Is<TPXPdfViewerDeletePage>(command)) {
             const int page = fView.PdfViewer().PageIndex() + 1;
             handled = ShowMessageBox(this, QMessageBox::Question, "Workbench",
-                                     QString("Delete page %1? This can't be undone.").arg(page),
+                                     FormatText(LookupMsgWord(PXMsg_DeletePageXForGood), page),
                                      QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes;
         } else if (Is<TPixolanViewBaseSeek>(command)) {
             fView.SetPlaying(false);
@@ -429,7 +436,7 @@ void TEditorWindow::ShowWork(void* worker, int percent) {
     if (fShowsWork || percent >= 100 || fView.MouseCapture() || worker == &fView.IO())
         return;
     if (!fWork)
-        fWork.emplace(this, "Working on the picture");
+        fWork.emplace(this, LookupMsgWord(PXMsg_WorkingOnThePicture));
     const TTemporarily atWork(fShowsWork, true);
     if (fWork->GoesOn(percent))
         return;
@@ -464,9 +471,9 @@ void TEditorWindow::TellUseOfTool() {
                 fButtonTools[tool->Tag] = tool;
         }
     if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's own needs a drag
-        fUse.setText("Click where a text is to begin, or drag a box for it");
+        fUse.setText(LookupMsgWord(PXMsg_HowToBeginAText));
     else if (fView.MouseInteractGeneral().Has(miCloneTool))
-        fUse.setText("Click on what is to be copied, then paint where it is to go");
+        fUse.setText(LookupMsgWord(PXMsg_HowToClone));
 }
 
 void TEditorWindow::EditLayers() {

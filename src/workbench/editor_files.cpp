@@ -13,6 +13,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/pxwords.h"
 #include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -20,6 +21,7 @@
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
+#include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/tools/fill_tool.h"
@@ -152,9 +154,9 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     }
     MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
     if (!loaded)
-        ShowFailure(fileName, isCalledOff ? "You have called it off."
+        ShowFailure(fileName, isCalledOff ? LookupMsgWord(PXMsg_YouHaveCalledItOff)
                               : exists    ? fView.IO().FailureText()
-                                          : "There is no such file.");
+                                          : LookupMsgWord(PXMsg_ThereIsNoSuchFile));
     else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of it is there
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     fLooks.ForgetLayers();
@@ -186,7 +188,7 @@ bool TEditorWindow::OpenAgain() {
 void TEditorWindow::ShowFailure(const QString& fileName, QString reason) {
     reason.remove(fileName + ": ");
     reason = reason.left(1).toUpper() + reason.mid(1);
-    const QString text = ExtractFileName(fileName) + " can't be opened.";
+    const QString text = FormatText(LookupMsgWord(PXMsg_XCantBeOpened), ExtractFileName(fileName));
     if (fileName == fFolder.ShownFile())
         return statusBar()->showMessage(text + ' ' + reason);
     ShowNothing();
@@ -236,7 +238,7 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
 // As the user has chosen it with the name. Why it couldn't; nothing when they are saved.
 static QString SavePages(TPixolanMIO& pages, const QString& fileName, const TIOParams& chosen) {
     if (const TIOFileType type = GetFileTypeByFileName(fileName); type != ioTIFF && type != ioPDF)
-        return "Pages are saved as TIFF or PDF.";
+        return LookupMsgWord(PXMsg_PagesAreSavedAsTiffOrPdf);
     for (int i = 0; i < pages.ParamsCount(); ++i) {
         TIOParams& page = *pages.Params(i);
         page.TIFF_Compression = chosen.TIFF_Compression;
@@ -249,7 +251,8 @@ static QString SavePages(TPixolanMIO& pages, const QString& fileName, const TIOP
     } catch (const std::exception& error) {
         return QString::fromUtf8(error.what());
     }
-    return pages.Aborting() ? ExtractFileName(fileName) + " could not be saved. " + reasons.Texts.join(' ')
+    return pages.Aborting() ? FormatText(LookupMsgWord(PXMsg_XCouldNotBeSaved), ExtractFileName(fileName)) +
+                                  ' ' + reasons.Texts.join(' ')
                             : QString();
 }
 
@@ -262,40 +265,42 @@ void TEditorWindow::ScanToFile() {
         return chooser.ExecuteSaveDialog(
             {.Title = title, .Filter = "TIFF|*.tif;*.tiff|PDF|*.pdf", .DefaultFileType = ioTIFF});
     };
-    const QString fileName = ask("Scan to TIFF or PDF File");
+    const QString fileName = ask(LookupMsgWord(PXMsg_ScanToFile).remove('&').remove("..."));
     if (fileName.isEmpty())
         return;
     TPixolanMIO pages;
     pages.NativePixelFormat = true; // whoever scans with 16 bits wants to have them
     pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
     pages.OnAfterAcquireBitmap = [&](void*, int idx) {
-        statusBar()->showMessage(QString("Page %1 has been scanned.").arg(idx + 1));
+        statusBar()->showMessage(FormatText(LookupMsgWord(PXMsg_PageXHasBeenScanned), idx + 1));
     };
     const bool isComplete = pages.Acquire();
     if (pages.ParamsCount() == 0)
-        return statusBar()->showMessage("Nothing was scanned.");
+        return statusBar()->showMessage(LookupMsgWord(PXMsg_NothingWasScanned));
     QString obstacle;
     if (!isComplete)
-        obstacle = QString("The scan has broken off after %1 page(s).").arg(pages.ParamsCount());
+        obstacle = FormatText(LookupMsgWord(PXMsg_TheScanHasBrokenOffAfterXPages), pages.ParamsCount());
     // They are nowhere else: until they are in a file, or the user gives them up, another name is asked for.
     for (QString name = fileName;;) {
         if (obstacle.isEmpty())
             obstacle = SavePages(pages, name, chooser.Params());
         if (obstacle.isEmpty())
             return GoTo(name);
-        const auto answer = ShowMessageBox(this, QMessageBox::Warning, "Workbench",
-                                           obstacle + "\n\nSave the scanned pages to another file?",
-                                           QMessageBox::Save | QMessageBox::Discard, QMessageBox::Save);
+        const auto answer =
+            ShowMessageBox(this, QMessageBox::Warning, "Workbench",
+                           obstacle + "\n\n" + LookupMsgWord(PXMsg_SaveTheScannedPagesToAnotherFile),
+                           QMessageBox::Save | QMessageBox::Discard, QMessageBox::Save);
         if (answer == QMessageBox::Discard)
             return;
-        name = ask("Save Scanned Pages");
+        name = ask(LookupMsgWord(PXMsg_SaveScannedPages));
         if (!name.isEmpty())
             obstacle.clear();
     }
 }
 
 void TEditorWindow::PrintList(TPixolanMIO& images, const QString& title, bool asThumbnails) {
-    QProgressDialog progress("Preparing the pages", "Cancel", 0, 100, this); // of the preview, too
+    QProgressDialog progress(LookupMsgWord(PXMsg_PreparingThePages), LookupMsgWord(PXMsg_Cancel), 0, 100,
+                             this);                   // of the preview, too
     progress.setWindowModality(Qt::ApplicationModal); // the form that prints is open, too
     progress.setMinimumDuration(1000);
     progress.reset(); // or it would show itself
@@ -390,13 +395,12 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     return QMainWindow::eventFilter(watched, event);
 }
 
-bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>& modified,
+bool TEditorWindow::MayDiscard(const QString& question, const std::function<bool()>& modified,
                                const std::function<void()>& save) {
     if (!modified())
         return true;
-    const auto answer =
-        ShowMessageBox(this, QMessageBox::Question, "Workbench", "Save the changes to " + what + "?",
-                       QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+    const auto answer = ShowMessageBox(this, QMessageBox::Question, "Workbench", question,
+                                       QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
     if (answer == QMessageBox::Save)
         save();
     return answer == QMessageBox::Discard || !modified();
@@ -410,8 +414,11 @@ bool TEditorWindow::MayDiscardPicture() {
         fView.FinishEditing(); // a text that is still empty is nothing to save
     // When all layers have been deleted, there is nothing left to save.
     const auto isChanged = [this] { return fView.Modified() && fFolder.ShowsPicture(); };
-    const QString name = fFolder.ShownFile().isEmpty() ? "the picture" : ExtractFileName(fFolder.ShownFile());
-    return MayDiscard(name, isChanged, [this] {
+    const QString question =
+        fFolder.ShownFile().isEmpty()
+            ? LookupMsgWord(PXMsg_SaveTheChangesToThePicture)
+            : FormatText(LookupMsgWord(PXMsg_SaveTheChangesToX), ExtractFileName(fFolder.ShownFile()));
+    return MayDiscard(question, isChanged, [this] {
         if (fView.IsPdfViewerEnabled())
             Run<TPixolanViewSave>();
         else
@@ -421,7 +428,8 @@ bool TEditorWindow::MayDiscardPicture() {
 
 bool TEditorWindow::MayDiscardNotes() {
     return MayDiscard(
-        "the notes", [this] { return fNotes.Modified(); }, [this] { fNotes.PromptToSave(); });
+        LookupMsgWord(PXMsg_SaveTheChangesToTheNotes), [this] { return fNotes.Modified(); },
+        [this] { fNotes.PromptToSave(); });
 }
 
 }

@@ -1,4 +1,6 @@
 #include "workbench/editor_folder.h"
+#include "foundation/pxwords.h"
+#include "platform/text/text.h"
 
 #include <QApplication>
 #include <QDir>
@@ -65,7 +67,7 @@ TEditorFolder::TEditorFolder(TEditorWindow& window)
 void TEditorFolder::AddButtons() {
     // Drawings of buttons, by cmake/button_images.cmake.
     constexpr int openIcon = 2017, sortIcon = 2086, refreshIcon = 2094, parentFolderIcon = 2095;
-    auto* choose = new QAction("Choose Folder...", this);
+    auto* choose = new QAction(LookupMsgWord(PXMsg_ChooseFolder), this);
     connect(choose, &QAction::triggered, [this] {
         if (QString folder = Folder(); BrowseForFolder({}, folder))
             SetFolder(folder);
@@ -93,7 +95,7 @@ void TEditorFolder::AddButtons() {
         fGap = 0;
         const QDir place(Folder());
         const bool isClosed = HasRealFolder() && place.exists() && !place.isReadable();
-        notice.Say(isClosed ? "You may not look into this folder." : QString());
+        notice.Say(isClosed ? LookupMsgWord(PXMsg_YouMayNotLookIntoThisFolder) : QString());
         name->setText(' ' + place.dirName());
         name->setToolTip("<p>" + Folder().toHtmlEscaped());
         // Where the dialogs for files begin. A card that is the current folder can't be ejected.
@@ -151,7 +153,7 @@ int TEditorFolder::ShownEntry() {
 
 QString TEditorFolder::ShownName() {
     const QString name = ExtractFileName(fFailedFile.isEmpty() ? ShownFile() : fFailedFile);
-    return !name.isEmpty() ? name : ShowsPicture() ? "Untitled" : QDir(Folder()).dirName();
+    return !name.isEmpty() ? name : ShowsPicture() ? LookupMsgWord(PXMsg_Untitled) : QDir(Folder()).dirName();
 }
 
 void TEditorFolder::SetFailure(const QString& fileName, const QString& reason) {
@@ -161,10 +163,10 @@ void TEditorFolder::SetFailure(const QString& fileName, const QString& reason) {
 
 QString TEditorFolder::WhatToDo() {
     if (ImageCount() == 0)
-        return "Open a picture, or drop one here.";
+        return LookupMsgWord(PXMsg_OpenAPictureOrDropOneHere);
     if (GetImageType(SelectedImage()) == pxftFolder)
-        return "Click twice, or press Enter,\nto look into " + ExtractFileName(SelectedFilename()) + '.';
-    return "Choose a picture in the folder,\nor drop one here.";
+        return FormatText(LookupMsgWord(PXMsg_HowToLookIntoX), ExtractFileName(SelectedFilename()));
+    return LookupMsgWord(PXMsg_ChooseAPictureOrDropOneHere);
 }
 
 // Marks the picture's file, also when that has a new name: a click on the old file then leads back to it.
@@ -298,7 +300,9 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
     // A hand may slip with a file over a folder.
     const QString folder = ExtractFilePath(newName);
     const bool isAway = !folder.isEmpty() && folder != ExtractFilePath(oldName);
-    const QString news = isAway ? ExtractFileName(newName) + " has been moved to " + folder : QString();
+    const QString news =
+        isAway ? FormatText(LookupMsgWord(PXMsg_XHasBeenMovedToX), ExtractFileName(newName), folder)
+               : QString();
     fWindow.statusBar()->showMessage(news);
 
     const bool isShown = oldName == fFailedFile || NameAfterMove(ShownFile(), oldName, {}) != ShownFile(),
@@ -332,7 +336,8 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     };
     const TTemporarily collecting(turn.OnAutoSaveError, collect); // not a message for each
     const QString marked = SelectedFilename();
-    QProgressDialog progress("Turning the pictures", "Cancel", 0, int(files.size()), &fWindow);
+    QProgressDialog progress(LookupMsgWord(PXMsg_TurningThePictures), LookupMsgWord(PXMsg_Cancel), 0,
+                             int(files.size()), &fWindow);
     progress.setWindowModality(Qt::WindowModal);
     int turned = 0;
     for (; turned < files.size() && !progress.wasCanceled(); progress.setValue(++turned)) {
@@ -352,7 +357,8 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
         fWindow.OpenAgain();
     if (!failures.isEmpty())
         ShowMessageBox(&fWindow, QMessageBox::Warning, "Workbench",
-                       "Not all pictures could be turned.\n\n" + failures.join('\n'), QMessageBox::Ok);
+                       LookupMsgWord(PXMsg_NotAllPicturesCouldBeTurned) + "\n\n" + failures.join('\n'),
+                       QMessageBox::Ok);
     return true;
 }
 

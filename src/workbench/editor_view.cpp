@@ -11,6 +11,7 @@
 #include "actions/pxxActions.h"
 #include "actions/pxxToolbars.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/pxwords.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -183,7 +184,7 @@ void TEditorWindow::SetUpView() {
     fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
     fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
         if (event == pxftBeforeSave)
-            fSaving.emplace(fView, "Saving the picture");
+            fSaving.emplace(fView, LookupMsgWord(PXMsg_SavingThePicture));
         if (event != pxftAfterSave)
             return;
         fSaving.reset();

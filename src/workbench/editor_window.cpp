@@ -1,4 +1,6 @@
 #include "workbench/editor_window.h"
+#include "foundation/pxwords.h"
+#include "platform/text/text.h"
 
 #include <algorithm>
 
@@ -66,7 +68,7 @@ TEditorWindow::TEditorWindow() {
     SetUpKeys();
     SteerCommands();
     AddToolbars();
-    AddDock("Folder", Qt::LeftDockWidgetArea, &fFolder.Toolbar(), fFolder);
+    AddDock(PXMsg_Folder, Qt::LeftDockWidgetArea, &fFolder.Toolbar(), fFolder);
     AddLayerList();
     AddNotes();
     AddMenus();
@@ -98,10 +100,10 @@ void TEditorWindow::ShowTheRest() {
 
 // They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
 void TEditorWindow::AddToolbars() {
-    const auto add = [this](const QString& title, TPixolanViewButtons buttons) {
+    const auto add = [this](TMsgLanguageWords title, TPixolanViewButtons buttons) {
         auto* toolbar = new TPixolanViewToolbar(this);
-        toolbar->setWindowTitle(title);
-        toolbar->setObjectName(title); // by which its place is kept
+        toolbar->setWindowTitle(LookupMsgWord(title));
+        toolbar->setObjectName(QString::number(title)); // by which its place is kept
         toolbar->SetLockUpdate(true);
         toolbar->SetAttachedPixolanView(&fView);
         toolbar->SetButtons(buttons);
@@ -112,16 +114,18 @@ void TEditorWindow::AddToolbars() {
     };
     const TPixolanViewButtons editing = PXGlobalSettings().ImageEditingToolbar().Buttons();
     const TPixolanViewButtons tools{ivbImageEditTools};
-    TPixolanViewToolbar* picture = add(
-        "Picture", editing - tools - TPixolanViewButtons{ivbImageSave} +
-                       TPixolanViewButtons{ivbLayersOpenSave, ivbImageSeek, ivbImagePrint, ivbMouseMeasure});
+    TPixolanViewToolbar* picture =
+        add(PXMsg_Picture,
+            editing - tools - TPixolanViewButtons{ivbImageSave} +
+                TPixolanViewButtons{ivbLayersOpenSave, ivbImageSeek, ivbImagePrint, ivbMouseMeasure});
     picture->OnAddButton = [this](void*, int, int id, bool& include) {
         include = include || (fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID));
     };
     // Documents have a button of their own for it.
     picture->OnAddCustomButton = [this](void*, int beforeID, TPXCustomButton& fit) {
         if (beforeID == FullSizeID && !fView.IsPdfViewerEnabled())
-            fit = {true, FitID, "Fit to Window", "Show all of the picture", FitIcon};
+            fit = {true, FitID, LookupMsgWord(PXMsg_FitToWindow).remove('&'),
+                   LookupMsgWord(PXMsg_ShowAllOfThePicture), FitIcon};
     };
     picture->OnActionExecute = [this](void*, int id, bool& handled) {
         if ((handled = id == OpenID))
@@ -144,15 +148,14 @@ void TEditorWindow::AddToolbars() {
 
     // The library has no command for the first tool, and hides the second among the layers.
     auto& first = *new TButtonBar;
-    first.setWindowTitle("Crop and Text");
-    first.setObjectName(first.windowTitle());
+    first.setWindowTitle(LookupMsgWord(PXMsg_CropAndText));
+    first.setObjectName(QString::number(PXMsg_CropAndText));
     addToolBar(&first);
     first.Add(fCropTool, CropIcon);
     first.Add(fTextTool, TextIcon);
     fTextTool.BindTo(&fView);
     fCropTool.setCheckable(true);
-    fCropTool.setStatusTip("Drag a frame, turn it by its handle where the picture is crooked, then press "
-                           "Enter or click twice in it");
+    fCropTool.setStatusTip(LookupMsgWord(PXMsg_HowToCrop));
     connect(&fCropTool, &QAction::triggered, [this](bool on) {
         SelectPicture(); // a text would stay selected beside it
         RestMouse();
@@ -160,8 +163,8 @@ void TEditorWindow::AddToolbars() {
             fView.SetMouseInteractGeneral({miCropTool});
         fView.setFocus();
     });
-    add("Tools", tools + TPixolanViewButtons{ivbMouseLayerEditing});
-    add("Layer Tools",
+    add(PXMsg_Tools, tools + TPixolanViewButtons{ivbMouseLayerEditing});
+    add(PXMsg_LayerTools,
         {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
 }
 
@@ -170,10 +173,10 @@ static int PanelWidth(int window) {
     return std::clamp(window / 4, 170, 250);
 }
 
-QDockWidget* TEditorWindow::AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar,
+QDockWidget* TEditorWindow::AddDock(TMsgLanguageWords title, Qt::DockWidgetArea area, QToolBar* toolbar,
                                     QWidget& control) {
-    auto* dock = new QDockWidget(title, this);
-    dock->setObjectName(title);
+    auto* dock = new QDockWidget(LookupMsgWord(title), this);
+    dock->setObjectName(QString::number(title));
     auto* page = new QWidget;
     auto* rows = new QVBoxLayout(page);
     rows->setContentsMargins({});
@@ -208,7 +211,7 @@ void TEditorWindow::AddLayerList() {
     remove->setShortcut(Qt::Key_Delete);
     remove->setShortcutContext(Qt::WidgetShortcut); // the view has its own
     fLayers.addAction(remove);
-    AddDock("Layers", Qt::RightDockWidgetArea, nullptr, fLayers);
+    AddDock(PXMsg_Layers, Qt::RightDockWidgetArea, nullptr, fLayers);
 }
 
 // Panels that nobody has made wider or narrower go with the window. In a very small one they have been
@@ -247,7 +250,7 @@ void TEditorWindow::AddNotes() {
     };
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
-    QDockWidget* dock = AddDock("Notes", Qt::BottomDockWidgetArea, toolbar, fNotes);
+    QDockWidget* dock = AddDock(PXMsg_Notes, Qt::BottomDockWidgetArea, toolbar, fNotes);
     resizeDocks({dock}, {140}, Qt::Vertical);
     dock->hide(); // or one would look there for the texts of the picture
 }
@@ -266,9 +269,9 @@ void TEditorWindow::ShowKeys(const QMenu& menu) {
 
 // What they offer depends on the view, so they are filled as they open.
 void TEditorWindow::AddMenus() {
-    const auto add = [this](const QString& title, TPixolanViewButtons buttons,
+    const auto add = [this](TMsgLanguageWords title, TPixolanViewButtons buttons,
                             std::function<void(QMenu&)> more = {}) {
-        QMenu* menu = menuBar()->addMenu(title);
+        QMenu* menu = menuBar()->addMenu(LookupMsgWord(title));
         connect(menu, &QMenu::aboutToShow, [=, this] {
             BuildViewPopupMenu(*menu, fView, buttons, 0);
             // The library adds the turns of a document's view to any menu.
@@ -280,31 +283,31 @@ void TEditorWindow::AddMenus() {
             if (more)
                 more(*menu);
             if (menu->isEmpty()) // it would never open again
-                menu->addAction("Nothing for a Document")->setEnabled(false);
+                menu->addAction(LookupMsgWord(PXMsg_NothingForADocument))->setEnabled(false);
             UnderlineLetters(*menu);
             ShowKeys(*menu);
         });
     };
-    add("&File", {ivbImageSave, ivbLayersOpenSave, ivbImagePrint},
+    add(PXMsg_FileMenu, {ivbImageSave, ivbLayersOpenSave, ivbImagePrint},
         [this](QMenu& menu) { CompleteFileMenu(menu); });
-    add("&Edit", {ivbImageClipboard, ivbMouseSelect, ivbImageEditUndo},
+    add(PXMsg_EditMenu, {ivbImageClipboard, ivbMouseSelect, ivbImageEditUndo},
         [this](QMenu& menu) { CompleteEditMenu(menu); });
-    add("&View", {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure},
+    add(PXMsg_ViewMenu, {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure},
         [this](QMenu& menu) { CompleteViewMenu(menu); });
-    add("&Image",
+    add(PXMsg_ImageMenu,
         {ivbImageEditRotate, ivbImageEditFlip, ivbImageEditOther, ivbImageEditDialogPreview,
          ivbImageEditColors, ivbImageEditColorPreview},
         [this](QMenu& menu) { CompleteImageMenu(menu); });
-    add("&Tools", {ivbImageEditTools}, [this](QMenu& menu) {
+    add(PXMsg_ToolsMenu, {ivbImageEditTools}, [this](QMenu& menu) {
         menu.insertActions(menu.actions().value(0), {&fCropTool, &fTextTool});
     });
-    add("&Layer",
+    add(PXMsg_LayerMenu,
         {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
          ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign},
         [this](QMenu& menu) {
             // Its figures can be edited then, and are sharp at any zoom.
             if (fView.IO().Params().FileType == ioSVG && fView.IO().PictureSource.IsFlat)
-                menu.addAction("Open the &Drawing as Layers",
+                menu.addAction(LookupMsgWord(PXMsg_OpenTheDrawingAsLayers),
                                [this] { Open(fFolder.ShownFile(), 0, /*asLayers=*/true); });
         });
 
@@ -338,17 +341,19 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
             (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
             delete item;
     }
-    auto* open = new QAction(ButtonIcon(ImageIndexOf(OpenIcon), menu, 16, 0), "&Open...", &menu);
+    auto* open =
+        new QAction(ButtonIcon(ImageIndexOf(OpenIcon), menu, 16, 0), LookupMsgWord(PXMsg_Open), &menu);
     open->setData(OpenID);
     connect(open, &QAction::triggered, [this] { AskAndOpen(); });
     menu.insertAction(menu.actions().front(), open);
-    menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(/*asThumbnails=*/true); })
+    menu.addAction(LookupMsgWord(PXMsg_ContactSheetsOfThePages),
+                   [this] { PrintPages(/*asThumbnails=*/true); })
         ->setEnabled(fView.IO().Params().ImageCount() > 1);
-    menu.addAction("Contact Sheets of the &Folder...", [this] { PrintFolder(); })
+    menu.addAction(LookupMsgWord(PXMsg_ContactSheetsOfTheFolder), [this] { PrintFolder(); })
         ->setEnabled(fFolder.ImageCount() > 0);
     menu.addSeparator();
-    menu.addAction("Select S&canner...", [this] { fView.IO().SelectAcquireSource({}, 0); });
-    menu.addAction("Scan to &TIFF or PDF File...", [this] { ScanToFile(); });
+    menu.addAction(LookupMsgWord(PXMsg_SelectScanner), [this] { fView.IO().SelectAcquireSource({}, 0); });
+    menu.addAction(LookupMsgWord(PXMsg_ScanToFile), [this] { ScanToFile(); });
     menu.addSeparator();
     menu.addAction(&fQuit);
 }
@@ -360,7 +365,7 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     for (QAction* item : menu.actions())
         if (const int id = TCustomPixolanToolbar::ButtonID(*item); id == UndoID || id == RedoID)
             menu.insertAction(line, item);
-    auto* move = menu.addAction("&Move Texts, Notes and Pasted Pictures");
+    auto* move = menu.addAction(LookupMsgWord(PXMsg_MoveTextsNotesAndPastedPictures));
     move->setVisible(fView.IsPdfViewerEnabled());
     move->setCheckable(true);
     move->setChecked(fView.MouseInteractGeneral() == MovingOnPages);
@@ -372,7 +377,7 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
 void TEditorWindow::CompleteImageMenu(QMenu& menu) {
     if (fView.IsPdfViewerEnabled())
         return;
-    auto* resize = new QAction("Re&size...", &menu);
+    auto* resize = new QAction(LookupMsgWord(PXMsg_ResizeMenuItem), &menu);
     resize->setEnabled(!fView.IsEmpty() || IsFigureSelected());
     connect(resize, &QAction::triggered, [this] {
         if (IsFigureSelected())
@@ -383,14 +388,15 @@ void TEditorWindow::CompleteImageMenu(QMenu& menu) {
 }
 
 void TEditorWindow::CompleteViewMenu(QMenu& menu) {
-    auto* units = new QMenu("Measure I&n", &menu);
+    auto* units = new QMenu(LookupMsgWord(PXMsg_MeasureIn), &menu);
     menu.insertMenu(menu.actions().back(), units); // beside the tools that measure
     fView.RulerParams().AddItemsToPopupMenu(*units);
     const auto isFullSize = [](const QAction* item) {
         return TCustomPixolanToolbar::ButtonID(*item) == FullSizeID;
     };
     if (const auto items = menu.actions(); !fView.IsPdfViewerEnabled()) {
-        auto* fit = new QAction(ButtonIcon(ImageIndexOf(FitIcon), menu, 16, 0), "&Fit to Window\tF", &menu);
+        auto* fit = new QAction(ButtonIcon(ImageIndexOf(FitIcon), menu, 16, 0),
+                                LookupMsgWord(PXMsg_FitToWindow) + "\tF", &menu);
         connect(fit, &QAction::triggered, [this] { fView.Fit(false); });
         menu.insertAction(*std::ranges::find_if(items, isFullSize), fit);
     }
@@ -517,15 +523,16 @@ void TEditorWindow::ShowState() {
         if (isCropping || fView.Selected()) {
             const TRect part = isCropping ? crop.GetBitmapPolygon()
                                           : TRect{fView.SelX1(), fView.SelY1(), fView.SelX2(), fView.SelY2()};
-            facts += QString("%1 x %2 selected").arg(part.Width() + 1).arg(part.Height() + 1);
+            facts += FormatText(LookupMsgWord(PXMsg_XxXSelected), part.Width() + 1, part.Height() + 1);
         }
-        facts += QString("%1 x %2 pixels").arg(fView.GetLayer(0).Width()).arg(fView.GetLayer(0).Height());
+        facts +=
+            FormatText(LookupMsgWord(PXMsg_XxXPixels), fView.GetLayer(0).Width(), fView.GetLayer(0).Height());
     }
     // The page before stays in the place of a damaged one, and the next step goes on from there.
     const TPixolanIO::TPictureSource& shown = fView.IO().PictureSource;
     const bool isMissing = !isDocument && shown.FileName == fFolder.ShownFile() && shown.ImageIndex != index;
     if (count > 1)
-        facts += QString(isMissing ? "%1 of %2 can't be opened" : "%1 of %2").arg(index + 1).arg(count);
+        facts += FormatText(LookupMsgWord(isMissing ? PXMsg_XOfXCantBeOpened : PXMsg_XOfX), index + 1, count);
     fFacts.setText(facts.join(", "));
     fFrames.setVisible(count > 1);
     if (!fFrames.isSliderDown()) {

@@ -22,6 +22,7 @@
 
 #include "actions/pxxActionsLayers.h"
 #include "dialogs/files/file_cancel.h"
+#include "foundation/pxwords.h"
 #include "layers/pxxRichEdit.h"
 #include "multiview/layer_mview.h"
 #include "viewer/input/file_drag_drop.h"
@@ -75,7 +76,8 @@ private:
     void Afterwards(std::function<void()> work);
     void ShowTheRest();
     void AddToolbars();
-    QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control);
+    QDockWidget* AddDock(TMsgLanguageWords title, Qt::DockWidgetArea area, QToolBar* toolbar,
+                         QWidget& control);
     void AddLayerList();
     void AddNotes();
     void AddMenus();
@@ -153,7 +155,7 @@ private:
     void PrintPages(bool asThumbnails);
     // Its work on the picture or a file. So a dropped file, a key or a logout comes through meanwhile.
     bool CanBeCalledOff() const { return fSaving || fShowsWork; }
-    bool MayDiscard(const QString& what, const std::function<bool()>& modified,
+    bool MayDiscard(const QString& question, const std::function<bool()>& modified,
                     const std::function<void()>& save);
     bool MayDiscardPicture();
     bool MayDiscardNotes();
@@ -175,11 +177,12 @@ private:
     QLabel& fUse = *new QLabel; // what the tool waits for that is on
     QLabel& fFacts = *new QLabel;
     QSlider& fFrames = *new QSlider(Qt::Horizontal); // the pages of a document, the frames of a film
-    QAction& fCropTool = *new QAction("Crop Tool", this);
+    QAction& fCropTool = *new QAction(LookupMsgWord(PXMsg_CropTool), this);
     TPixolanViewMouseCreateTextLayers& fTextTool = *new TPixolanViewMouseCreateTextLayers(this);
-    QAction& fFullScreen = *new QAction("Full &Screen", this);
-    QAction& fQuit = *new QAction("&Quit", this);
-    QAction& fCopyAll = *new QAction("Copy &All Layers", this); // "Copy" takes the current one
+    QAction& fFullScreen = *new QAction(LookupMsgWord(PXMsg_FullScreen), this);
+    QAction& fQuit = *new QAction(LookupMsgWord(PXMsg_Quit), this);
+    QAction& fCopyAll =
+        *new QAction(LookupMsgWord(PXMsg_CopyAllLayers), this); // "Copy" takes the current one
     std::vector<std::function<void()>> fAfterwards;
     bool fHasPainted = false; // the view, for the first time
     QMenu fTools;             // never shown: for the hints, and for the buttons

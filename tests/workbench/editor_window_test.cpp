@@ -15,6 +15,8 @@
 #include <QMimeData>
 #include <QProgressDialog>
 #include <QPushButton>
+#include <QRegularExpression>
+#include <QScopeGuard>
 #include <QShortcut>
 #include <QSlider>
 #include <QStatusBar>
@@ -38,6 +40,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -1970,4 +1973,41 @@ TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
     view.SetMouseInteractGeneral({miSelect});
     EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
     EXPECT_EQ(frame(), 0);
+}
+
+// With another word for each, as a file of words has it.
+TEST(EditorWords, NoneStayEnglish) {
+    for (int word = 0; word < PXMsg_Count; ++word)
+        SetCustomizedWord(msEnglish, TMsgLanguageWords(word), LookupMsgWord(TMsgLanguageWords(word)) + '~');
+    const QScopeGuard restore(ClearCustomizedWords);
+    TEditorWindow window;
+    window.show();
+    QStringList english;
+    const auto look = [&](QString text) {
+        text = text.section('\t', 0, 0);
+        if (text.contains(QRegularExpression("[a-z]{3}")) && !text.contains('~'))
+            english += text;
+    };
+    const std::function<void(QMenu&)> lookInto = [&](QMenu& menu) {
+        emit menu.aboutToShow();
+        for (const QAction* item : menu.actions()) {
+            look(item->text());
+            if (item->menu())
+                lookInto(*item->menu());
+        }
+    };
+    for (const QAction* title : window.menuBar()->actions()) {
+        look(title->text());
+        lookInto(*title->menu());
+    }
+    for (const QDockWidget* panel : window.findChildren<QDockWidget*>())
+        look(panel->windowTitle());
+    for (const QToolBar* toolbar : window.findChildren<QToolBar*>()) {
+        look(toolbar->windowTitle());
+        for (const QAction* button : toolbar->actions())
+            look(button->toolTip());
+    }
+    for (const QLabel* label : window.findChildren<QLabel*>())
+        look(label->text());
+    EXPECT_EQ(english.join(" | "), "");
 }

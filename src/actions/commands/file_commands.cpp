@@ -97,18 +97,18 @@ void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
         AgreedFile(loss, view) = name;
 }
 
-const char* QuestionAbout(TLoss loss) {
+TMsgLanguageWords QuestionAbout(TLoss loss) {
     switch (loss) {
     case TLoss::Layers:
-        return "%s can't hold layers. Save them as one picture?";
+        return PXMsg_XCantHoldLayers;
     case TLoss::Editing:
-        return "Texts, figures and other layers can't be edited again in %s. Save it all the same?";
+        return PXMsg_LayersCantBeEditedAgainInX;
     case TLoss::TranslucentParts:
-        return "%s can't hold shadows and other translucent parts. Save those on white?";
+        return PXMsg_XCantHoldTranslucentParts;
     case TLoss::Pixels:
-        return "%s can't hold a picture of that size. Save it smaller?";
+        return PXMsg_XCantHoldAPictureOfThatSize;
     default:
-        return "%s can't hold transparency. Save the picture on white?";
+        return PXMsg_XCantHoldTransparency;
     }
 }
 
@@ -118,13 +118,13 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     if (name == AboutLayers(view).CoveredFile || LayersSavedIn(name, view) == TKeptLayers::None ||
         !HidesPartOfPicture(view))
         return true;
-    const auto answer = ShowMessageBox(
-        &view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
-        FormatText("What lies under figures and pasted pictures stays in %s, and others can uncover it.",
-                   ExtractFileName(name)) +
-            "\n\n" + "Saved as one picture, it is gone for good.",
-        QMessageBox::Save | QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Save,
-        {{QMessageBox::Save, "&One Picture"}, {QMessageBox::Yes, "&Keep Layers"}});
+    const auto answer =
+        ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
+                       FormatText(LookupMsgWord(PXMsg_WhatIsCoveredStaysInX), ExtractFileName(name)) +
+                           "\n\n" + LookupMsgWord(PXMsg_OnePictureHidesItForGood),
+                       QMessageBox::Save | QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Save,
+                       {{QMessageBox::Save, LookupMsgWord(PXMsg_OnePicture)},
+                        {QMessageBox::Yes, LookupMsgWord(PXMsg_KeepLayers)}});
     if (answer == QMessageBox::Cancel)
         return false;
     view.IO().PictureSource.MergedFile = name;
@@ -139,8 +139,8 @@ QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& vie
         return QMessageBox::Yes;
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
-                       FormatText(QuestionAbout(loss), ExtractFileName(name)) + "\n\n" +
-                           "\"No\" leads to another file, which keeps all.",
+                       FormatText(LookupMsgWord(QuestionAbout(loss)), ExtractFileName(name)) + "\n\n" +
+                           LookupMsgWord(PXMsg_NoLeadsToAnotherFile),
                        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
     if (answer == QMessageBox::Yes)
         NoteAgreed(loss, name, view);
@@ -157,23 +157,23 @@ bool IsExport(const QString& name, TPixolanView& view) {
 // Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
 QString TitleForOneOfMany(TPixolanView& view) {
     if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
-        return document->PageCount() > 1 ? FormatText("Save All %d Pages as PDF, or Page %d as a Picture",
+        return document->PageCount() > 1 ? FormatText(LookupMsgWord(PXMsg_SaveAllXPagesOrPageX),
                                                       document->PageCount(), document->PageIndex() + 1)
                                          : QString();
     const TIOParams& params = view.IO().Params();
     const TIOFileType type = params.FileType;
     const bool isFilm = type == ioAVI || type == ioMPEG || type == ioWMV;
-    return params.ImageCount() > 1 && !isFilm
-               ? FormatText("Save Only Picture %d of %d As", params.ImageIndex() + 1, params.ImageCount())
-               : QString();
+    return params.ImageCount() > 1 && !isFilm ? FormatText(LookupMsgWord(PXMsg_SaveOnlyPictureXOfX),
+                                                           params.ImageIndex() + 1, params.ImageCount())
+                                              : QString();
 }
 
 // Short enough for a title: the dialog opens in the file's folder.
 QString TitleForOtherName(TPixolanView& view, const QString& reason, bool allPages = false) {
     const TIOParams& params = view.IO().Params();
-    const QString what = allPages ? FormatText("Save All %d Pictures As", params.ImageCount())
+    const QString what = allPages ? FormatText(LookupMsgWord(PXMsg_SaveAllXPictures), params.ImageCount())
                                   : TitleForOneOfMany(view),
-                  text = FormatText("Unable to save to %s", ExtractFileName(params.Filename));
+                  text = FormatText(LookupMsgWord(PXMsg_UnableToSaveToX), ExtractFileName(params.Filename));
     return (what.isEmpty() ? text : what + " - " + text) + (reason.isEmpty() ? "" : ": " + reason);
 }
 
@@ -204,8 +204,8 @@ bool MayReplaceAll(TPixolanView& view, const QString& name) {
     const QString loss = LossByReplacing(name, view.IO());
     return loss.isEmpty() ||
            ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
-                          loss + "\n\nReplace it all the same?", QMessageBox::Yes | QMessageBox::No,
-                          QMessageBox::No) == QMessageBox::Yes;
+                          loss + "\n\n" + LookupMsgWord(PXMsg_ReplaceItAllTheSame),
+                          QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 }

@@ -2,19 +2,22 @@
 
 #include <QApplication>
 
+#include "foundation/pxwords.h"
 #include "io/pixolanio.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
-TFileCancel::TFileCancel(QWidget* window, const QString& text) : fProgress(text, "Cancel", 0, 100, window) {
+TFileCancel::TFileCancel(QWidget* window, const QString& text)
+    : fProgress(text, LookupMsgWord(PXMsg_Cancel), 0, 100, window) {
     fProgress.setWindowModality(Qt::WindowModal);
     fProgress.setAutoReset(false);
     fProgress.reset(); // or it would show itself
     fSince.start();
 }
 
-TFileCancel::TFileCancel(TPixolanView& view, const QString& text) : TFileCancel(view.window(), text) {
+TFileCancel::TFileCancel(TPixolanView& view, const QString& text)
+    : TFileCancel(view.window(), text.isEmpty() ? LookupMsgWord(PXMsg_OpeningThePicture) : text) {
     fView = &view;
     fBefore = view.OnProgress();
     view.SetOnProgress([this](void*, int percent) {

@@ -16,7 +16,7 @@ class TPXBitmap;
 // While it lives, a load or save that takes long shows its progress, and can be called off.
 class TFileCancel {
 public:
-    explicit TFileCancel(TPixolanView& view, const QString& text = QStringLiteral("Opening the picture"));
+    explicit TFileCancel(TPixolanView& view, const QString& text = {}); // that it is being opened
     // For work without a view, which asks itself.
     TFileCancel(QWidget* window, const QString& text);
     ~TFileCancel();
