@@ -185,7 +185,7 @@ QDockWidget* TEditorWindow::AddDock(TMsgLanguageWords title, Qt::DockWidgetArea 
         rows->addWidget(toolbar);
     rows->addWidget(&control, 1);
     dock->setWidget(page);
-    control.setAccessibleName(title);
+    control.setAccessibleName(dock->windowTitle());
     addDockWidget(area, dock);
     if (area != Qt::BottomDockWidgetArea)
         resizeDocks({dock}, {PanelWidth(width())}, Qt::Horizontal);
