@@ -190,7 +190,7 @@ TFoundWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
 // The user has taken his time over the name, and may have typed any.
 QString ObstacleToAllPages(TPixolanView& view, const TFoundWayBack& way, const QString& name) {
     return way != TWayBack::TiffPage ? ExtractFileName(view.IO().Params().Filename) + ": " + way.Obstacle
-           : GetFileTypeByFileName(name) != ioTIFF ? QString("Only a TIFF file can hold all the pictures")
+           : GetFileTypeByFileName(name) != ioTIFF ? LookupMsgWord(PXMsg_OnlyTIFFHoldsAllPictures)
                                                    : QString();
 }
 

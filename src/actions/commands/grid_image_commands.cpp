@@ -145,7 +145,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
     bool isSaved = false, isCalledOff = false;
     const auto saveIfAllowed = [&](int idx, const TPXBitmap& changed) {
         const TControlScope still = WithoutRefresh(view);
-        TFileCancel cancel(view.window(), "Saving the picture");
+        TFileCancel cancel(view.window(), LookupMsgWord(PXMsg_SavingThePicture));
         try {
             if (view.ImageFileName(idx) != name) // its file may have gone while the user chose an effect
                 throw EPXException("Another picture has been selected meanwhile.");

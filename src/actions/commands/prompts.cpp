@@ -22,7 +22,7 @@ void TellNotLoaded(const QString& reason) {
 }
 
 void TellNotSaved(const QString& fileName, const QString& reason) {
-    const QString text = FormatText("Unable to save to %s", fileName);
+    const QString text = FormatText(LookupMsgWord(PXMsg_UnableToSaveToX), fileName);
     TellFailure(reason.isEmpty() ? text : text + "\n\n" + reason);
 }
 

@@ -47,7 +47,7 @@ bool TFileCancel::GoesOn(int percent) {
 }
 
 bool MergeWithCancel(TPixolanView& view, TPXBitmap& merged) {
-    TFileCancel cancel(view.window(), "Merging the layers");
+    TFileCancel cancel(view.window(), LookupMsgWord(PXMsg_MergingTheLayers));
     const std::function<bool(int)> goesOn = [&](int percent) { return cancel.GoesOn(percent); };
     return view.LayersSaveMergedTo(merged, false, view.Firing(goesOn));
 }

@@ -6,6 +6,7 @@
 #include <QProgressDialog>
 
 #include "foundation/definitions/records.h"
+#include "foundation/pxwords.h"
 #include "platform/desktop/windows.h"
 
 namespace pixolan {

@@ -185,8 +185,8 @@ bool TfpxPrnForm4::MayReplace(int sheetCount) {
     const QString names =
         existing.mid(0, MostNamed).join('\n') + (existing.size() > MostNamed ? "\n..." : "");
     return ShowMessageBox(this, QMessageBox::Warning, DialogCaption(),
-                          "Replace the existing files?\n\n" + names, QMessageBox::Yes | QMessageBox::No,
-                          QMessageBox::No) == QMessageBox::Yes;
+                          LookupMsgWord(PXMsg_ReplaceTheExistingFiles) + "\n\n" + names,
+                          QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool TfpxPrnForm4::Execute() {

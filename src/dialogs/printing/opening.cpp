@@ -33,7 +33,7 @@ QString TaskName(const QString& given) {
 // Many large layers take long to merge. Whoever listens already goes on hearing of it.
 std::shared_ptr<const TPXBitmap> PrepareWithCancel(TPixolanIO& io, QWidget* window, TPXPrintContent content) {
     io.WaitThreads(false); // the end of a save may change who listens
-    TFileCancel cancel(window, "Merging the layers");
+    TFileCancel cancel(window, LookupMsgWord(PXMsg_MergingTheLayers));
     const std::function<bool(int)> goesOn = [&](int percent) { return cancel.GoesOn(percent); };
     const TControlScope listening =
         io.Temporarily(io.OnProgress, [&, told = io.OnProgress](void* sender, int percent) {

@@ -13,8 +13,9 @@ namespace pixolan {
 
 TFindDialog::TFindDialog(QWidget* parent)
     : QDialog(parent), fFields(new QFormLayout), fButtons(new QVBoxLayout), fFindText(new QLineEdit),
-      fWholeWord(new QCheckBox(tr("Match &whole word only"))), fMatchCase(new QCheckBox(tr("Match &case"))),
-      fUp(new QRadioButton(tr("&Up"))), fDown(new QRadioButton(tr("&Down"))) {
+      fWholeWord(new QCheckBox(LookupMsgWord(PXMsg_WholeWordsOnly))),
+      fMatchCase(new QCheckBox(LookupMsgWord(PXMsg_MatchCase))),
+      fUp(new QRadioButton(LookupMsgWord(PXMsg_Up))), fDown(new QRadioButton(LookupMsgWord(PXMsg_Down))) {
     setWindowTitle(LookupMsgWord(PXMsg_Find));
     auto* columns = new QHBoxLayout(this);
     columns->setSizeConstraint(QLayout::SetFixedSize);
@@ -88,7 +89,7 @@ TReplaceDialog::TReplaceDialog(QWidget* parent) : TFindDialog(parent), fReplaceT
     fFields->insertRow(1, LookupMsgWord(PXMsg_Replace) + u':', fReplaceText);
     setTabOrder(fFields->itemAt(0, QFormLayout::FieldRole)->widget(), fReplaceText);
     AddButton(LookupMsgWord(PXMsg_Replace), [this] { Guarded([this] { Fire(OnReplace, false); }); });
-    AddButton(tr("Replace &All"), [this] { Guarded([this] { Fire(OnReplace, true); }); });
+    AddButton(LookupMsgWord(PXMsg_ReplaceAll), [this] { Guarded([this] { Fire(OnReplace, true); }); });
 }
 
 QString TReplaceDialog::ReplaceText() const {

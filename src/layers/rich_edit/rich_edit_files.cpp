@@ -17,8 +17,8 @@ namespace pixolan {
 namespace {
 
 // The caller of a prompt can't tell a failure from a cancelled dialog, so the user is told here.
-bool Refused(const char* pattern, const QString& fileName) try {
-    QString text = FormatText(pattern, fileName);
+bool Refused(TMsgLanguageWords pattern, const QString& fileName) try {
+    QString text = FormatText(LookupMsgWord(pattern), fileName);
     if (GetFileExtLower(fileName, false).startsWith(u"doc") && !IsWordProcessorAvailable())
         text += "\n\nWord files need LibreOffice (the package libreoffice-writer-nogui)";
     throw EPXException(text);
@@ -123,7 +123,7 @@ bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
         ExecuteOpenDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_OpenFile) : caption,
                            .Filter = filter,
                            .FileName = fFile.Name});
-    return alive && !name.isEmpty() && (OpenFromFile(name) || Refused("Unable to open %s", name));
+    return alive && !name.isEmpty() && (OpenFromFile(name) || Refused(PXMsg_UnableToOpenX, name));
 }
 
 bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
@@ -140,7 +140,7 @@ bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
         LosesFormats() ? ExtractFilePath(fFile.Name) + ExtractFileNameNoExt(fFile.Name) + ".rtf" : fFile.Name;
     const QPointer<QObject> alive(this);
     const QString name = ExecuteSaveDialog({.Title = caption, .Filter = filter, .FileName = proposed});
-    return alive && !name.isEmpty() && (SaveToFile(name) || Refused("Unable to save to %s", name));
+    return alive && !name.isEmpty() && (SaveToFile(name) || Refused(PXMsg_UnableToSaveToX, name));
 }
 
 bool TPXRichEdit::CanImportExport() {
