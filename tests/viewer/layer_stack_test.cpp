@@ -26,6 +26,7 @@
 #include "support/pictures.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
+#include "viewer/services/covered_picture.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/rotate_tool.h"
 
@@ -292,6 +293,17 @@ TEST_F(LayerStack, TheFigureOfAnAngleIsThatOfItsArmsHoweverLittleItIsStretched) 
         Drag({grip, {grip.X, grip.Y + 5}});
     }
     expectArms(50);
+}
+
+// A drawing lies on a plain sheet, and may be saved with its figures without a warning.
+TEST_F(LayerStack, AFigureHidesOnlyWhatIsThere) {
+    view.Assign(TPXBitmap(100, 100, clWhite));
+    view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 40}, clBlack, 1, clBlack);
+    EXPECT_FALSE(HidesPartOfPicture(view));
+    view.GetLayer(0).Bitmap()->FillRect(70, 70, 80, 80, clNavy);
+    EXPECT_FALSE(HidesPartOfPicture(view));
+    view.GetLayer(0).Bitmap()->FillRect(20, 20, 30, 30, clNavy);
+    EXPECT_TRUE(HidesPartOfPicture(view));
 }
 
 TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {

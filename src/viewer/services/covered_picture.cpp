@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bitmap/pxxBitmaps.h"
 #include "io/editing/way_back.h"
 #include "layers/model/layer_look.h"
 #include "viewer/pixolanview.h"
@@ -23,8 +24,17 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
     return fileName == AboutLayers(view).FlatFile ? TKeptLayers::None : LayersKeptIn(fileName);
 }
 
+// The sheet below a drawing has nothing to hide. `part` lies in the layer, and excludes right and bottom.
+static bool HasOneColor(TPXLayer& background, const TRect& part) {
+    const TPXBitmap& bitmap = *background.Bitmap();
+    if (bitmap.IsBlank() || !bitmap.IsSize(background.Width(), background.Height()))
+        return bitmap.IsBlank();
+    return TPXBitmap(bitmap, {part.Left, part.Top, part.Right - 1, part.Bottom - 1}).IsBlank();
+}
+
 bool HidesPartOfPicture(TPixolanView& view) {
-    const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
+    TPXLayer& background = view.GetLayer(0);
+    const std::optional<TRect> picture = CroppingRect(background);
     if (!picture)
         return false;
     constexpr double Opaque = 0.9; // the eye finds nothing behind it
@@ -36,9 +46,11 @@ bool HidesPartOfPicture(TPixolanView& view) {
             layer.Kind() != pxlkLine && layer.FillColor() != clNone && layer.FillOpacity() >= Opaque;
         const bool isThick = layer.Kind() != pxlkImage && layer.Kind() != pxlkText &&
                              layer.BorderColor() != clNone && layer.BorderWidth() >= std::max(thickLine, 4);
+        TRect covered = Intersection(layer.LayerRect(), *picture);
+        covered.Offset(-picture->Left, -picture->Top);
         if (layer.Visible() && !layer.IsMask() && layer.CombinedOpacity() >= Opaque &&
-            (layer.Kind() == pxlkImage || isFilled || isThick) &&
-            !Intersection(layer.LayerRect(), *picture).IsEmpty())
+            (layer.Kind() == pxlkImage || isFilled || isThick) && !covered.IsEmpty() &&
+            !HasOneColor(background, covered))
             return true;
     }
     return false;
