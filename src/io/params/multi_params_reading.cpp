@@ -37,6 +37,7 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
             count = io.Params().ImageCount();
         list.Allocate(index + 1);
         list.GetParams(index)->Assign(io.Params());
+        list.GetParams(index)->TIFF_Pages = {}; // which grows with their number, and only finds the next one
     }
     return true;
 }
