@@ -61,9 +61,14 @@ TPXUndoStep TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPX
     fListsBefore = {}; // the first to make room
     MakeRoomForStep(store);
     std::optional<TPXUndoEntry> entry = TakeSnapshot(info, bitmap, parts);
-    // Without it the step before would be taken back in its place.
-    while (entry && !entry->HasState() && DropOldestStep(store))
+    // Without it the step before would be taken back in its place. Those that are there make room for it, the
+    // older half first, or all go.
+    while (entry && !entry->HasState() && store.Count() + fRedoList.Count() > 0) {
+        ClearAllRedo();
+        for (int going = (store.Count() + 1) / 2; going > 0; --going)
+            store.ClearAt(0);
         entry = TakeSnapshot(info, bitmap, parts);
+    }
     if (!entry || !entry->HasState())
         return nullptr;
     // Most steps in a row have the same selection: they share its mask.
