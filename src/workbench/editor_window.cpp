@@ -98,12 +98,32 @@ void TEditorWindow::ShowTheRest() {
         work();
 }
 
+// Of a toolbar or panel in the settings, which keep its place. It is the same in every language.
+static QString KeptName(TMsgLanguageWords title) {
+    switch (title) {
+    case PXMsg_Picture:
+        return "Picture";
+    case PXMsg_CropAndText:
+        return "Crop and Text";
+    case PXMsg_Tools:
+        return "Tools";
+    case PXMsg_LayerTools:
+        return "Layer Tools";
+    case PXMsg_Folder:
+        return "Folder";
+    case PXMsg_Layers:
+        return "Layers";
+    default:
+        return "Notes";
+    }
+}
+
 // They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
 void TEditorWindow::AddToolbars() {
     const auto add = [this](TMsgLanguageWords title, TPixolanViewButtons buttons) {
         auto* toolbar = new TPixolanViewToolbar(this);
         toolbar->setWindowTitle(LookupMsgWord(title));
-        toolbar->setObjectName(QString::number(title)); // by which its place is kept
+        toolbar->setObjectName(KeptName(title));
         toolbar->SetLockUpdate(true);
         toolbar->SetAttachedPixolanView(&fView);
         toolbar->SetButtons(buttons);
@@ -149,7 +169,7 @@ void TEditorWindow::AddToolbars() {
     // The library has no command for the first tool, and hides the second among the layers.
     auto& first = *new TButtonBar;
     first.setWindowTitle(LookupMsgWord(PXMsg_CropAndText));
-    first.setObjectName(QString::number(PXMsg_CropAndText));
+    first.setObjectName(KeptName(PXMsg_CropAndText));
     addToolBar(&first);
     first.Add(fCropTool, CropIcon);
     first.Add(fTextTool, TextIcon);
@@ -176,7 +196,7 @@ static int PanelWidth(int window) {
 QDockWidget* TEditorWindow::AddDock(TMsgLanguageWords title, Qt::DockWidgetArea area, QToolBar* toolbar,
                                     QWidget& control) {
     auto* dock = new QDockWidget(LookupMsgWord(title), this);
-    dock->setObjectName(QString::number(title));
+    dock->setObjectName(KeptName(title));
     auto* page = new QWidget;
     auto* rows = new QVBoxLayout(page);
     rows->setContentsMargins({});
