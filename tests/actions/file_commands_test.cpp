@@ -627,6 +627,7 @@ TEST_F(FileCommands, APictureWhoseNameTellsNoTypeKeepsItsOwn) {
 // What a microscope says of its picture may be longer than a JPEG file has room for.
 TEST_F(FileCommands, ThePictureKeepsItsTypeUntilItIsInAnotherFile) {
     TPXBitmap cells(30, 20, clRed);
+    cells.FillRect(4, 4, 5, 5, clNavy);
     TPixolanIO io(cells);
     io.Params().EXIF_ImageDescription = QByteArray(100'000, 'x');
     io.SaveToFile(Path("cells.tif"), 0);
@@ -644,7 +645,7 @@ TEST_F(FileCommands, ThePictureKeepsItsTypeUntilItIsInAnotherFile) {
 }
 
 TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
-    Shell("convert -size 30x20 xc:red photo.png");
+    Shell("convert -size 30x20 xc:red -fill navy -draw 'rectangle 7,7 8,8' photo.png");
     const QByteArray photo = Bytes("photo.png");
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
     const auto answer = [&](QMessageBox::StandardButton button) { return SaveAndAnswer(button, "kept.qzn"); };
@@ -689,7 +690,7 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
 
     Shell("rm map.psd");
     ASSERT_TRUE(OpenPicture(view, {Path("photo.png")}));
-    TPXBitmap tile(5, 5, clBlue);
+    TPXBitmap tile(12, 12, clBlue);
     view.LayersAdd(tile, 2, 2);
     SaveMergedAs("map.psd");
 
@@ -1337,6 +1338,7 @@ TEST_F(FileCommands, WhoDoesNotWantToLoseTheLayersIsAskedForAnotherFile) {
 }
 
 TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
+    view.PXBitmap()->FillRect(70, 30, 72, 32, clNavy); // what the figure hides
     view.LayersAdd(pxsRectangle, TRect{60, 20, 100, 60}, clBlue, 1, clBlue);
     auto& saveAs = For<TPixolanViewLayersPromptToSave>(view);
     auto& saveLayers = For<TPixolanViewLayersSave>(view);

@@ -2009,5 +2009,10 @@ TEST(EditorWords, NoneStayEnglish) {
     }
     for (const QLabel* label : window.findChildren<QLabel*>())
         look(label->text());
+    // The program's settings name the units.
+    for (int unit = pxuPixels; unit <= pxuMiles; ++unit)
+        english.removeIf([name = PXGlobalSettings().MeasureUnits(TPXUnits(unit))](QString text) {
+            return text.remove('&') == name;
+        });
     EXPECT_EQ(english.join(" | "), "");
 }
