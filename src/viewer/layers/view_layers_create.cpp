@@ -34,7 +34,7 @@ int TPixolanView::LayersCreateFromSelection(int index) {
     const TFlipDir flip = source.Flip();
     const int created =
         InsertLayerAndTell(index, loAutoUndoChangesByCode,
-                           {pxlkImage, 0, 0, width, height, bitmap.release(), false}, [&](TPXLayer& layer) {
+                           {pxlkImage, 0, 0, width, height, bitmap.get(), false}, [&](TPXLayer& layer) {
                                layer.SetRotate(angle);
                                layer.SetFlip(flip);
                                const TDPoint shown = layer.BitmapToPicture({});
