@@ -167,6 +167,15 @@ TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
     EXPECT_TRUE(io.PXBitmap()->IsSize(320, 240));
 }
 
+TEST_F(Films, AListOfPicturesTakesNoFilmsPlace) {
+    const QString film = Write("holiday.mp4", ReadFile(Film("h264.mp4")));
+    TPixolanMIO list;
+    ASSERT_TRUE(list.LoadFromMediaFile(film));
+    list.SaveToFile(film);
+    EXPECT_TRUE(list.Aborting());
+    EXPECT_TRUE(ReadFile(film) == ReadFile(Film("h264.mp4")));
+}
+
 TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
     const QString photo = folder.filePath("photo.jpg");
     Draw(0);

@@ -243,6 +243,11 @@ TIOFileType TPixolanMIO::TypeForSaving() {
 
 void TPixolanMIO::SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly) {
     const TIOFileType named = fileFormat != 0 ? fileFormat : TypeByExtension(fileName);
+    // Pages of another format would take the film's place.
+    if (named == 0 && CanReadFileExtension(fileName, true) && !CanReadFileExtension(fileName, false)) {
+        ReportFailureReason(fileName + ": of films, only AVI files can be written");
+        return SetAborting(true);
+    }
     const auto save = MultiMethodsOf(named != 0 ? named : TypeForSaving()).SaveToFile;
     if (!save)
         ReportFailureReason(fileName + ": files of this type can't hold a list");
