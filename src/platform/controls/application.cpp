@@ -69,11 +69,12 @@ bool TApplication::notify(QObject* receiver, QEvent* event) {
 
 void ReportCaughtException() {
     const std::optional<QString> text = TextOf(std::current_exception());
-    if (!text || !qApp || Display().Waiting.contains(*text))
+    QCoreApplication* const application = QCoreApplication::instance(); // which may have no windows
+    if (!text || !application || Display().Waiting.contains(*text))
         return;
     Display().Waiting.append(*text);
     QMetaObject::invokeMethod(
-        qApp, [text] { ShowText(*text); }, Qt::QueuedConnection);
+        application, [text] { ShowText(*text); }, Qt::QueuedConnection);
 }
 
 void SetExceptionViewer(std::function<void(const QString&)> viewer) {
