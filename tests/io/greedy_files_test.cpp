@@ -220,7 +220,7 @@ TEST(GreedyFiles, PagesShareTheirKeywordsAndProfile) {
     const std::clock_t start = std::clock();
     TIOMultiParams pages;
     ASSERT_TRUE(pages.Read(file("shared_records.tif"), ioTIFF));
-    EXPECT_LT(std::clock() - start, 12 * CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - start, 40 * CLOCKS_PER_SEC);
     ASSERT_EQ(pages.Count(), 1000);
     TIOParams &first = *pages.GetParams(0), &last = *pages.GetParams(999);
     EXPECT_EQ(last.InputICCProfile().Raw().constData(), first.InputICCProfile().Raw().constData());

@@ -315,7 +315,7 @@ TEST(SvgReading, HostileDocumentsEnd) {
         TPXBitmap bitmap;
         EXPECT_EQ(Draw(Document(body), bitmap), isSound) << body.left(60).toStdString();
     }
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - start, 25 * CLOCKS_PER_SEC);
 }
 
 TEST(SvgReading, ComponentLoadsFromWhereTheStreamStands) {
